@@ -1,0 +1,78 @@
+export type TaskState =
+  | 'submitted'
+  | 'working'
+  | 'input-required'
+  | 'completed'
+  | 'canceled'
+  | 'failed'
+  | 'rejected'
+  | 'auth-required'
+
+/** `seat_` and 64 lowercase hex digits. */
+export type ActorSeatId = string
+
+/** 1 to 128 characters: a letter or digit, then letters, digits, `.`, `_`, `:` or `-`. */
+export type InstallationId = string
+
+export type Metadata = { readonly [key: string]: unknown }
+
+export type Part =
+  | { readonly kind: 'text'; readonly text: string }
+  | { readonly kind: 'url'; readonly url: string; readonly mediaType?: string }
+  | { readonly kind: 'data'; readonly data: unknown }
+  | { readonly kind: 'raw'; readonly bytesBase64: string; readonly mediaType?: string }
+
+export interface Message {
+  readonly messageId: string
+  readonly role: 'user' | 'agent'
+  readonly parts: readonly Part[]
+  readonly taskId?: string
+  readonly contextId?: string
+  readonly referenceTaskIds?: readonly string[]
+  readonly metadata?: Metadata
+}
+
+/** A unit of work on a task list. Requests have the same shape. */
+export interface Task {
+  readonly id: string
+  readonly state: TaskState
+  readonly claimedBy?: ActorSeatId
+  readonly history: readonly Message[]
+  readonly artifactIds?: readonly string[]
+  readonly metadata?: Metadata
+  /** Why the raiser raised it. */
+  readonly reason?: string
+  /** The operator's answer. */
+  readonly response?: string
+}
+
+export interface SinkRef {
+  readonly canvasName: string
+  readonly nodeId: string
+}
+
+export interface TaskRef {
+  readonly kind: 'task'
+  readonly itemId: string
+  readonly sink: SinkRef
+}
+
+export interface Artifact {
+  readonly artifactId: string
+  readonly name?: string
+  readonly parts: readonly Part[]
+  readonly task?: TaskRef
+  readonly metadata?: Metadata
+}
+
+export interface WorkList<Item> {
+  readonly items: readonly Item[]
+}
+
+/** Everything filed under one node of one canvas. */
+export interface WorkSnapshot extends SinkRef {
+  readonly tasks: WorkList<Task>
+  readonly requests: WorkList<Task>
+  readonly messages: WorkList<Message>
+  readonly artifacts: WorkList<Artifact>
+}
