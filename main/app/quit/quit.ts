@@ -1,0 +1,211 @@
+import type { QuitArbiter } from './arbiter.ts'
+import type { AuthoringCommit } from './authoring-commit.ts'
+import {
+  buildQuitConfirmPrompt,
+  hasLiveWork,
+  type LiveWorkSnapshot,
+  QUIT_CONFIRM_ACCEPT_INDEX,
+} from './live-work.ts'
+import type { SignalQuitState } from './signal-state.ts'
+import type { Teardown } from './teardown.ts'
+
+interface Options {
+  readonly headless: boolean
+  readonly arbiter: QuitArbiter
+  readonly signalState: SignalQuitState
+  readonly teardown: Teardown
+  readonly authoring: AuthoringCommit
+  readonly liveWork: () => LiveWorkSnapshot
+  readonly confirm: (
+    prompt: ReturnType<typeof buildQuitConfirmPrompt>,
+  ) => Promise<{ readonly response: number }>
+  readonly quitApp: () => void
+  /** The page has saved and takes no more edits: its window goes without another question. */
+  readonly destroyQuiescedRenderer: () => void
+  readonly recreateWindowIfEmpty: () => void
+  /** Whether a failed flush left the page closed to edits. */
+  readonly isQuiescedFailure: (error: unknown) => boolean
+}
+
+export type Quit = ReturnType<typeof createQuit>
+
+/** The ordinary quit, with its question, and the quit by signal, without one. */
+export function createQuit(options: Options) {
+  const { arbiter, signalState, teardown, authoring } = options
+  let confirmed = false
+  let skipConfirm = false
+  let promptGeneration = 0
+  let promptOpen = false
+  let preparation: { readonly generation: number } | undefined
+
+  const invalidateQuitConfirm = () => {
+    promptGeneration++
+    promptOpen = false
+  }
+
+  const forgetConfirmation = () => {
+    confirmed = false
+    skipConfirm = false
+  }
+
+  const onBeforeQuit = (event: { preventDefault(): void }) => {
+    if (teardown.disposed()) return
+    event.preventDefault()
+    if (arbiter.signalPrecommit() || preparation !== undefined) return
+
+    if (skipConfirm || options.headless || confirmed) {
+      const durable = skipConfirm ? signalState.reusableDurabilityGeneration() : undefined
+      invalidateQuitConfirm()
+      skipConfirm = false
+      confirmed = true
+      void prepare(durable)
+    } else if (!promptOpen) {
+      const work = options.liveWork()
+      if (hasLiveWork(work)) void ask(work)
+      else {
+        confirmed = true
+        void prepare()
+      }
+    }
+  }
+
+  const ask = async (work: LiveWorkSnapshot) => {
+    const generation = promptGeneration
+    promptOpen = true
+    try {
+      const { response } = await options.confirm(buildQuitConfirmPrompt(work))
+      if (generation !== promptGeneration) return
+      promptOpen = false
+      if (response === QUIT_CONFIRM_ACCEPT_INDEX) {
+        confirmed = true
+        void prepare()
+      } else {
+        confirmed = false
+        options.recreateWindowIfEmpty()
+      }
+    } catch (error) {
+      if (generation === promptGeneration) promptOpen = false
+      forgetConfirmation()
+      console.error('[quit] confirm dialog failed:', error)
+    }
+  }
+
+  const prepare = async (durableGeneration?: number) => {
+    if (teardown.disposed() || preparation !== undefined) return
+    const generation = arbiter.beginNormal()
+    if (generation === undefined) return
+    const mine = { generation }
+    preparation = mine
+    try {
+      if (await runPreparation(generation, durableGeneration)) {
+        teardown.markDisposed()
+        options.quitApp()
+      } else if (preparation === mine) preparation = undefined
+    } catch (error) {
+      onPreparationFailed(mine, error)
+    }
+  }
+
+  const runPreparation = async (generation: number, durableGeneration?: number) => {
+    await teardown.requireCleanLocalTerminalShutdown('before-quit')
+    if (!arbiter.normalCurrent(generation)) return false
+    const durable =
+      durableGeneration !== undefined && durableGeneration === signalState.reusableDurabilityGeneration()
+    if (!durable) await authoring.commit()
+    if (!arbiter.commitNormal(generation)) return false
+    options.destroyQuiescedRenderer()
+    teardown.detachRuntimeOnQuit('before-quit')
+    await teardown.disposeRuntime()
+    return true
+  }
+
+  const onPreparationFailed = (mine: { readonly generation: number }, error: unknown) => {
+    if (arbiter.normalCommitted(mine.generation)) {
+      console.error('[quit] committed normal teardown stalled:', error)
+      return
+    }
+    if (options.isQuiescedFailure(error)) arbiter.observeRendererGateQuiesced()
+    arbiter.recoverNormal(mine.generation)
+    if (arbiter.signalPrecommit()) return
+    if (signalState.forceExitAllowed()) {
+      console.error('[quit] committed signal teardown stalled; fallback retained:', error)
+      return
+    }
+    if (preparation !== mine) return
+    preparation = undefined
+    forgetConfirmation()
+    if (arbiter.rendererGateQuiesced()) {
+      console.error('[canvas] quiesced canvas drain must retry before normal quit:', error)
+      return
+    }
+    void authoring.recover().then(options.recreateWindowIfEmpty)
+    console.error('[canvas] quit blocked:', error)
+  }
+
+  /** Resolves when the process may be asked to quit; fails when the operator's work is not safe yet. */
+  const signalTerminationCleanup = async (signal: string) => {
+    if (arbiter.claimSignal() === 'joined-normal') return
+    let attempt: number
+    try {
+      attempt = signalState.begin()
+    } catch (error) {
+      arbiter.recoverSignal()
+      throw error
+    }
+    preparation = undefined
+    invalidateQuitConfirm()
+
+    const requireCurrent = () => {
+      if (!signalState.isCurrent(attempt)) throw new Error('signal shutdown attempt superseded')
+    }
+    try {
+      await teardown.requireCleanLocalTerminalShutdown(signal)
+      signalState.markTerminalClean(attempt)
+      await authoring.commit()
+      requireCurrent()
+      signalState.markCanvasDurable(attempt)
+      options.destroyQuiescedRenderer()
+      signalState.markRendererQuiesced(attempt)
+      signalState.authorizeForceExit(attempt)
+      arbiter.commitSignal()
+      skipConfirm = true
+      teardown.detachRuntimeOnQuit(signal)
+      signalState.markRuntimeDetached(attempt)
+    } catch (error) {
+      await onSignalFailed(signal, attempt, error)
+    }
+  }
+
+  const onSignalFailed = async (signal: string, attempt: number, error: unknown) => {
+    const { phase } = signalState.snapshot()
+    if (options.isQuiescedFailure(error) && signalState.isCurrent(attempt) && phase === 'terminal-clean') {
+      signalState.markRendererGateQuiesced(attempt)
+    }
+    const disposition = signalState.fail(attempt)
+    if (disposition === 'finish') {
+      if (arbiter.signalPrecommit()) arbiter.commitSignal()
+      skipConfirm = true
+      console.error(`[quit] committed signal teardown stalled (${signal}):`, error)
+      return
+    }
+    if (disposition !== 'stale') forgetConfirmation()
+    if (disposition === 'recover') await authoring.recover()
+    if (arbiter.signalPrecommit()) arbiter.recoverSignal()
+    if (disposition === 'retry') console.error(`[quit] quiesced canvas drain must retry (${signal}):`, error)
+    if (disposition === 'recover') {
+      options.recreateWindowIfEmpty()
+      console.error(`[quit] signal attempt blocked (${signal}):`, error)
+    }
+    throw error
+  }
+
+  return {
+    onBeforeQuit,
+    signalTerminationCleanup,
+    forgetConfirmation,
+    /** The next quit asks nothing. */
+    skipNextConfirmation(): void {
+      skipConfirm = true
+    },
+  }
+}

@@ -1,0 +1,104 @@
+import type { QuitArbiter } from './arbiter.ts'
+import { createDrains, type QuitComponent } from './components.ts'
+
+interface Options {
+  /** In the order in which they end. The first is the one with the local terminals. */
+  readonly components: readonly QuitComponent[]
+  readonly arbiter: Pick<QuitArbiter, 'signalPrecommit'>
+  /** Stops deliveries to the page. */
+  readonly onAdmissionClosed: () => void
+  readonly onDetach?: () => void
+  /** Ends the services, after every component has ended. */
+  readonly disposeServices: () => Promise<void>
+  readonly afterDispose?: () => void
+  readonly exit: (status: number) => void
+  readonly onExitBlocked: () => void
+}
+
+export type Teardown = ReturnType<typeof createTeardown>
+
+/** Every road out of the process ends here: close admission, end the components in order, dispose the services. */
+export function createTeardown(options: Options) {
+  const drains = createDrains(options.components)
+  let admissionClosed = false
+  let reason = 'app_quit'
+  let detached = false
+  let disposal: Promise<void> | undefined
+  let disposed = false
+
+  const beginShutdownAdmission = (why: string) => {
+    reason = why
+    if (admissionClosed) return
+    admissionClosed = true
+    options.onAdmissionClosed()
+    drains.beginShutdown(why)
+  }
+
+  const detachRuntimeOnQuit = (why: string) => {
+    if (detached) return
+    if (options.arbiter.signalPrecommit()) {
+      throw new Error('runtime detach blocked before signal durability commit')
+    }
+    detached = true
+    options.onDetach?.()
+    beginShutdownAdmission(why)
+  }
+
+  const requireCleanLocalTerminalShutdown = async (why: string) => {
+    beginShutdownAdmission(why)
+    await drains.drainOne(options.components[0]!.name, why)
+  }
+
+  const dispose = async (why: string) => {
+    try {
+      await drains.drainAll(why)
+      await options.disposeServices()
+    } finally {
+      options.afterDispose?.()
+    }
+  }
+
+  /** Never fails: an ordinary quit goes on over what could not be ended. */
+  const disposeRuntime = () => {
+    disposal ??= dispose(reason).catch((error) => console.error('[runtime] dispose failed:', error))
+    return disposal
+  }
+
+  return {
+    shutdownAdmissionClosed: () => admissionClosed,
+    shutdownReason: () => reason,
+    /** The services are gone, and the next quit of the platform may pass. */
+    disposed: () => disposed,
+    markDisposed(): void {
+      disposed = true
+    },
+
+    beginShutdownAdmission,
+    requireCleanLocalTerminalShutdown,
+    detachRuntimeOnQuit,
+    drainRuntimeOnQuit: drains.drainAll,
+    disposeRuntime,
+
+    /** For callers that must not go on after an unclean end. */
+    async disposeRuntimeFailClosed(why: string): Promise<void> {
+      if (disposed) return
+      const chain = dispose(why)
+      disposal ??= chain.catch((error) => console.error(`[runtime] dispose failed (${why}):`, error))
+      await chain
+    },
+
+    async exitAfterDetach(status: number, why: string): Promise<void> {
+      try {
+        await requireCleanLocalTerminalShutdown(why)
+        detachRuntimeOnQuit(why)
+      } catch (error) {
+        options.onExitBlocked()
+        console.error(`[term] direct exit blocked (${why}):`, error)
+        return
+      }
+      await disposeRuntime()
+      disposed = true
+      options.exit(status)
+    },
+  }
+}

@@ -1,0 +1,75 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { resolveControlHome } from './control-home.ts'
+import { findPackagedSandboxDisablingSwitch } from './sandbox-policy.ts'
+import { runStart, type StartStep } from './steps.ts'
+
+afterEach(() => void vi.restoreAllMocks())
+
+describe('the folder of the control sockets', () => {
+  const usual = { shellHome: '/home/system', userData: '/data', e2e: false, headless: false, packaged: true }
+
+  test.each([
+    ['the setting wins, trimmed', { explicitHome: ' /a/b/../c ', envHome: '/home/env' }, '/a/c'],
+    ['a relative setting is no setting', { explicitHome: 'a', envHome: '/home/env' }, '/home/env'],
+    ['nor is one with a control character', { explicitHome: '/a\u0007', envHome: '/home/env' }, '/home/env'],
+    ['nor one that is too long', { explicitHome: `/${'a'.repeat(4096)}` }, '/home/system'],
+    ['without HOME the system is asked', {}, '/home/system'],
+    ['an automated run keeps to its own data', { e2e: true }, '/data'],
+    ['so does a headless run from the sources', { headless: true, packaged: false }, '/data'],
+    ['but not an installed headless one', { headless: true }, '/home/system'],
+  ])('%s', (_, given, expected) => {
+    expect(resolveControlHome({ ...usual, ...given })).toBe(expected)
+  })
+})
+
+test('only an installed application refuses to run without its sandbox', () => {
+  const hasSwitch = (name: string) => name === 'disable-setuid-sandbox'
+  expect(findPackagedSandboxDisablingSwitch({ packaged: true, hasSwitch })).toBe('disable-setuid-sandbox')
+  expect(findPackagedSandboxDisablingSwitch({ packaged: false, hasSwitch })).toBeUndefined()
+})
+
+describe('the start', () => {
+  const run = async (steps: (log: string[]) => StartStep[], quitAt?: string) => {
+    const log: string[] = []
+    const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const finished = await runStart(steps(log), {
+      quitting: () => quitAt !== undefined && log.includes(quitAt),
+      exit: async (status, reason) => void log.push(`exit ${status} ${reason}`),
+    })
+    return { log, finished, errors: errors.mock.calls.map(([line]) => line as string) }
+  }
+  const broken = () => Promise.reject(new Error('address in use'))
+
+  test('survives one failure and ends at another', async () => {
+    const { log, finished, errors } = await run((log) => [
+      { name: 'term', run: broken, failure: { message: '[term] control socket failed to start:' } },
+      { name: 'window', run: () => log.push('window') },
+      {
+        name: 'canvas',
+        run: broken,
+        failure: { message: '[canvas-control] failed to start:', exitReason: 'canvas' },
+      },
+      { name: 'never', run: () => log.push('never') },
+    ])
+    expect(log).toEqual(['window', 'exit 1 canvas'])
+    expect(finished).toBe(false)
+    expect(errors).toEqual(['[term] control socket failed to start:', '[canvas-control] failed to start:'])
+  })
+
+  test('stops when a quit begins, after telling what it has just started', async () => {
+    const { log, finished } = await run(
+      (log) => [
+        { name: 'socket', run: () => log.push('socket'), onQuit: () => log.push('socket ends') },
+        { name: 'planes', run: () => log.push('planes') },
+        { name: 'window', run: () => log.push('window') },
+      ],
+      'socket',
+    )
+    expect(log).toEqual(['socket', 'socket ends', 'planes'])
+    expect(finished).toBe(false)
+  })
+
+  test('fails as a whole where a step has no rule of its own', async () => {
+    await expect(run(() => [{ name: 'settings', run: broken }])).rejects.toThrow('address in use')
+  })
+})

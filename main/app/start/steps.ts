@@ -1,0 +1,37 @@
+/** One step of the start. A subsystem joins the application by adding its row to the table. */
+export interface StartStep {
+  readonly name: string
+  readonly run: () => unknown
+  /** What a quit that began meanwhile does to it; the start then goes on. Without it the start stops there. */
+  readonly onQuit?: () => void
+  /** Without it a failure fails the whole start. */
+  readonly failure?: {
+    readonly message: string
+    /** Why the process exits. Without it the application runs without this part. */
+    readonly exitReason?: string
+  }
+}
+
+interface Options {
+  readonly quitting: () => boolean
+  readonly exit: (status: number, reason: string) => Promise<void>
+}
+
+/** Runs the steps one after another. Answers whether the start came to its end. */
+export async function runStart(steps: readonly StartStep[], { quitting, exit }: Options): Promise<boolean> {
+  for (const step of steps) {
+    try {
+      await step.run()
+    } catch (error) {
+      if (step.failure === undefined) throw error
+      console.error(step.failure.message, error)
+      if (step.failure.exitReason === undefined) continue
+      await exit(1, step.failure.exitReason)
+      return false
+    }
+    if (!quitting()) continue
+    if (step.onQuit === undefined) return false
+    step.onQuit()
+  }
+  return true
+}

@@ -1,0 +1,25 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { ensureBrowser } from './browser.ts'
+import { buildPage } from './build.ts'
+
+const args = process.argv.slice(2)
+const needsDisplay =
+  process.platform === 'linux' && !args.includes('--orlend-headless') && process.env.ORLEND_E2E !== '1'
+
+if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+  console.error(
+    'There is no display to open a window on. Start it in a desktop session, or with --orlend-headless.',
+  )
+  process.exit(1)
+}
+ensureBrowser()
+await buildPage()
+
+const app = spawn(process.execPath, [join(import.meta.dirname, '..', 'main', 'main.ts'), ...args], {
+  stdio: 'inherit',
+})
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => (signal === 'SIGINT' && process.stdin.isTTY ? undefined : app.kill(signal)))
+}
+app.on('exit', (code) => process.exit(code ?? 1))

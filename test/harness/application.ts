@@ -1,0 +1,148 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const root = join(import.meta.dirname, '..', '..')
+
+interface Options {
+  /** Starts on the home of an earlier run. Without it the application finds a fresh one. */
+  readonly home?: string
+  readonly args?: readonly string[]
+  readonly env?: Readonly<Record<string, string>>
+  /** The program to start in place of the sources, as `npm run package` makes it. */
+  readonly program?: string
+}
+
+/**
+ * Starts the real application with a hidden window.
+ *
+ *     await using app = await startApplication()
+ *     await app.page.getByRole('button', { name: 'Add' }).click()
+ */
+export async function startApplication(options: Options = {}): Promise<RunningApplication> {
+  const app = launch(options)
+  try {
+    await app.connect()
+  } catch (error) {
+    await app.stop()
+    throw new Error(`The application opened no window:\n${app.log()}`, { cause: error })
+  }
+  return app
+}
+
+/** For runs without a window: a headless start, a refused one. */
+export function launch(options: Options = {}): RunningApplication {
+  return new RunningApplication(options)
+}
+
+export class RunningApplication implements AsyncDisposable {
+  /** Short, since the paths of sockets below it are limited to about 100 characters. */
+  readonly home: string
+  readonly process: ChildProcess
+  readonly exited: Promise<{ readonly code: number | null; readonly signal: string | null }>
+  #page: Page | undefined
+  #browser: Browser | undefined
+  #output = ''
+  #ownsHome: boolean
+
+  constructor({ home, args = [], env = {}, program }: Options) {
+    this.#ownsHome = home === undefined
+    this.home = home ?? mkdtempSync('/tmp/or-')
+    const command = program ?? process.execPath
+    const main = program === undefined ? [join(root, 'main', 'main.ts')] : []
+    this.process = spawn(command, [...main, `--user-data-dir=${this.userData}`, ...args], {
+      env: { ...process.env, HOME: this.home, SHELL: '/bin/sh', ORLEND_E2E: '1', ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    const record = (text: string) => void (this.#output += text)
+    this.process.stdout!.setEncoding('utf8').on('data', record)
+    this.process.stderr!.setEncoding('utf8').on('data', record)
+    this.exited = new Promise((done) => this.process.on('exit', (code, signal) => done({ code, signal })))
+  }
+
+  /** The page of the main window, as a user sees it. */
+  get page(): Page {
+    if (this.#page === undefined) throw new Error('This run has no window')
+    return this.#page
+  }
+
+  get userData(): string {
+    return join(this.home, 'data')
+  }
+
+  /** Everything that the application has printed. */
+  log(): string {
+    return this.#output
+  }
+
+  /** Waits until the log holds a text. */
+  async logged(text: string, timeout = 15_000): Promise<void> {
+    await until(() => this.#output.includes(text), timeout, `the log never said "${text}":\n${this.#output}`)
+  }
+
+  /** Sends one line to a control socket of this run and answers the first line that comes back. */
+  async ask(socket: 'canvas' | 'term' | 'work' | 'station', request: unknown): Promise<unknown> {
+    const connection = connect(join(this.home, '.orlend', socket, 'control.sock'))
+    try {
+      connection.write(`${JSON.stringify(request)}\n`)
+      let text = ''
+      for await (const piece of connection.setEncoding('utf8')) {
+        text += piece
+        if (text.includes('\n')) break
+      }
+      return JSON.parse(text.split('\n', 1)[0]!)
+    } finally {
+      connection.destroy()
+    }
+  }
+
+  /** Finds the page again, also after the window was made anew. */
+  async connect(): Promise<Page> {
+    const portFile = join(this.userData, 'browser', 'DevToolsActivePort')
+    await until(
+      () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'),
+      20_000,
+      'no browser',
+    )
+    const [port, path] = readFileSync(portFile, 'utf8').split('\n')
+    this.#browser ??= await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+    const context = this.#browser.contexts()[0]!
+    const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
+    await until(() => ours() !== undefined, 20_000, 'no page of the application')
+    this.#page = ours()!
+    await this.#page.locator('#root > *').first().waitFor()
+    return this.#page
+  }
+
+  /** Ends the application as a service manager would, and by force when that takes too long. */
+  async stop(): Promise<{ readonly code: number | null; readonly signal: string | null }> {
+    if (this.process.exitCode === null && this.process.signalCode === null) {
+      this.process.kill('SIGTERM')
+      const forced = setTimeout(() => this.process.kill('SIGKILL'), 15_000)
+      await this.exited
+      clearTimeout(forced)
+    }
+    return this.exited
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.stop()
+    await this.#browser?.close().catch(() => {})
+    if (this.#ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+export async function until(
+  holds: () => boolean | Promise<boolean>,
+  timeout: number,
+  otherwise: string,
+): Promise<void> {
+  const end = Date.now() + timeout
+  while (!(await holds())) {
+    if (Date.now() > end) throw new Error(otherwise)
+    await sleep(25)
+  }
+}
