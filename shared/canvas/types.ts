@@ -1,4 +1,6 @@
-import type { ActorSeatId, Artifact, Message, Task, WorkList } from '../work/types.ts'
+import type { Artifact, Message, Task, WorkList } from '../work/types.ts'
+
+export type { ActorRef } from '../work/types.ts'
 
 /** A JSON Canvas 1.0 document. Without its `devev` sections it is still a valid one. */
 export interface CanvasDoc {
@@ -208,9 +210,4 @@ export type StationRole = 'command-center' | 'remote'
 export interface NodeRef {
   readonly canvasName: string
   readonly nodeId: string
-}
-
-/** One canvas reference of an agent seat. */
-export interface ActorRef extends NodeRef {
-  readonly seatId: ActorSeatId
 }

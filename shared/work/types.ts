@@ -76,3 +76,65 @@ export interface WorkSnapshot extends SinkRef {
   readonly messages: WorkList<Message>
   readonly artifacts: WorkList<Artifact>
 }
+
+export type WorkItemKind = 'task' | 'request' | 'message' | 'artifact' | 'delivery'
+
+/** The identity of one item: its kind, its id and the sink that holds it. */
+export interface WorkItemRef {
+  readonly kind: WorkItemKind
+  readonly itemId: string
+  readonly sink: SinkRef
+}
+
+/** An agent seat together with one canvas node through which it acts. */
+export interface ActorRef {
+  readonly seatId: ActorSeatId
+  readonly canvasName: string
+  readonly nodeId: string
+}
+
+/** Says that a managed agent seat accepted the typed delivery of an item. */
+export interface DeliveryReceipt {
+  readonly deliveryId: string
+  readonly deliveredItem: WorkItemRef
+  readonly actor: ActorRef
+  readonly acceptedAt: string
+}
+
+/** What an agent is told when one of its work operations fails. */
+export interface WorkErrorBody {
+  readonly type:
+    | 'ScopeError'
+    | 'ClaimConflict'
+    | 'UnknownTarget'
+    | 'StaleNodeRef'
+    | 'InvalidTransition'
+    | 'RuntimeDown'
+    | 'AuthError'
+    | 'InputError'
+    | 'ProtocolError'
+    | 'InternalError'
+    | 'Paused'
+    | 'Blocked'
+  readonly message: string
+  readonly details?: WorkErrorDetails
+}
+
+export interface WorkErrorDetails {
+  /** Where in the request the fault lies. */
+  readonly path?: string
+  readonly expected?: unknown
+  readonly received?: unknown
+  readonly hint?: string
+  /** What the agent should do. */
+  readonly next_step?: string
+  readonly retryable?: boolean
+  readonly from?: string
+  readonly to?: string
+  readonly holder?: string
+  readonly target?: string
+  readonly caller?: string
+  readonly missing?: string
+  readonly requestId?: string
+  readonly stop_directive?: unknown
+}

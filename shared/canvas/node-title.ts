@@ -1,0 +1,60 @@
+import { firstLine } from '../work/item-text.ts'
+import type { CanvasNode } from './types.ts'
+
+// Each place that names nodes has its own rule: they part ways over blank first lines, paths that end in a
+// slash and regions without a label.
+
+/** On cards, in the inspector, the command bar and search results. */
+export function cardTitle(node: CanvasNode): string {
+  switch (node.type) {
+    case 'text':
+      return node.text.split('\n', 1)[0]!.replace(/^#+\s*/, '') || 'untitled'
+    case 'file':
+      return node.file.split('/').findLast((segment) => segment !== '') ?? node.file
+    case 'link':
+      return (URL.canParse(node.url) && new URL(node.url).host) || node.url
+    case 'group':
+      return node.label ?? 'region'
+  }
+}
+
+/** In the summaries of nodes that agents are given. */
+export function summaryTitle(node: CanvasNode): string {
+  return ownTitle(node) || (node.devev?.entity?.name ?? node.id)
+}
+
+function ownTitle(node: CanvasNode): string | undefined {
+  switch (node.type) {
+    case 'text':
+      return firstLine(node.text)
+    case 'file':
+      return node.file
+    case 'link':
+      return node.url
+    case 'group':
+      return node.label?.trim()
+  }
+}
+
+/** In the messages of the execution graph. */
+export function titleOf(node: CanvasNode | undefined, fallback: string): string {
+  switch (node?.type) {
+    case undefined:
+      return fallback
+    case 'text':
+      return firstLine(node.text) || fallback
+    case 'file':
+      return lastSegment(node.file)
+    case 'link':
+      return node.url
+    case 'group':
+      return node.label ?? node.id
+  }
+}
+
+/** In region rollups and the digest. Blank when the first line of a text is. */
+export function displayTitle(node: CanvasNode): string {
+  return titleOf(node, '') || (node.type === 'file' ? node.file : '')
+}
+
+const lastSegment = (path: string): string => path.split(/[/\\]/).at(-1)!

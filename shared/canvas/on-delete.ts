@@ -1,0 +1,7 @@
+import type { DevevBrowser, DevevHerdr, DevevTerminal } from './types.ts'
+
+// What deleting a node does to the thing that it is bound to.
+
+export const resolveHerdrOnDelete = (herdr?: DevevHerdr) => herdr?.onDelete ?? 'detach'
+export const resolveTerminalOnDelete = (terminal?: DevevTerminal) => terminal?.onDelete ?? 'detach'
+export const resolveBrowserOnDelete = (browser?: DevevBrowser) => browser?.onDelete ?? 'kill-session'

@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest'
+import { agent, canvas, edge, note } from './fixtures.ts'
+import { agentKeysForWatcher, hostIdFromAgentKey, resolveNodeHostId } from './station-hosts.ts'
+
+it.each([
+  ['local:reviewer', 'local'],
+  ['a:b:c', 'a'],
+  [':reviewer', undefined],
+  ['reviewer', undefined],
+  ['-x:reviewer', undefined],
+  [42, undefined],
+])('the host of the agent key %j is %s', (key, host) => expect(hostIdFromAgentKey(key)).toBe(host))
+
+it.each([
+  [undefined, 'local'],
+  [{ host: 'box-2', herdr: { host: 'h1' } }, 'box-2'],
+  [{ herdr: { host: 'h1' }, entity: { kind: 'agent', name: 'box-3:coder' } }, 'h1'],
+  [{ entity: { kind: 'agent', name: 'box-3:coder' } }, 'box-3'],
+  [{ entity: { kind: 'agent', name: 'coder' } }, 'local'],
+  [{ entity: { kind: 'page', name: 'box-3:coder' } }, 'local'],
+])('a node with %j stands on %s', (devev, host) => expect(resolveNodeHostId(note('n', devev))).toBe(host))
+
+it('pulses the agents that the watcher is joined to and may reach', () => {
+  const named = (id: string, name: string, host: string) =>
+    agent(id, { entity: { kind: 'agent', name }, host })
+  const doc = canvas(
+    [
+      note('w', { entity: { kind: 'watcher' }, host: 'r1' }),
+      named('a', 'k1', 'r1'),
+      named('b', 'k2', 'r2'),
+      named('c', '', 'r1'),
+      named('d', 'k1', 'r1'),
+      note('n'),
+    ],
+    [
+      edge('b', 'w'),
+      edge('w', 'a'),
+      edge('w', 'c'),
+      edge('d', 'w'),
+      edge('w', 'n'),
+      edge('w', 'gone'),
+      edge('a', 'b'),
+    ],
+  )
+  expect(agentKeysForWatcher(doc, 'w', 'command-center', 'local')).toEqual(['k2', 'k1'])
+  expect(agentKeysForWatcher(doc, 'w', 'remote', 'r1')).toEqual(['k1'])
+  expect(agentKeysForWatcher(doc, 'w', 'remote', 'r2')).toEqual([])
+  expect(agentKeysForWatcher(doc, 'gone', 'command-center', 'local')).toEqual([])
+})

@@ -1,0 +1,74 @@
+import { isExecutableNode, kindOf } from './kinds.ts'
+import type { CanvasDoc, CanvasNode, StationRole } from './types.ts'
+
+export const STATION_ROLES: readonly StationRole[] = ['command-center', 'remote']
+
+export const isStationRole = (value: unknown): value is StationRole =>
+  (STATION_ROLES as readonly unknown[]).includes(value)
+
+/** The machine itself. */
+export const DEFAULT_STATION_HOST_ID = 'local'
+
+export const STATION_HOST_ID_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
+
+export const isValidStationHostId = (value: string): boolean => STATION_HOST_ID_PATTERN.test(value)
+
+/** The host at the head of an agent key such as "box-2:coder". */
+export function hostIdFromAgentKey(key: unknown): string | undefined {
+  if (typeof key !== 'string' || !key.includes(':')) return undefined
+  const host = key.slice(0, key.indexOf(':'))
+  return isValidStationHostId(host) ? host : undefined
+}
+
+/** Where a node stands, as placement and eligibility see it. */
+export function resolveNodeHostId({ devev }: CanvasNode): string {
+  return (
+    devev?.host ||
+    devev?.herdr?.host ||
+    (devev?.entity?.kind === 'agent' && hostIdFromAgentKey(devev.entity.name)) ||
+    DEFAULT_STATION_HOST_ID
+  )
+}
+
+export const isNodeEligibleOnStation = (node: CanvasNode, stationHostId: string): boolean =>
+  isExecutableNode(node) && resolveNodeHostId(node) === stationHostId
+
+/** A Remote's watchers reach only agents on the same Remote. */
+export function watcherMayTargetAgent(hosts: {
+  readonly stationRole: StationRole
+  readonly stationHostId: string
+  readonly watcherHostId: string
+  readonly agentHostId: string
+}): boolean {
+  return (
+    hosts.stationRole === 'command-center' ||
+    (hosts.watcherHostId === hosts.stationHostId && hosts.agentHostId === hosts.stationHostId)
+  )
+}
+
+/** The agents that a watcher or timer is joined to and may reach, each once, in the order of the edges. */
+export function agentKeysForWatcher(
+  doc: CanvasDoc,
+  sourceNodeId: string,
+  stationRole: StationRole,
+  stationHostId: string,
+): readonly string[] {
+  const source = doc.nodes.find(({ id }) => id === sourceNodeId)
+  if (source === undefined) return []
+  const watcherHostId = resolveNodeHostId(source)
+
+  const keys = new Set<string>()
+  for (const { fromNode, toNode } of doc.edges) {
+    if (fromNode !== sourceNodeId && toNode !== sourceNodeId) continue
+    const otherId = fromNode === sourceNodeId ? toNode : fromNode
+    const agent = doc.nodes.find(({ id }) => id === otherId)
+    const key = agent?.devev?.entity?.name
+    if (agent === undefined || kindOf(agent) !== 'agent' || !key) continue
+    const agentHostId = resolveNodeHostId(agent)
+    if (watcherMayTargetAgent({ stationRole, stationHostId, watcherHostId, agentHostId })) keys.add(key)
+  }
+  return [...keys]
+}
+
+/** The same rule holds for timers. */
+export const agentKeysForExecutableSource = agentKeysForWatcher

@@ -1,0 +1,379 @@
+import type { CanvasDoc, HarnessId, NodeRef } from '../canvas/types.ts'
+import type {
+  SettingsOpResult,
+  SettingsPatch,
+  SettingsSectionKey,
+  Settings,
+  StationPatch,
+} from '../settings/types.ts'
+import type { Metadata, Task, TaskState } from '../work/types.ts'
+import type {
+  DirectoryEntry,
+  DoctorReport,
+  DoctorResult,
+  LoginItemResult,
+  SelectedFolder,
+  StateRecoveryExportResult,
+  StateRecoveryListResult,
+  UpdateStatus,
+} from './records/application.ts'
+import type {
+  BrowserBounds,
+  BrowserProfileRow,
+  BrowserResult,
+  BrowserSessionInfo,
+  BrowserStopReceipt,
+  BrowserSurfaceConfig,
+  BrowserWipeReceipt,
+} from './records/browser.ts'
+import type { CanvasDigest, CanvasRead, CanvasSummary, WorkCallResult } from './records/canvas.ts'
+import type {
+  AgentIdentity,
+  AgentMessageResult,
+  ChatEvent,
+  ChatOpenResult,
+  ChatPromptResult,
+  ChatResult,
+  NodeDeleteLease,
+  NodeDeleteResource,
+} from './records/chat.ts'
+import type { DemoCommand, DemoCommandResult, DemoEdl, DemoEdlResult, DemoState } from './records/demo.ts'
+import type {
+  IdentityHint,
+  KernelSnapshot,
+  PauseScope,
+  PauseSetResult,
+  PauseState,
+  PulseOptions,
+  RegionRollup,
+  SnapshotState,
+} from './records/factory.ts'
+import type {
+  HerdrCreated,
+  HerdrHost,
+  HerdrMirrorEvent,
+  HerdrMirrorState,
+  HerdrPaneMeta,
+  HerdrPaneRow,
+  HerdrPasteResult,
+  HerdrResult,
+  HerdrRetainedFrames,
+  HerdrScrollPoint,
+  HerdrServeCatalog,
+  HerdrServiceProjection,
+  HerdrSession,
+  HerdrSessionRow,
+  HerdrStreamEvent,
+  HerdrStreamInput,
+  HerdrStreamOpenResult,
+  HerdrStreamResult,
+  HerdrTabRow,
+  HerdrTerminalInput,
+  HerdrWorkspaceRow,
+} from './records/herdr.ts'
+import type {
+  BoxAvailability,
+  BoxListResult,
+  BoxResult,
+  DeployCapabilities,
+  DiscoveredPeers,
+  HostConfigureResult,
+  HostDeployInput,
+  HostDeployResult,
+  HostsResult,
+  HostTestResult,
+  RemoteHost,
+} from './records/hosts.ts'
+import type {
+  ManagedModelList,
+  ManagedProfileList,
+  SeatStateEvent,
+  SessionSummary,
+  TerminalAttachInput,
+  TerminalAttachResult,
+  TerminalCreateInput,
+  TerminalEvent,
+} from './records/terminal.ts'
+import type { UsageState } from './records/usage.ts'
+
+/** The page's global `framlet`. */
+export interface FramletApi {
+  doctor(): Promise<DoctorReport>
+  /** null when the operator chose nothing. */
+  selectFolder(): Promise<SelectedFolder | null>
+  readDirectory(path: string): Promise<readonly DirectoryEntry[]>
+  probeCodex(): Promise<DoctorResult>
+  tavikDryRun(): Promise<DoctorResult>
+}
+
+/** The page's global `orlend`: everything that the page may ask of the main process. */
+export interface OrlendRendererApi
+  extends
+    CanvasApi,
+    FactoryApi,
+    ApplicationApi,
+    FleetApi,
+    ChatApi,
+    HerdrApi,
+    TerminalApi,
+    BrowserApi,
+    DemoApi {}
+
+export type Unsubscribe = () => void
+export type Listener<Payload> = (payload: Payload) => void
+
+export interface OpenedNodeRef extends NodeRef {
+  readonly ref: string
+}
+
+export interface QuiesceOutcome {
+  readonly ok: boolean
+  readonly quiesced: boolean
+}
+
+interface CanvasApi {
+  listCanvases(): Promise<readonly CanvasSummary[]>
+  readCanvas(name: string): Promise<CanvasRead>
+  /** Without an expected revision the write is unconditional. */
+  writeCanvas(name: string, doc: CanvasDoc, expectedRevision?: string): Promise<{ readonly revision: string }>
+  createCanvas(name: string): Promise<CanvasRead>
+  deleteCanvas(name: string): Promise<{ readonly name: string }>
+  exportDigest(name: string): Promise<CanvasDigest>
+  generatePortfolio(name: string, options?: { readonly all?: boolean }): Promise<CanvasRead>
+  onCanvasChanged(listener: Listener<string>): Unsubscribe
+
+  workTaskCreate(
+    canvas: string,
+    nodeId: string,
+    brief: string,
+    metadata?: Metadata,
+    reason?: string,
+  ): Promise<WorkCallResult>
+  workTaskDescribe(canvas: string, nodeId: string, taskId: string, brief: string): Promise<WorkCallResult>
+  workTaskTransition(
+    canvas: string,
+    nodeId: string,
+    taskId: string,
+    state: TaskState,
+    note?: string,
+  ): Promise<WorkCallResult>
+  workTaskRespond(
+    canvas: string,
+    nodeId: string,
+    taskId: string,
+    responseText: string,
+    disposition: TaskState,
+  ): Promise<WorkCallResult>
+  /** `actor` is the node id of the claiming agent. */
+  workTaskClaim(canvas: string, nodeId: string, taskId: string, actor: string): Promise<WorkCallResult>
+  workRequestResolve(
+    canvas: string,
+    nodeId: string,
+    requestId: string,
+    responseText: string,
+    disposition: TaskState,
+  ): Promise<WorkCallResult<Task>>
+
+  /** Each of these three keeps one listener. The main process learns whether it succeeded. */
+  onNodeRefOpened(listener: (opened: OpenedNodeRef) => Promise<unknown>): Unsubscribe
+  onCanvasFlushRequested(listener: () => Promise<unknown>): Unsubscribe
+  /** Call `acknowledgeQuiesced` as soon as no further canvas edits are accepted. */
+  onCanvasQuiesceAndFlushRequested(
+    listener: (acknowledgeQuiesced: () => void) => Promise<QuiesceOutcome>,
+  ): Unsubscribe
+}
+
+interface FactoryApi {
+  getSnapshots(): Promise<SnapshotState>
+  refreshSnapshots(hints: readonly IdentityHint[]): Promise<SnapshotState>
+  onSnapshotsChanged(listener: Listener<SnapshotState>): Unsubscribe
+  getUsage(): Promise<UsageState>
+  refreshUsage(): Promise<UsageState>
+  onUsageChanged(listener: Listener<UsageState>): Unsubscribe
+  getKernelState(): Promise<KernelSnapshot>
+  onKernelChanged(listener: Listener<KernelSnapshot>): Unsubscribe
+  factoryPauseState(canvas: string): Promise<PauseState>
+  factoryPauseSet(canvas: string, scope: PauseScope, paused: boolean): Promise<PauseSetResult>
+  armRegion(
+    canvasName: string,
+    regionId: string,
+    armed: boolean,
+  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>
+  pulseRegion(canvasName: string, regionId: string, opts?: PulseOptions): Promise<void>
+  regionRollups(name: string): Promise<readonly RegionRollup[]>
+}
+
+interface ApplicationApi {
+  /** The operating system: "darwin" or "linux". */
+  readonly platform: string
+  /** Says that the page's interface stands. */
+  rendererSurfaceReady(): void
+  updateGetState(): Promise<UpdateStatus>
+  updateCheck(): Promise<UpdateStatus>
+  updateRestartAndInstall(): Promise<UpdateStatus>
+  onUpdateStateChanged(listener: Listener<UpdateStatus>): Unsubscribe
+  settingsGet(): Promise<SettingsOpResult>
+  settingsPatch(patch: SettingsPatch): Promise<SettingsOpResult>
+  settingsSetStationTopology(station: StationPatch): Promise<SettingsOpResult>
+  /** Without a section everything but the station is reset. */
+  settingsReset(section?: SettingsSectionKey | ''): Promise<SettingsOpResult>
+  onSettingsChanged(listener: Listener<Settings>): Unsubscribe
+  stateBackupsList(): Promise<StateRecoveryListResult>
+  stateBackupExport(id: string): Promise<StateRecoveryExportResult>
+  loginItemGet(): Promise<LoginItemResult>
+  loginItemSet(openAtLogin: boolean): Promise<LoginItemResult>
+}
+
+interface FleetApi {
+  hostsList(): Promise<HostsResult>
+  hostsDiscoverPeers(): Promise<DiscoveredPeers>
+  hostsUpsert(host: RemoteHost): Promise<HostsResult>
+  hostsRemove(id: string): Promise<HostsResult>
+  hostsTest(id: string): Promise<HostTestResult>
+  hostsConfigureRemote(id: string): Promise<HostConfigureResult>
+  hostsDeployRemote(input: HostDeployInput): Promise<HostDeployResult>
+  hostsDeployCapabilities(): Promise<DeployCapabilities>
+  boxAvailability(): Promise<BoxAvailability>
+  boxListOwned(): Promise<BoxListResult>
+  boxCreate(): Promise<BoxResult>
+  boxRefresh(boxId: string): Promise<BoxResult>
+  boxPrepareSsh(boxId: string): Promise<BoxResult>
+  boxStop(boxId: string): Promise<BoxResult>
+  boxResume(boxId: string): Promise<BoxResult>
+}
+
+interface ChatApi {
+  agentIdentity(key: string): Promise<AgentIdentity | null>
+  /** A data URI. */
+  agentAvatar(key: string): Promise<string | null>
+  agentMessage(key: string, text: string): Promise<AgentMessageResult>
+  chatOpen(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult>
+  chatPrompt(agentKey: string, text: string, contextBlocks?: readonly string[]): Promise<ChatPromptResult>
+  chatPermission(agentKey: string, requestId: string, optionId: string): Promise<{ readonly ok: boolean }>
+  chatSetModel(agentKey: string, modelId: string): Promise<ChatResult>
+  chatClose(agentKey: string): Promise<{ readonly ok: boolean; readonly clean: boolean }>
+  chatBeginNodeDelete(resources: readonly NodeDeleteResource[]): Promise<NodeDeleteLease>
+  chatFinishNodeDelete(leaseId: string, outcome: 'committed' | 'aborted'): Promise<ChatResult>
+  onChatEvent(listener: Listener<ChatEvent>): Unsubscribe
+}
+
+interface HerdrApi {
+  herdrHosts(): Promise<readonly HerdrHost[]>
+  herdrEnsureServer(
+    hostId: string,
+    session: HerdrSession,
+  ): Promise<HerdrResult<{ readonly running: true; readonly started: boolean }>>
+  herdrListSessions(hostId: string): Promise<HerdrResult<readonly HerdrSessionRow[]>>
+  herdrListWorkspaces(
+    hostId: string,
+    session: HerdrSession,
+  ): Promise<HerdrResult<readonly HerdrWorkspaceRow[]>>
+  herdrListTabs(
+    hostId: string,
+    session: HerdrSession,
+    workspaceId?: string,
+  ): Promise<HerdrResult<readonly HerdrTabRow[]>>
+  herdrListPanes(
+    hostId: string,
+    session: HerdrSession,
+    workspaceId?: string,
+  ): Promise<HerdrResult<readonly HerdrPaneRow[]>>
+  herdrListAgents(hostId: string, session: HerdrSession): Promise<HerdrResult<readonly HerdrPaneRow[]>>
+  herdrGetMeta(hostId: string, session: HerdrSession, paneId: string): Promise<HerdrResult<HerdrPaneMeta>>
+  herdrServiceMapGet(
+    hostId: string,
+    session: HerdrSession,
+    paneId: string,
+  ): Promise<HerdrResult<HerdrServiceProjection | null>>
+  herdrServiceMapProbe(
+    hostId: string,
+    session: HerdrSession,
+    paneId: string,
+  ): Promise<HerdrResult<HerdrServiceProjection>>
+  onHerdrServiceMapEvent(listener: Listener<HerdrServiceProjection>): Unsubscribe
+  herdrServeCatalogGet(hostId: string): Promise<HerdrResult<HerdrServeCatalog>>
+  herdrServeCatalogRefresh(hostId: string): Promise<HerdrResult<HerdrServeCatalog>>
+  herdrMarkPaneSeen(
+    hostId: string,
+    session: HerdrSession,
+    paneId: string,
+  ): Promise<HerdrResult<{ readonly paneId: string; readonly agentStatus?: string }>>
+  herdrCreateWorkspace(
+    hostId: string,
+    session: HerdrSession,
+    input: { readonly cwd: string; readonly label?: string },
+  ): Promise<HerdrResult<HerdrCreated>>
+  herdrCreateTab(
+    hostId: string,
+    session: HerdrSession,
+    input: { readonly workspaceId: string; readonly label?: string },
+  ): Promise<HerdrResult<HerdrCreated>>
+  herdrCreatePane(
+    hostId: string,
+    session: HerdrSession,
+    input: { readonly paneId?: string; readonly direction?: string; readonly cwd?: string },
+  ): Promise<HerdrResult<HerdrCreated>>
+  herdrKillPane(
+    hostId: string,
+    session: HerdrSession,
+    paneId: string,
+  ): Promise<HerdrResult<{ readonly closed: true }>>
+  herdrKillTab(
+    hostId: string,
+    session: HerdrSession,
+    tabId: string,
+  ): Promise<HerdrResult<{ readonly closed: true }>>
+  herdrStreamOpen(input: HerdrStreamInput): Promise<HerdrStreamOpenResult>
+  herdrStreamInput(streamId: string, dataBase64: string): Promise<HerdrStreamResult>
+  herdrStreamPasteImage(streamId: string, extension: string, dataBase64: string): Promise<HerdrPasteResult>
+  herdrStreamResize(streamId: string, cols: number, rows: number): Promise<HerdrStreamResult>
+  herdrStreamScroll(streamId: string, delta: number, at?: HerdrScrollPoint): Promise<HerdrStreamResult>
+  herdrStreamClose(streamId: string): Promise<HerdrStreamResult>
+  onHerdrStreamEvent(listener: Listener<HerdrStreamEvent>): Unsubscribe
+  herdrObserveTouch(input: HerdrTerminalInput): Promise<{ readonly pooled: boolean }>
+  herdrObserveRetained(terminalId: string): Promise<HerdrRetainedFrames>
+  herdrMirrorState(): Promise<readonly HerdrMirrorState[]>
+  onHerdrMirrorEvent(listener: Listener<HerdrMirrorEvent>): Unsubscribe
+}
+
+interface TerminalApi {
+  /** "*" or "all" lists every host. */
+  terminalList(hostId?: string): Promise<readonly SessionSummary[]>
+  /** Fails with a message that says why the terminal could not be opened. */
+  terminalCreate(input: TerminalCreateInput): Promise<SessionSummary>
+  terminalGet(bindingId: string, hostId?: string): Promise<SessionSummary | null | undefined>
+  terminalKill(bindingId: string, hostId?: string): Promise<boolean>
+  terminalBindCanvas(bindingId: string, ref: NodeRef, hostId?: string): Promise<void>
+  terminalAttach(input: TerminalAttachInput): Promise<TerminalAttachResult>
+  terminalRelease(leaseId: string): Promise<boolean>
+  /** false when the lease is not this page's, or no longer in control. */
+  terminalWrite(leaseId: string, data: string, encoding?: 'utf8' | 'base64'): Promise<boolean>
+  terminalResize(leaseId: string, cols: number, rows: number): Promise<boolean>
+  onTerminalEvent(listener: Listener<TerminalEvent>): Unsubscribe
+  managedTerminalModels(harness: HarnessId): Promise<ManagedModelList>
+  managedTerminalProfiles(): Promise<ManagedProfileList>
+  onAgentSeatStateChanged(listener: Listener<SeatStateEvent>): Unsubscribe
+}
+
+interface BrowserApi {
+  browserProfiles(): Promise<BrowserResult<readonly BrowserProfileRow[]>>
+  browserSurfaceConfig(): Promise<BrowserResult<BrowserSurfaceConfig>>
+  browserOpen(input: { readonly ref: string }): Promise<BrowserResult<BrowserSessionInfo>>
+  browserClose(sessionId: string): Promise<BrowserResult<BrowserSessionInfo>>
+  browserStop(sessionId: string): Promise<BrowserResult<BrowserStopReceipt>>
+  /** `confirmation` repeats the profile's id. */
+  browserWipeProfile(input: {
+    readonly profileId: string
+    readonly confirmation: string
+  }): Promise<BrowserResult<BrowserWipeReceipt>>
+  browserSessionState(sessionId: string): Promise<BrowserResult<BrowserSessionInfo>>
+  browserSessionList(): Promise<BrowserResult<readonly BrowserSessionInfo[]>>
+  browserSetBounds(sessionId: string, bounds: BrowserBounds): Promise<BrowserResult<BrowserSessionInfo>>
+  onBrowserSessionChanged(listener: Listener<BrowserSessionInfo>): Unsubscribe
+}
+
+interface DemoApi {
+  demoState(): Promise<DemoState>
+  demoCommand(command: DemoCommand): Promise<DemoCommandResult>
+  demoWriteEdl(edl: DemoEdl): Promise<DemoEdlResult>
+}

@@ -1,0 +1,63 @@
+export type BrowserResult<Data> =
+  | { readonly ok: true; readonly data: Data }
+  | { readonly ok: false; readonly code: BrowserErrorCode; readonly message: string }
+
+export type BrowserErrorCode =
+  | 'invalid'
+  | 'not_found'
+  | 'forbidden'
+  | 'cancelled'
+  | 'timeout'
+  | 'failed'
+  | 'resource_exhausted'
+  | 'unsupported_capability'
+  | 'unsupported_result'
+  | 'result_too_large'
+
+export interface BrowserSessionInfo {
+  /** Changes whenever the page's top-level document does. */
+  readonly sessionId: string
+  readonly ref: string
+  readonly nodeId: string
+  readonly hostId: string
+  readonly url: string
+  readonly profile: string
+  readonly state: 'idle' | 'loading' | 'ready' | 'failed' | 'detached' | 'destroyed'
+  readonly attached: boolean
+  readonly title?: string
+  readonly lastError?: string
+}
+
+export interface BrowserProfileRow {
+  readonly id: string
+  readonly label?: string
+  readonly default?: true
+}
+
+export interface BrowserSurfaceConfig {
+  readonly maxVisibleSurfaces: number
+  readonly maxWarmSessions: number
+}
+
+export interface BrowserStopReceipt {
+  readonly sessionId: string
+  readonly ref: string
+  readonly profile: string
+  readonly stopped: true
+  readonly alreadyStopped: boolean
+}
+
+export type BrowserWipeReceipt =
+  | { readonly profileId: string; readonly status: 'complete'; readonly recovery: 'complete' }
+  | {
+      readonly profileId: string
+      readonly status: 'restart_required'
+      readonly recovery: 'pending_restart'
+    }
+
+export interface BrowserBounds {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}

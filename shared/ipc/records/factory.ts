@@ -1,0 +1,130 @@
+import type { EdgePhase } from '../../canvas/types.ts'
+
+type ById<Value> = { readonly [id: string]: Value }
+
+export interface KernelSnapshot {
+  readonly canvases: ById<KernelCanvasEntry>
+  /** Oldest first. */
+  readonly pulseLog: readonly PulseRecord[]
+  /** Set when the stored arming could not be read. */
+  readonly fault?: string
+  /** `canvas::region` keys of armed regions that are gone. */
+  readonly orphanedArming?: readonly string[]
+}
+
+export interface KernelCanvasEntry {
+  readonly watchers: ById<WatcherRuntime>
+  readonly armed: ById<true>
+  /** Epoch milliseconds of each timer's next slot. */
+  readonly nextFire: ById<number>
+  readonly execution?: ExecutionSnapshot
+}
+
+export interface WatcherRuntime {
+  readonly status: 'satisfied' | 'pending' | 'unknown'
+  readonly detail: string
+  readonly lastFiredAt?: number
+}
+
+export interface ExecutionSnapshot {
+  readonly phaseByEdgeId: ById<EdgePhase>
+  readonly detailByEdgeId: ById<string>
+  readonly blocked: readonly string[]
+  readonly blockedEdgeIds: readonly string[]
+  readonly reasonsByNodeId: ById<readonly BlockReason[]>
+}
+
+export type BlockReason =
+  | { readonly kind: 'seed'; readonly detail: string }
+  | {
+      readonly kind: 'edge'
+      readonly edgeId: string
+      readonly fromNodeId: string
+      readonly detail: string
+    }
+
+export interface PulseRecord {
+  readonly id: string
+  readonly at: number
+  readonly sourceNodeId: string
+  readonly kind: string
+  readonly summary: string
+  readonly delivered: readonly string[]
+  readonly dry: boolean
+  readonly canvasName: string
+  readonly regionId?: string
+}
+
+export interface PulseOptions {
+  readonly summary?: string
+  readonly dry?: boolean
+}
+
+export interface PauseState {
+  readonly playing: boolean
+  readonly everPlayed: boolean
+  readonly pausedNodes: readonly string[]
+  readonly pausedRegions: readonly string[]
+}
+
+export type PauseScope =
+  | { readonly kind: 'canvas'; readonly id?: string }
+  | { readonly kind: 'node' | 'region'; readonly id: string }
+
+export type PauseSetResult =
+  | { readonly ok: true; readonly state: PauseState }
+  | { readonly ok: false; readonly error: string }
+
+export type MemberSeverity = 'blocked' | 'attention' | 'working' | 'parked' | 'idle'
+
+export interface RegionRollup {
+  readonly regionId: string
+  readonly label: string
+  readonly severity: MemberSeverity
+  readonly counts: {
+    readonly total: number
+    readonly blocked: number
+    readonly attention: number
+    readonly working: number
+  }
+  readonly members: readonly MemberStatus[]
+}
+
+export interface MemberStatus {
+  readonly nodeId: string
+  readonly label: string
+  readonly kind: string
+  readonly severity: MemberSeverity
+  readonly reasons: readonly string[]
+}
+
+/** What is known of the entities outside the canvases that its nodes stand for. */
+export interface SnapshotState {
+  readonly bundles: readonly SnapshotBundle[]
+}
+
+export interface SnapshotBundle {
+  readonly source: 'hermes'
+  readonly fetchedAt: string
+  readonly ok: boolean
+  readonly stale?: boolean
+  readonly lastSuccessfulAt?: string
+  readonly error?: string
+  readonly entities: readonly Entity[]
+}
+
+export interface Entity {
+  readonly source: 'hermes'
+  /** What canvas nodes bind to; for an agent its agent key. */
+  readonly key: string
+  readonly kind: string
+  readonly title?: string
+  readonly stats: ById<string | number>
+  readonly updatedAt: string
+  readonly stale?: boolean
+}
+
+export interface IdentityHint {
+  readonly source: 'hermes'
+  readonly key: string
+}

@@ -1,0 +1,156 @@
+import type { StationRole, StationSettings } from '../../settings/types.ts'
+
+export type HostCapability = 'terminal' | 'browser' | 'herdr' | 'hermes'
+
+export interface RemoteHost {
+  readonly id: string
+  readonly label: string
+  readonly kind: 'local' | 'remote'
+  readonly sshEndpoint?: string
+  readonly sshIdentityFile?: string
+  readonly sshHostKeyPolicy?: 'system' | 'accept-new'
+  readonly capabilities: readonly HostCapability[]
+  readonly hermesId?: string
+  readonly appearance?: { readonly color?: string; readonly glyph?: string }
+}
+
+export type HostsErrorCode = 'validation' | 'conflict' | 'not_found' | 'io' | 'shutdown'
+
+export type HostsResult =
+  | { readonly ok: true; readonly hosts: readonly RemoteHost[] }
+  | { readonly ok: false; readonly code: HostsErrorCode; readonly message: string }
+
+export interface DiscoveredPeers {
+  readonly ok: true
+  readonly peers: readonly DiscoveredPeer[]
+}
+
+export interface DiscoveredPeer {
+  readonly name: string
+  readonly addresses: readonly string[]
+  readonly online: boolean
+  readonly os?: string
+}
+
+export interface HostTestResult {
+  readonly ok: boolean
+  readonly detail: string
+  readonly latencyMs?: number
+  readonly reachability?: 'reachable' | 'unreachable' | 'unknown'
+  readonly protocol?: StationProtocolObservation
+  readonly code?: HostsErrorCode
+  readonly message?: string
+}
+
+export interface StationProtocolObservation {
+  readonly compatibility: 'compatible' | 'deprecated' | 'update-required'
+  readonly negotiatedProtocol?: number
+  readonly legacy?: boolean
+  readonly local?: StationProtocolDiagnostics
+  readonly peer?: StationProtocolDiagnostics
+}
+
+export interface StationProtocolDiagnostics {
+  readonly appVersion: string
+  readonly stateSchemaVersion: number
+  readonly support: unknown
+}
+
+export interface HostConfigureResult {
+  readonly ok: boolean
+  readonly detail: string
+  readonly station?: StationSettings
+  readonly code?: string
+  readonly message?: string
+}
+
+export interface HostDeployInput {
+  readonly id: string
+  readonly authorization?: {
+    readonly request: DeployAuthorizationRequest
+    readonly password: string
+  }
+}
+
+/** What exactly an administrator's password is asked for. It is handed back unchanged. */
+export interface DeployAuthorizationRequest {
+  readonly kind: 'linux-administrator-password'
+  readonly hostId: string
+  readonly endpoint: string
+  readonly version: string
+  readonly manifestSha256: string
+  readonly debSha256: string
+  readonly inventorySha256: string
+}
+
+export interface HostDeployResult {
+  readonly ok: boolean
+  readonly detail: string
+  readonly code?: string
+  readonly message?: string
+  readonly stages?: readonly string[]
+  readonly outcome?: 'ready' | 'failed' | 'indeterminate'
+  readonly packageState?: 'present' | 'previous' | 'unknown'
+  readonly role?: 'remote' | 'previous' | 'unknown'
+  readonly version?: string
+  readonly lastSeen?: string
+  readonly statusRecorded?: boolean
+  readonly recoveryAction?: DeployRecoveryAction
+  readonly authorizationRequest?: DeployAuthorizationRequest
+}
+
+export type DeployRecoveryAction =
+  | { readonly kind: 'close-active-orlend-terminals'; readonly activeTerminalSessions: number }
+  | { readonly kind: 'restore-terminal-live-work-observation' }
+  | { readonly kind: 'bootstrap-linux-release-installer' }
+  | { readonly kind: 'repair-linux-release-transaction' }
+  | { readonly kind: 'retry-linux-release-install' }
+
+export type DeployCapabilities =
+  | {
+      readonly ok: true
+      readonly stationRole: StationRole | ''
+      readonly release: { readonly managedRemoteDeploy: boolean; readonly darwinRemoteDeploy: boolean }
+      readonly operator: { readonly remoteManagedInstalls: boolean }
+      readonly effective: { readonly deployRemote: boolean }
+      readonly detail: { readonly deployRemote?: string }
+    }
+  | { readonly ok: false; readonly code: 'io'; readonly message: string }
+
+export interface BoxAvailability {
+  readonly ok: boolean
+  readonly available: boolean
+  readonly authenticated: boolean
+  readonly healthy: boolean
+  readonly detail: string
+  readonly executable?: string
+  readonly version?: string
+  readonly account?: string
+  readonly message?: string
+}
+
+export interface BoxResourceRow {
+  readonly boxId: string
+  /** Only when the machine is enrolled as a host. */
+  readonly hostId?: string
+  readonly name: string
+  readonly ip: string | null
+  readonly state: string
+  readonly createdAt: string | null
+  readonly updatedAt: string | null
+  readonly enrolledAt: string
+  readonly sshPreparedAt?: string
+  readonly sshVerifiedAt?: string
+}
+
+export interface BoxFailure {
+  readonly ok: false
+  readonly code: string
+  readonly message: string
+  /** The machine that exists although its provisioning stopped. */
+  readonly recoveryBoxId?: string
+  readonly provisioningStage?: string
+}
+
+export type BoxListResult = { readonly ok: true; readonly boxes: readonly BoxResourceRow[] } | BoxFailure
+export type BoxResult = { readonly ok: true; readonly box: BoxResourceRow } | BoxFailure

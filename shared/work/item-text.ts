@@ -1,0 +1,28 @@
+import type { Artifact, Task } from './types.ts'
+
+/** The one-line title of a task or request: the first line of its brief, or its id. */
+export function taskBrief(task: Task): string {
+  for (const part of task.history[0]?.parts ?? []) {
+    const brief = part.kind === 'text' ? firstLine(part.text) : ''
+    if (brief !== '') return brief
+  }
+  return task.id
+}
+
+// What the text node of a sink shows for its items.
+
+export const mirrorTasksText = (tasks: readonly Task[]): string =>
+  tasks.length === 0 ? 'tasks' : tasks.map(taskBrief).join('\n')
+
+export const mirrorRequestsText = (requests: readonly Task[]): string =>
+  [
+    `${requests.filter(({ state }) => state === 'input-required').length} pending`,
+    ...requests.map(taskBrief),
+  ].join('\n')
+
+export const mirrorArtifactsText = (artifacts: readonly Artifact[]): string =>
+  artifacts.length === 0
+    ? 'artifacts'
+    : artifacts.map(({ name, artifactId }) => name?.trim() || artifactId).join('\n')
+
+export const firstLine = (text: string): string => text.split('\n', 1)[0]!.trim()
