@@ -1,0 +1,38 @@
+/**
+ * Whether the page may still change canvases. Once the page has quiesced for quit, admission never
+ * reopens. An authoring operation talks to the main process and then changes a document; the last save
+ * of the page waits for those that still run.
+ */
+
+let quiesced = false
+const running = new Set<Promise<unknown>>()
+
+export function canvasMutationsQuiesced(): boolean {
+  return quiesced
+}
+
+/** A draft that fails to commit leaves the admission open. */
+export function quiesceCanvasMutations(commitDrafts: () => void): void {
+  if (quiesced) return
+  commitDrafts()
+  quiesced = true
+}
+
+/** Answers nothing, and starts nothing, when the page is quitting. */
+export async function runCanvasAuthoringOperation<Result>(
+  operation: () => Promise<Result>,
+): Promise<Result | undefined> {
+  if (quiesced) return undefined
+  const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+  running.add(ended)
+  try {
+    return await operation()
+  } finally {
+    running.delete(ended)
+    end()
+  }
+}
+
+export async function drainCanvasAuthoringOperations(): Promise<void> {
+  while (running.size > 0) await Promise.all(running)
+}

@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { canvas, note, startPage, taskQueue, withNode } from './test-page.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const settle = () => vi.advanceTimersByTimeAsync(600)
+const edge = { id: 'e', fromNode: 'a', toNode: 'b' }
+
+it("keeps the operator's edits and those of another writer, and undoes only the operator's", async () => {
+  const page = await startPage({ factory: canvas(note('a'), note('b'), note('gone'), note('dropped')) })
+  page.state$.setState({ selectedNodeId: 'a', editNodeId: 'a' })
+  page.store.edit('factory', (doc) => ({
+    nodes: [
+      ...withNode('a', (node) => ({ ...node, x: 300 }))(doc).nodes.filter(({ id }) => id !== 'gone'),
+      note('new'),
+    ],
+    edges: [edge],
+  }))
+  page.editText('a', 'mine')
+  page.commitDoc({ ...page.state().doc, nodes: page.state().doc.nodes.filter(({ id }) => id !== 'dropped') })
+  await settle()
+
+  const merged = { nodes: [note('a', { text: 'mine', x: 300 }), note('b'), note('new')], edges: [edge] }
+  expect(page.store.doc('factory')).toEqual(merged)
+  expect(page.state()).toMatchObject({
+    doc: merged,
+    canvasName: 'factory',
+    selectedNodeId: 'a',
+    editNodeId: 'a',
+    saveState: 'saved',
+    error: '',
+  })
+
+  page.undo()
+  page.undo()
+  await settle()
+  expect(page.store.doc('factory').nodes).toEqual([
+    note('a', { x: 300 }),
+    note('b'),
+    note('dropped'),
+    note('new'),
+  ])
+  expect(page.store.doc('factory').edges).toEqual([edge])
+})
+
+it('loses no edit that is made while a conflict is being resolved', async () => {
+  const page = await startPage({ factory: canvas(note('a'), note('b')) })
+  page.store.edit('factory', (doc) => ({ ...doc, nodes: [...doc.nodes, note('theirs')] }))
+  page.store.beforeRead = () => page.editText('b', 'during the read')
+  page.editText('a', 'mine')
+  await settle()
+  const nodes = [note('a', { text: 'mine' }), note('b', { text: 'during the read' }), note('theirs')]
+  expect(page.state().doc.nodes).toEqual(nodes)
+  await settle()
+  expect(page.store.doc('factory').nodes).toEqual(nodes)
+})
+
+it('saves the edit as a canvas of its own when the conflict cannot be resolved', async () => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  page.store.edit(
+    'factory',
+    withNode('a', (node) => ({ ...node, x: 7 })),
+  )
+  page.store.beforeRead = () => {
+    throw new Error('unreadable')
+  }
+  page.editText('a', 'mine')
+  await settle()
+
+  const { canvasName, error, canvases } = page.state()
+  expect(canvasName).toMatch(/^recovery-[0-9a-z]+-1$/)
+  expect(error).toBe(
+    `canvas "factory" changed concurrently; that revision was preserved and your local edit was saved as canvas "${canvasName}"`,
+  )
+  expect(canvases.map(({ name }) => name)).toEqual(['factory', canvasName])
+  expect(page.store.doc(canvasName).nodes).toEqual([note('a', { text: 'mine' })])
+  expect(page.store.doc('factory').nodes).toEqual([note('a', { x: 7 })])
+
+  // The message must outlive the next save.
+  page.editText('a', 'more')
+  await settle()
+  expect(page.store.doc(canvasName).nodes).toEqual([note('a', { text: 'more' })])
+  expect(page.state()).toMatchObject({ saveState: 'saved', error })
+})
+
+it('keeps the edit waiting when not even a copy can be made', async () => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  page.store.edit('factory', (doc) => doc)
+  page.store.beforeRead = () => {
+    throw new Error('unreadable')
+  }
+  const create = vi.fn(async (name: string) => {
+    throw new Error(`canvas "${name}" already exists`)
+  })
+  Object.assign(page.store.bridge, { createCanvas: create })
+  page.editText('a', 'mine')
+  await settle()
+  expect(create).toHaveBeenCalledTimes(32)
+  expect(page.state().saveState).toBe('error')
+  expect(page.state().error).toMatch(
+    /revision conflict.*; rebase failed: unreadable; recovery copy failed: could not allocate a recovery canvas for "factory"$/,
+  )
+  page.store.beforeRead = () => undefined
+  await page.retrySave()
+  expect(page.store.doc('factory').nodes).toEqual([note('a', { text: 'mine' })])
+})
+
+it('keeps the work of today when an older document comes back', async () => {
+  const page = await startPage({ factory: canvas(note('a'), taskQueue('queue')) })
+  page.editText('a', 'moved on')
+  await settle()
+  page.store.work(
+    'factory',
+    withNode('queue', () => taskQueue('queue', 'fix login')),
+  )
+  await page.canvasExternalReload.changed('factory')
+  page.undo()
+  expect(page.state().doc.nodes).toEqual([note('a'), taskQueue('queue', 'fix login')])
+  page.redo()
+  expect(page.state().doc.nodes).toEqual([note('a', { text: 'moved on' }), taskQueue('queue', 'fix login')])
+})
+
+it("takes a work call's document in without losing an edit that waits", async () => {
+  const page = await startPage({ factory: canvas(note('a'), taskQueue('queue')) })
+  page.toggleFlag('queue', 'parked')
+  page.syncPositions(new Map([['a', { x: 80, y: 0 }]]))
+  page.store.work(
+    'factory',
+    withNode('queue', () => taskQueue('queue', 'fix login')),
+  )
+  const answer = page.store.read('factory')
+  page.applyWorkCanvasWrite('factory', answer.doc, answer.revision)
+  expect(page.node('queue')).toMatchObject({ text: 'fix login', devev: { flags: ['parked'] } })
+  expect(page.state().saveState).toBe('saving')
+  await settle()
+  expect(page.store.doc('factory').nodes).toMatchObject([
+    { x: 80 },
+    { text: 'fix login', devev: { flags: ['parked'] } },
+  ])
+  expect(page.store.writes).toHaveLength(1)
+
+  // The main process has its own order of keys.
+  const same = JSON.parse(JSON.stringify(page.store.read('factory').doc), (_, value: unknown) =>
+    value && typeof value === 'object' && !Array.isArray(value)
+      ? Object.fromEntries(Object.entries(value).toReversed())
+      : value,
+  )
+  page.applyWorkCanvasWrite('factory', same, page.store.read('factory').revision)
+  expect(page.state().saveState).toBe('saved')
+  await settle()
+  expect(page.store.writes).toHaveLength(1)
+})

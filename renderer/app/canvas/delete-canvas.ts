@@ -1,0 +1,59 @@
+import { SEED_CANVAS_NAME } from '../../../shared/canvas/canvas-name.ts'
+import { getOrlendApi } from '../bridge.ts'
+import { EMPTY_DOC, state$ } from '../state.ts'
+import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
+import { loadDoc } from './document.ts'
+import { flushCanvasEdits } from './drafts.ts'
+import { acceptCanvasRevision, clearAbandonedCanvas, storedCanvases } from './saves.ts'
+import { prepareCanvasRemoval, scheduleSave } from './saving.ts'
+import { messageOf } from './values.ts'
+
+export interface CanvasNavigation {
+  readonly openCanvas: (name: string) => Promise<unknown>
+  readonly createCanvas: (name: string) => Promise<unknown>
+}
+
+/** Deletes a stored canvas and shows another one when it was open. */
+export async function deleteCanvas(name: string, navigation: CanvasNavigation): Promise<void> {
+  await runCanvasAuthoringOperation(async () => {
+    const api = getOrlendApi()
+    if (!api?.deleteCanvas || !api.listCanvases || !name) return
+    state$.setState({ canvasLoading: true })
+    try {
+      await flushCanvasEdits()
+      if (canvasMutationsQuiesced()) return
+      await removeStored(name, api.deleteCanvas)
+      if (canvasMutationsQuiesced()) return
+      // Nothing may be drawn on a canvas that is gone.
+      const wasOpen = state$.getState().canvasName === name
+      if (wasOpen) loadDoc(EMPTY_DOC, undefined, name, { canvasName: '' })
+      const left = state$.getState().canvases.filter((canvas) => canvas.name !== name)
+      const canvases = await api.listCanvases().catch(() => left)
+      if (canvasMutationsQuiesced()) return
+      state$.setState({ canvases, error: '' })
+      if (!wasOpen) return
+      const [first] = canvases
+      await (first ? navigation.openCanvas(first.name) : navigation.createCanvas(SEED_CANVAS_NAME))
+    } catch (error) {
+      state$.setState({ error: messageOf(error) })
+    } finally {
+      state$.setState({ canvasLoading: false })
+    }
+  })
+}
+
+async function removeStored(name: string, deleteCanvas: (name: string) => Promise<unknown>): Promise<void> {
+  const stored = storedCanvases.get(name)
+  await prepareCanvasRemoval(name)
+  try {
+    if (canvasMutationsQuiesced()) throw new Error('the application is quitting')
+    await deleteCanvas(name)
+  } catch (error) {
+    // The canvas is still there and may be open. Without its revision the next save would be unconditional,
+    // and could bring back a canvas that was deleted after all.
+    clearAbandonedCanvas(name)
+    if (stored) acceptCanvasRevision(name, stored.revision, stored.doc)
+    if (state$.getState().canvasName === name) scheduleSave()
+    throw error
+  }
+}

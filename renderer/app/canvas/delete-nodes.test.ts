@@ -1,0 +1,153 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { AgentDeleteLease, NodeOwners } from './node-owners.ts'
+import { note, startPage } from './test-page.ts'
+
+const ref = (id: string) => `orlend://canvas/factory?node=${id}`
+const of = (kind: string, id: string, devev: CanvasNode['devev'] = {}) =>
+  note(id, { devev: { entity: { kind, name: `local:${id}` }, ...devev } })
+const running = of('page', 'running')
+const detached = of('page', 'detached', { browser: { profile: 'personal', onDelete: 'detach' } })
+const edge = { id: 'e', fromNode: 'note', toNode: 'agent' }
+
+async function start(lease: Partial<AgentDeleteLease> = {}) {
+  const nodes = [
+    note('note'),
+    of('agent', 'agent'),
+    of('herdr', 'pane'),
+    of('herdr', 'plain'),
+    running,
+    detached,
+  ]
+  const page = await startPage({ factory: { nodes, edges: [edge] } })
+  const confirm = vi.fn((_question: string) => true)
+  vi.stubGlobal('window', { confirm })
+  const dock = {
+    stopDockBrowser: vi.fn(async () => true),
+    closeDockBrowser: vi.fn(),
+    closeWorkbenchSurface: vi.fn(),
+    chatSurfaceId: (id: string) => `chat:${id}`,
+  } satisfies NodeOwners['dock']
+  const chat = {
+    beginAgentNodeDelete: vi.fn(
+      async () => ({ ok: true, leaseId: 'lease', closeResults: [], ...lease }) as AgentDeleteLease,
+    ),
+    finishAgentNodeDelete: vi.fn(),
+  }
+  const herdr = {
+    // Removes its node by itself, in a commit of its own.
+    handleHerdrNodeDelete: vi.fn(async (id: string) => {
+      if (id === 'plain') return false
+      const { doc } = page.state()
+      page.commitDoc({ ...doc, nodes: doc.nodes.filter((node) => node.id !== id) })
+      return true
+    }),
+  }
+  page.provideNodeOwners({ dock: async () => dock, chat: async () => chat, herdr: async () => herdr })
+  const ids = () => page.state().doc.nodes.map(({ id }) => id)
+  return { ...page, confirm, dock, chat, herdr, ids }
+}
+
+afterEach(() => vi.unstubAllGlobals())
+
+it.each([
+  [['note'], 'Delete this node? Connected edges (1) will also be removed.'],
+  [['note', 'agent', 'unknown'], 'Delete 2 nodes? Connected edges (1) will also be removed.'],
+  [['running', 'detached', 'pane'], 'Delete 3 nodes?'],
+])('asks before it deletes %j', async (ids, question) => {
+  const page = await start()
+  page.confirm.mockReturnValue(false)
+  await page.deleteNodesInternal(ids)
+  expect(page.confirm.mock.calls).toEqual([[question]])
+  expect(page.ids()).toHaveLength(6)
+})
+
+it('lets go of all that the nodes own and removes them, and undo brings them back at once', async () => {
+  const page = await start()
+  page.state$.setState({ selectedNodeId: 'agent' })
+  await page.deleteNodesInternal(['agent', 'running', 'detached'])
+  expect(page.ids()).toEqual(['note', 'pane', 'plain'])
+  expect(page.state()).toMatchObject({ selectedNodeId: '', error: '', doc: { edges: [] } })
+  expect(page.dock.stopDockBrowser.mock.calls).toEqual([[ref('running')]])
+  expect(page.dock.closeDockBrowser.mock.calls).toEqual([[ref('detached')]])
+  expect(page.dock.closeWorkbenchSurface.mock.calls).toEqual([['chat:agent']])
+  expect(page.chat.beginAgentNodeDelete).toHaveBeenCalledWith(['local:agent'])
+  expect(page.chat.finishAgentNodeDelete.mock.calls).toEqual([['lease', 'committed']])
+  page.undo()
+  expect(page.ids()).toHaveLength(6)
+  expect(page.state().doc.edges).toEqual([edge])
+})
+
+it('deletes panes and agents together, and panes that nobody handles', async () => {
+  const page = await start()
+  await page.deleteNodesInternal(['agent', 'pane', 'plain'])
+  expect(page.ids()).toEqual(['note', 'running', 'detached'])
+  expect(page.state().error).toBe('')
+})
+
+type Page = Awaited<ReturnType<typeof start>>
+
+it.each<[string, Partial<AgentDeleteLease>, (page: Page) => void, string]>([
+  [
+    'a page does not stop',
+    {},
+    (page) => page.dock.stopDockBrowser.mockResolvedValue(false),
+    'Stop Page failed; the page node was not deleted.',
+  ],
+  [
+    'stopping is not possible',
+    {},
+    (page) => page.dock.stopDockBrowser.mockRejectedValue(new Error('gone')),
+    'Stop Page is unavailable; the page node was not deleted.',
+  ],
+  [
+    'the canvas changes while a page stops',
+    {},
+    (page) =>
+      page.dock.stopDockBrowser.mockImplementation(async () => {
+        page.editText('note', 'changed')
+        return true
+      }),
+    'Canvas changed before Stop Page completed; no nodes were deleted.',
+  ],
+  [
+    'the lease is refused',
+    { ok: false },
+    () => undefined,
+    'Agent delete fence failed; the agent node was not deleted.',
+  ],
+  [
+    'a session does not end cleanly',
+    { closeResults: [{ agentKey: 'local:agent', ok: false }] },
+    () => undefined,
+    'Agent session teardown failed or was unclean; the agent node was not deleted.',
+  ],
+  [
+    'the canvas changes while sessions end',
+    {},
+    (page) =>
+      page.chat.beginAgentNodeDelete.mockImplementation(async () => {
+        page.editText('note', 'changed')
+        return { ok: true, leaseId: 'lease', closeResults: [] }
+      }),
+    'Canvas changed before deletion completed; no nodes were deleted.',
+  ],
+])('deletes nothing when %s', async (_case, lease, arrange, error) => {
+  const page = await start(lease)
+  arrange(page)
+  await page.deleteNodesInternal(['agent', 'running'])
+  expect(page.ids()).toHaveLength(6)
+  expect(page.state().error).toBe(error)
+  expect(page.chat.finishAgentNodeDelete.mock.calls.every(([, outcome]) => outcome === 'aborted')).toBe(true)
+})
+
+it('gives the lease back and stays silent when the page quits meanwhile', async () => {
+  const page = await start()
+  page.chat.beginAgentNodeDelete.mockImplementation(async () => {
+    page.quiesceCanvasMutations(() => undefined)
+    return { ok: true, leaseId: 'lease', closeResults: [] }
+  })
+  await page.deleteNodesInternal(['agent'])
+  expect(page.chat.finishAgentNodeDelete.mock.calls).toEqual([['lease', 'aborted']])
+  expect(page.state().error).toBe('')
+})

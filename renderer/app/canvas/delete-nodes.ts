@@ -1,0 +1,211 @@
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
+import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { state$ } from '../state.ts'
+import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
+import { commitDoc } from './document.ts'
+import { sameAuthored } from './merge.ts'
+import { loadNodeOwner } from './node-owners.ts'
+import type { NodeOwners } from './node-owners.ts'
+import { messageOf } from './values.ts'
+
+export function deleteNode(id: string): void {
+  startDeleteNodes([id])
+}
+
+export function deleteNodes(ids: readonly string[]): void {
+  startDeleteNodes(ids)
+}
+
+function startDeleteNodes(ids: readonly string[]): void {
+  runCanvasAuthoringOperation(() => deleteNodesInternal(ids)).catch((error: unknown) =>
+    refuse(messageOf(error)),
+  )
+}
+
+/**
+ * Asks once, lets go of what the nodes own (pages, panes, agent sessions) and only then removes them. Any
+ * refusal on the way leaves the document as it is. After the page has quiesced every step ends silently.
+ */
+export async function deleteNodesInternal(ids: readonly string[]): Promise<void> {
+  if (canvasMutationsQuiesced()) return
+  const wanted = new Set(ids)
+  const { canvasName, doc } = state$.getState()
+  const nodes = doc.nodes.filter((node) => wanted.has(node.id))
+  if (nodes.length === 0 || !confirmDestructive(deletionQuestion(doc, nodes))) return
+
+  const pages = nodes.flatMap((node) => pageAction(canvasName, node))
+  if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return
+  if (canvasMutationsQuiesced()) return
+  if (canvasChanged(canvasName, doc, new Set())) {
+    return refuse('Canvas changed before Stop Page completed; no nodes were deleted.')
+  }
+
+  const herdr = nodes.some(isHerdr) ? await loadNodeOwner('herdr') : undefined
+  const panes = new Set(herdr ? nodes.filter(isHerdr).map(({ id }) => id) : [])
+  const panesGone = herdr && deletePanes(herdr, panes)
+  await deleteOthers(canvasName, doc, nodes, panes, pages)
+  await panesGone
+}
+
+async function deleteOthers(
+  canvasName: string,
+  doc: CanvasDoc,
+  nodes: readonly CanvasNode[],
+  panes: ReadonlySet<string>,
+  pages: readonly PageAction[],
+): Promise<void> {
+  const agents = nodes.filter((node) => kindOf(node) === 'agent')
+  const lease = await closeAgents(agents)
+  if (!lease) return
+  let committed = false
+  let surfacesClosed: Promise<void> | undefined
+  try {
+    if (canvasMutationsQuiesced()) return
+    // The panes' own removals are part of this deletion.
+    if (canvasChanged(canvasName, doc, panes)) {
+      return refuse('Canvas changed before deletion completed; no nodes were deleted.')
+    }
+    surfacesClosed = closeSurfaces(
+      pages.filter(({ stop }) => !stop).map(({ ref }) => ref),
+      agents.map(({ id }) => id),
+    )
+    if (panes.has(state$.getState().selectedNodeId)) state$.setState({ selectedNodeId: '' })
+    const removed = new Set(nodes.map(({ id }) => id).filter((id) => !panes.has(id)))
+    if (removed.size > 0) {
+      removeNodes(removed)
+      committed = true
+    }
+  } finally {
+    lease.finish(committed ? 'committed' : 'aborted')
+  }
+  await surfacesClosed
+}
+
+/** The page's yes-or-no question; yes where nobody can be asked. */
+export function confirmDestructive(message: string): boolean {
+  return globalThis.window?.confirm?.(message) ?? true
+}
+
+function deletionQuestion(doc: CanvasDoc, nodes: readonly CanvasNode[]): string {
+  const ids = new Set(nodes.map(({ id }) => id))
+  const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode)).length
+  const label = nodes.length === 1 ? 'this node' : `${nodes.length} nodes`
+  return `Delete ${label}?${edges > 0 ? ` Connected edges (${edges}) will also be removed.` : ''}`
+}
+
+function refuse(message: string): void {
+  if (!canvasMutationsQuiesced()) state$.setState({ error: message })
+}
+
+function isHerdr(node: CanvasNode): boolean {
+  return kindOf(node) === 'herdr'
+}
+
+interface PageAction {
+  readonly ref: string
+  readonly stop: boolean
+}
+
+function pageAction(canvasName: string, node: CanvasNode): PageAction[] {
+  if (kindOf(node) !== 'page') return []
+  try {
+    const stop = resolveBrowserOnDelete(node.devev?.browser) === 'kill-session'
+    return [{ ref: formatNodeRef({ canvasName, nodeId: node.id }), stop }]
+  } catch {
+    // Without a reference the node never had a page in the dock.
+    return []
+  }
+}
+
+async function stopPages(refs: readonly string[]): Promise<boolean> {
+  if (refs.length === 0) return true
+  try {
+    const dock = await loadNodeOwner('dock')
+    if (!dock) return true
+    if (canvasMutationsQuiesced()) return false
+    const stopped = await Promise.all(refs.map((ref) => dock.stopDockBrowser(ref)))
+    if (stopped.every(Boolean)) return true
+    refuse('Stop Page failed; the page node was not deleted.')
+  } catch {
+    refuse('Stop Page is unavailable; the page node was not deleted.')
+  }
+  return false
+}
+
+/** Work that goes on meanwhile is no change of the canvas. */
+function canvasChanged(canvasName: string, before: CanvasDoc, ownRemovals: ReadonlySet<string>): boolean {
+  const now = state$.getState()
+  const [old, current] = [before, now.doc].map((doc) => withoutNodes(doc, ownRemovals)) as [
+    CanvasDoc,
+    CanvasDoc,
+  ]
+  return (
+    now.canvasName !== canvasName ||
+    !sameItems(old.nodes, current.nodes) ||
+    !sameItems(old.edges, current.edges)
+  )
+}
+
+function sameItems(before: readonly object[], now: readonly object[]): boolean {
+  return before.length === now.length && before.every((item, index) => sameAuthored(item, now[index]!))
+}
+
+async function deletePanes(herdr: NodeOwners['herdr'], ids: ReadonlySet<string>): Promise<void> {
+  if (canvasMutationsQuiesced()) return
+  await Promise.all(
+    Array.from(ids, async (id) => {
+      try {
+        // A node without a pane binding is an ordinary one.
+        if (!(await herdr.handleHerdrNodeDelete(id))) removeNodes(new Set([id]))
+      } catch (error) {
+        refuse(messageOf(error))
+      }
+    }),
+  )
+}
+
+interface AgentLease {
+  readonly finish: (outcome: 'committed' | 'aborted') => void
+}
+
+/** Closes the agents' sessions and keeps them closed until the lease is finished. Nothing: refused. */
+async function closeAgents(agents: readonly CanvasNode[]): Promise<AgentLease | undefined> {
+  const keys = agents.map((node) => node.devev?.entity?.name ?? '').filter(Boolean)
+  const chat = keys.length > 0 ? await loadNodeOwner('chat') : undefined
+  if (!chat) return { finish: () => undefined }
+  if (canvasMutationsQuiesced()) return undefined
+  const answer = await chat.beginAgentNodeDelete(keys)
+  if (!answer.ok) {
+    refuse('Agent delete fence failed; the agent node was not deleted.')
+    return undefined
+  }
+  const finish: AgentLease['finish'] = (outcome) => void chat.finishAgentNodeDelete(answer.leaseId, outcome)
+  if (answer.closeResults.every(({ ok }) => ok)) return { finish }
+  finish('aborted')
+  refuse('Agent session teardown failed or was unclean; the agent node was not deleted.')
+  return undefined
+}
+
+async function closeSurfaces(pageRefs: readonly string[], agentIds: readonly string[]): Promise<void> {
+  if (pageRefs.length === 0 && agentIds.length === 0) return
+  const dock = await loadNodeOwner('dock')
+  if (!dock || canvasMutationsQuiesced()) return
+  for (const ref of pageRefs) dock.closeDockBrowser(ref)
+  for (const id of agentIds) dock.closeWorkbenchSurface(dock.chatSurfaceId(id))
+}
+
+function removeNodes(ids: ReadonlySet<string>): void {
+  const { doc, selectedNodeId } = state$.getState()
+  if (!doc.nodes.some(({ id }) => ids.has(id))) return
+  commitDoc(withoutNodes(doc, ids), true, true, ids.has(selectedNodeId) ? { selectedNodeId: '' } : {})
+}
+
+function withoutNodes(doc: CanvasDoc, ids: ReadonlySet<string>): CanvasDoc {
+  if (ids.size === 0) return doc
+  return {
+    nodes: doc.nodes.filter(({ id }) => !ids.has(id)),
+    edges: doc.edges.filter(({ fromNode, toNode }) => !ids.has(fromNode) && !ids.has(toNode)),
+  }
+}

@@ -1,0 +1,174 @@
+import type { ActorRef, CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
+import { NO_SELECTION, state$ } from '../state.ts'
+import type { PageState } from '../state.ts'
+import { canvasMutationsQuiesced } from './admission.ts'
+import {
+  clearHistory,
+  historyFlags,
+  recordHistory as remember,
+  rewriteHistory,
+  stepBack,
+  stepForward,
+} from './history.ts'
+import { keepCurrentWork, mergeLocalCanvasWithWorkWrite, rebaseCanvas } from './merge.ts'
+import {
+  acceptCanvasRevision,
+  abandonedNames,
+  clearAbandonedCanvas,
+  pendingSaves,
+  showSaveProgress,
+  storedCanvases,
+} from './saves.ts'
+import { flushPendingCanvasSave, hasPendingCanvasChanges, scheduleSave } from './saving.ts'
+import { roundDoc, sameValue } from './values.ts'
+
+/**
+ * Every edit of the open canvas goes through here. `structural` edits change the graph; moves and resizes
+ * do not. `also` holds fields of the page that belong to the same change, a new selection for example.
+ */
+export function commitDoc(
+  next: CanvasDoc,
+  structural = true,
+  recordHistory = structural,
+  also: Partial<PageState> = {},
+): void {
+  if (canvasMutationsQuiesced()) return
+  const { doc, docVersion } = state$.getState()
+  if (recordHistory) remember(doc)
+  replaceDoc(next, { docVersion: structural ? docVersion + 1 : docVersion, ...also })
+  scheduleSave()
+}
+
+function replaceDoc(doc: CanvasDoc, also: Partial<PageState> = {}): void {
+  state$.setState(({ docVersion, docEpoch }) => ({
+    doc,
+    docVersion: docVersion + 1,
+    docEpoch: docEpoch + 1,
+    ...historyFlags(),
+    ...also,
+  }))
+}
+
+export function undo(): void {
+  step(stepBack)
+}
+
+export function redo(): void {
+  step(stepForward)
+}
+
+function step(take: (current: CanvasDoc) => CanvasDoc | undefined): void {
+  if (canvasMutationsQuiesced()) return
+  const { doc: current } = state$.getState()
+  const restored = take(current)
+  if (!restored) return
+  replaceDoc(keepCurrentWork(restored, current), { editNodeId: '' })
+  scheduleSave()
+}
+
+export interface AddNodeOptions {
+  /** Bring the node into sight. */
+  readonly focus?: boolean
+  /** Open its editor. */
+  readonly edit?: boolean
+}
+
+/** Appends the node and selects it. */
+export function addNode(node: CanvasNode, { focus = true, edit = true }: AddNodeOptions = {}): void {
+  if (canvasMutationsQuiesced()) return
+  const { doc } = state$.getState()
+  commitDoc({ ...doc, nodes: [...doc.nodes, node] }, true, true, {
+    searchQuery: '',
+    edgeFilter: '',
+    flagFilter: '',
+    selectedNodeId: node.id,
+    selectedEdgeId: '',
+  })
+  if (!focus) return
+  // The view has to hold the node before it can go there.
+  setTimeout(() => state$.setState({ focusNodeId: node.id, ...(edit && { editNodeId: node.id }) }), 0)
+}
+
+/**
+ * Shows a document that was read from the main process; what waited to be written for that canvas is
+ * dropped. Undo starts anew.
+ */
+export function loadDoc(
+  doc: CanvasDoc,
+  revision: string | undefined,
+  name = state$.getState().canvasName,
+  also: Partial<PageState> = {},
+): void {
+  if (canvasMutationsQuiesced()) return
+  pendingSaves.delete(name)
+  if (revision === undefined) storedCanvases.delete(name)
+  else acceptCanvasRevision(name, revision, doc)
+  clearHistory()
+  replaceDoc(doc, { ...NO_SELECTION, editNodeId: '', focusNodeId: '', actorRefs: [], ...also })
+  showSaveProgress()
+}
+
+/** Makes a read canvas the open one, in one change with everything in `also`. */
+export function showCanvas(read: CanvasRead, also: Partial<PageState> = {}): void {
+  clearAbandonedCanvas(read.name)
+  loadDoc(read.doc, read.revision, read.name, { canvasName: read.name, actorRefs: read.actorRefs, ...also })
+}
+
+/**
+ * Reads a canvas that is about to be shown. When the operator goes on editing the same canvas meanwhile,
+ * those edits are saved and read again, so that showing the result loses none.
+ */
+export async function readCanvasToShow(
+  name: string,
+  read: (name: string) => Promise<CanvasRead>,
+): Promise<CanvasRead> {
+  for (;;) {
+    const { docEpoch } = state$.getState()
+    const result = await read(name)
+    const open = state$.getState()
+    if (open.canvasName !== result.name || canvasMutationsQuiesced()) return result
+    if (open.docEpoch === docEpoch && !hasPendingCanvasChanges(result.name)) return result
+    await flushPendingCanvasSave()
+  }
+}
+
+export function replaceActiveActorRefs(actorRefs: readonly ActorRef[]): void {
+  state$.setState({ actorRefs: [...actorRefs] })
+}
+
+/** Takes in the document that a work call answered and keeps the operator's edits, selection and history. */
+export function applyWorkCanvasWrite(name: string, workDoc: CanvasDoc, revision: string): void {
+  if (canvasMutationsQuiesced()) return
+  const known = storedCanvases.get(name)
+  const edited = hasPendingCanvasChanges(name)
+  const { canvasName, doc } = state$.getState()
+  if (abandonedNames.has(name) || canvasName !== name) {
+    // An edit that still waits must meet the conflict that a new revision stands for.
+    if (!edited) acceptCanvasRevision(name, revision, workDoc)
+    return
+  }
+  let merged = roundDoc(mergeLocalCanvasWithWorkWrite(doc, workDoc))
+  if (known?.doc && known.revision !== revision) {
+    // Another writer's edits came along.
+    const rebase = (edited: CanvasDoc) => roundDoc(rebaseCanvas(known.doc, roundDoc(edited), workDoc))
+    merged = rebase(doc)
+    rewriteHistory(rebase)
+  }
+  acceptCanvasRevision(name, revision, workDoc)
+  pendingSaves.delete(name)
+  replaceDoc(merged, { error: '' })
+  if (edited || !sameValue(merged, roundDoc(workDoc))) scheduleSave()
+  else showSaveProgress()
+}
+
+/** Work moved on while the document itself stayed: the operator keeps selection, drafts and history. */
+export function takeCanvasWork({ doc: workDoc, actorRefs }: CanvasRead): void {
+  if (canvasMutationsQuiesced()) return
+  const { doc } = state$.getState()
+  const merged = mergeLocalCanvasWithWorkWrite(doc, workDoc)
+  const unchanged =
+    merged.nodes.length === doc.nodes.length && merged.nodes.every((node, index) => node === doc.nodes[index])
+  if (unchanged) replaceActiveActorRefs(actorRefs)
+  else replaceDoc(merged, { actorRefs })
+}

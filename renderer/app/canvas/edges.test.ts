@@ -1,0 +1,94 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { CanvasEdge } from '../../../shared/canvas/types.ts'
+import { dragHoldMemberIds, findOpenPosition } from './placement.ts'
+import { canvas, note, startPage, taskQueue } from './test-page.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const region = { id: 'region', type: 'group', x: 0, y: 0, width: 400, height: 400 } as const
+const start = (...edges: CanvasEdge[]) =>
+  startPage({ factory: { nodes: [note('a'), note('b'), taskQueue('queue'), region], edges } })
+
+it('adds an edge with its sides and criteria, selects it, and refuses a second one', async () => {
+  const page = await start({ id: 'back', fromNode: 'b', toNode: 'a' })
+  page.addEdge({ source: 'a', target: 'b', sourceHandle: 's-top', targetHandle: 't-left' })
+  page.addEdge({ source: 'queue', target: 'a', sourceHandle: 's-middle' })
+  const [, plain, tasks] = page.state().doc.edges
+  expect(plain).toStrictEqual({ id: plain!.id, fromNode: 'a', toNode: 'b', fromSide: 'top', toSide: 'left' })
+  expect(plain!.id).toMatch(/^edge-[0-9A-HJKMNP-TV-Z]{26}$/)
+  expect(tasks).toStrictEqual({
+    id: tasks!.id,
+    fromNode: 'queue',
+    toNode: 'a',
+    devev: { criteria: { mode: 'tasks' } },
+  })
+  expect(page.state().selectedEdgeId).toBe(tasks!.id)
+  page.addEdge({ source: 'a', target: 'b' })
+  expect(page.state()).toMatchObject({
+    error: 'That relation already exists.',
+    doc: { edges: { length: 3 } },
+  })
+})
+
+it.each([
+  [['a', 'a', 'queue'], 'b', '', ['duplicate']],
+  [['a', 'b'], 'region', 'Cannot connect to that target.', ['invalid-target', 'invalid-target']],
+  [['b'], 'b', 'A node cannot connect to itself.', ['self']],
+  [['b', 'region'], 'b', 'No new relations to create.', ['self', 'group-source']],
+  [['gone'], 'b', 'No new relations to create.', ['missing-source']],
+  [[], 'b', '', []],
+])('connects %j to %s', async (sources, target, error, reasons) => {
+  const page = await start()
+  page.state$.setState({ selectedNodeIds: ['a'] })
+  const plan = page.connectAllToTarget(sources, target, { keepSelection: true })
+  expect(plan.skipped.map(({ reason }) => reason)).toEqual(reasons)
+  expect(page.state()).toMatchObject({ error, selectedNodeIds: ['a'], canUndo: plan.toAdd.length > 0 })
+  expect(page.state().doc.edges.map(({ fromNode }) => fromNode)).toEqual(
+    plan.toAdd.map(({ fromNode }) => fromNode),
+  )
+})
+
+it('edits one edge and leaves no empty fields behind', async () => {
+  const edge: CanvasEdge = { id: 'e', fromNode: 'a', toNode: 'b' }
+  const page = await start({ ...edge, devev: { kind: 'blocks', ports: ['msg.send'] } }, { ...edge, id: 'f' })
+  const now = () => page.state().doc.edges[0]
+  const other = page.state().doc.edges[1]
+  page.setEdgeCriteria('e', { mode: 'approval', step: 'ship' })
+  expect(now()?.devev).toStrictEqual({ ports: ['msg.send'], criteria: { mode: 'approval', step: 'ship' } })
+  page.setEdgePorts('e', [])
+  page.setEdgeCriteria('e')
+  page.toggleEdgeArrow('e', 'to')
+  expect(now()).toStrictEqual({ ...edge, toEnd: 'arrow' })
+  page.toggleEdgeArrow('e', 'to')
+  page.editEdgeLabel('e', ' ')
+  expect(now()).toStrictEqual(edge)
+  expect(page.state().doc.edges[1]).toBe(other)
+})
+
+it('asks before it deletes edges', async () => {
+  const page = await start({ id: 'e', fromNode: 'a', toNode: 'b' }, { id: 'f', fromNode: 'b', toNode: 'a' })
+  const confirm = vi.fn(() => false)
+  vi.stubGlobal('window', { confirm })
+  page.state$.setState({ selectedEdgeId: 'e' })
+  page.deleteEdges(['e', 'f', 'gone'])
+  page.deleteEdges(['gone'])
+  expect(confirm.mock.calls).toEqual([['Delete 2 relations?']])
+  expect(page.state().doc.edges).toHaveLength(2)
+  confirm.mockReturnValue(true)
+  page.deleteEdges(['e'])
+  expect(page.state()).toMatchObject({ selectedEdgeId: '', doc: { edges: [{ id: 'f' }] } })
+})
+
+it('finds room ring by ring, and the members of a region', () => {
+  const size = { width: 240, height: 100 }
+  const taken = note('taken', { x: -120, y: -50 })
+  expect(findOpenPosition([], { x: 0, y: 0 }, size)).toEqual({ x: -120, y: -50 })
+  expect(findOpenPosition([taken], { x: 0, y: 0 }, size)).toEqual({ x: -388, y: -318 })
+  const column = note('column', { x: -388, y: -9000, height: 18_000 })
+  expect(findOpenPosition([taken, column], { x: 0, y: 0 }, size)).toEqual({ x: -120, y: -318 })
+  const everywhere = note('all', { x: -9000, y: -9000, width: 18_000, height: 18_000 })
+  expect(findOpenPosition([everywhere], { x: 0, y: 0 }, size)).toEqual({ x: -120, y: -50 })
+
+  const onBorder = note('border', { x: 280, y: 350 })
+  expect(dragHoldMemberIds(canvas(region, onBorder, note('out', { x: 281 })), region)).toEqual(['border'])
+})

@@ -1,0 +1,127 @@
+import type { CanvasDoc, CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
+import { isWorkStoreKind, isWorkSurfaceKind } from '../../../shared/canvas/kinds.ts'
+import { sameValue } from './values.ts'
+
+const WORK_LISTS = ['tasks', 'requests', 'artifacts', 'messages'] as const
+
+/** Takes the main process's work lists into the local document and leaves all the rest as it is here. */
+export function mergeLocalCanvasWithWorkWrite(local: CanvasDoc, work: CanvasDoc): CanvasDoc {
+  const theirs = byId(work.nodes)
+  const ours = byId(local.nodes)
+  return {
+    nodes: [
+      ...local.nodes.map((node) => mergeNode(node, theirs.get(node.id))),
+      ...work.nodes.filter((node) => !ours.has(node.id)),
+    ],
+    edges: local.edges,
+  }
+}
+
+/** The same object when the work side brings nothing new. */
+export function mergeNode(local: CanvasNode, work: CanvasNode | undefined): CanvasNode {
+  if (!work || work === local) return local
+  const kind = work.devev?.entity?.kind ?? local.devev?.entity?.kind
+  const isMirror = local.type === 'text' && work.type === 'text' && isWorkStoreKind(kind)
+  if (!isMirror && !isWorkSurfaceKind(kind) && !work.devev?.messages) return local
+  const devev = mergeDevev(local.devev, work.devev)
+  const text = isMirror ? work.text : undefined
+  if (devev === local.devev && (text === undefined || text === (local as { text?: string }).text))
+    return local
+  return { ...local, ...(text !== undefined && { text }), ...(devev && { devev }) } as CanvasNode
+}
+
+export function mergeDevev(
+  local: DevevNodeExtension | undefined,
+  work: DevevNodeExtension | undefined,
+): DevevNodeExtension | undefined {
+  const fresh = WORK_LISTS.filter((list) => work?.[list] && !sameValue(local?.[list], work[list]))
+  const entity = !local?.entity && work?.entity ? { entity: work.entity } : undefined
+  if (fresh.length === 0 && !entity) return local && Object.keys(local).length > 0 ? local : undefined
+  return { ...local, ...entity, ...Object.fromEntries(fresh.map((list) => [list, work?.[list]])) }
+}
+
+/** An older document that comes back keeps the work lists of today: work is never undone. */
+export function keepCurrentWork(restored: CanvasDoc, current: CanvasDoc): CanvasDoc {
+  const today = byId(current.nodes)
+  return {
+    nodes: restored.nodes.map((node) => {
+      const now = today.get(node.id)
+      return now?.devev?.entity?.kind === node.devev?.entity?.kind ? mergeNode(node, now) : node
+    }),
+    edges: restored.edges,
+  }
+}
+
+/**
+ * Repeats the local edits since `base` on the document that another writer stored meanwhile. Both sides'
+ * edits stay; where both changed the same field, the local one does. What one side deleted and the other
+ * edited comes back.
+ */
+export function rebaseCanvas(base: CanvasDoc | undefined, local: CanvasDoc, stored: CanvasDoc): CanvasDoc {
+  if (!base) return mergeLocalCanvasWithWorkWrite(local, stored)
+  const theirs = byId(stored.nodes)
+  const nodes = rebaseItems(base.nodes, local.nodes, stored.nodes).map((node) =>
+    mergeNode(node, theirs.get(node.id)),
+  )
+  const ids = byId(nodes)
+  const edges = rebaseItems(base.edges, local.edges, stored.edges)
+  return { nodes, edges: edges.filter((edge) => ids.has(edge.fromNode) && ids.has(edge.toNode)) }
+}
+
+function rebaseItems<Item extends { readonly id: string }>(
+  base: readonly Item[],
+  local: readonly Item[],
+  stored: readonly Item[],
+): Item[] {
+  const before = byId(base)
+  const ours = byId(local)
+  const theirs = byId(stored)
+  return [
+    ...local.flatMap((item) => {
+      const old = before.get(item.id)
+      const their = theirs.get(item.id)
+      if (!old) return [item]
+      if (their) return [rebaseFields(old, item, their)]
+      return sameAuthored(old, item) ? [] : [item]
+    }),
+    ...stored.filter((item) => {
+      const old = before.get(item.id)
+      return !ours.has(item.id) && !(old && sameAuthored(old, item))
+    }),
+  ]
+}
+
+function rebaseFields<Item extends object>(old: Item, ours: Item, theirs: Item): Item {
+  if (sameValue(theirs, old)) return ours
+  if (sameValue(ours, old)) return theirs
+  const result: { [name: string]: unknown } = {}
+  for (const name of new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof Item & string>) {
+    const [was, our, their] = [old[name], ours[name], theirs[name]]
+    const value =
+      name === 'devev'
+        ? rebaseFields((was ?? {}) as object, (our ?? {}) as object, (their ?? {}) as object)
+        : sameValue(our, was)
+          ? their
+          : our
+    if (value !== undefined && !(name === 'devev' && Object.keys(value as object).length === 0))
+      result[name] = value
+  }
+  return result as Item
+}
+
+/** New work on a node is no edit of it. */
+export function sameAuthored(a: object, b: object): boolean {
+  return sameValue(authored(a), authored(b))
+}
+
+function authored(item: object): object {
+  const node = item as CanvasNode
+  if (!WORK_LISTS.some((list) => node.devev?.[list])) return item
+  const devev: { [name: string]: unknown } = { ...node.devev }
+  for (const list of WORK_LISTS) delete devev[list]
+  return { ...node, devev, ...(isWorkStoreKind(node.devev?.entity?.kind) && { text: '' }) }
+}
+
+function byId<Item extends { readonly id: string }>(items: readonly Item[]): Map<string, Item> {
+  return new Map(items.map((item) => [item.id, item]))
+}

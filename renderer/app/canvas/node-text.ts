@@ -1,0 +1,50 @@
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { cardTitle } from '../../../shared/canvas/node-title.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+
+export const nodeTitle = cardTitle
+
+/** The second line of a node where only a little room is; may be empty. */
+export function nodeDetail(node: CanvasNode): string {
+  switch (node.type) {
+    case 'text':
+      return node.text.split('\n').slice(1).join(' ').trim() || entityLine(node)
+    case 'file':
+      return node.subpath ? `${node.file} ${node.subpath}` : node.file
+    case 'link':
+      return node.url
+    case 'group':
+      return 'Spatial region'
+  }
+}
+
+function entityLine({ devev }: CanvasNode): string {
+  return devev?.entity?.name ? `${devev.entity.kind} · ${devev.entity.name}` : ''
+}
+
+const TYPE_LABELS = { text: 'note', group: 'region', file: 'file', link: 'link' } as const
+
+export function nodeTypeLabel(node: CanvasNode): string {
+  return kindOf(node) || TYPE_LABELS[node.type]
+}
+
+/** A node matches a query, trimmed and in lower case, that is part of this text. */
+export function searchText(node: CanvasNode): string {
+  return [
+    node.type,
+    node.type === 'text' ? node.text : '',
+    node.type === 'file' ? node.file : '',
+    (node.type === 'file' && node.subpath) || '',
+    node.type === 'link' ? node.url : '',
+    (node.type === 'group' && node.label) || '',
+    node.devev?.entity?.kind ?? '',
+    node.devev?.entity?.name ?? '',
+    ...(node.devev?.flags ?? []),
+  ]
+    .join(' ')
+    .toLowerCase()
+}
+
+export function hostOf(url: string): string {
+  return URL.parse(url)?.host ?? url.replace(/^https?:\/\//, '').split('/', 1)[0]!
+}

@@ -1,0 +1,55 @@
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { wholeNumber } from './values.ts'
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+export type Rectangle = Point & Size
+
+/** Rectangles that only touch do not overlap. */
+export function overlaps(a: Rectangle, b: Rectangle): boolean {
+  return a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y
+}
+
+const GAP = 28
+const RINGS = 18
+
+/** The top left corner of the free place nearest to the centre, ring by ring; the centre when all is full. */
+export function findOpenPosition(nodes: readonly CanvasNode[], center: Point, size: Size): Point {
+  const step = Math.max(size.width, size.height) + GAP
+  const placeAt = (dx: number, dy: number): Rectangle => ({
+    x: wholeNumber(center.x - size.width / 2 + dx * step),
+    y: wholeNumber(center.y - size.height / 2 + dy * step),
+    width: size.width,
+    height: size.height,
+  })
+  for (let ring = 0; ring < RINGS; ring++) {
+    for (let dx = -ring; dx <= ring; dx++) {
+      const inner = Math.abs(dx) < ring
+      for (let dy = -ring; dy <= ring; dy += inner ? 2 * ring : 1) {
+        const place = placeAt(dx, dy)
+        if (!nodes.some((node) => overlaps(place, node))) return { x: place.x, y: place.y }
+      }
+    }
+  }
+  const { x, y } = placeAt(0, 0)
+  return { x, y }
+}
+
+/** The nodes that go along when a region that holds its members is dragged. */
+export function dragHoldMemberIds(doc: CanvasDoc, region: CanvasNode): string[] {
+  return doc.nodes
+    .filter((node) => {
+      const x = node.x + node.width / 2 - region.x
+      const y = node.y + node.height / 2 - region.y
+      return node.id !== region.id && x >= 0 && x <= region.width && y >= 0 && y <= region.height
+    })
+    .map(({ id }) => id)
+}

@@ -1,0 +1,58 @@
+import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import { state$ } from '../state.ts'
+
+/** What the page knows of each canvas's way to the disk, and how it shows it. Saving itself is `saving.ts`. */
+
+export interface SaveRequest {
+  readonly name: string
+  readonly doc: CanvasDoc
+}
+
+/** The newest document of each canvas that waits to be written. */
+export const pendingSaves = new Map<string, { readonly doc: CanvasDoc; readonly failed?: true }>()
+
+/** The revision that the main process holds, and its document as far as the page has seen it. */
+export const storedCanvases = new Map<string, { readonly revision: string; readonly doc?: CanvasDoc }>()
+
+/** Canvases that are being removed: nothing is written for them any more. */
+export const abandonedNames = new Set<string>()
+
+export function getCanvasRevision(name: string): string | undefined {
+  return storedCanvases.get(name)?.revision
+}
+
+/** `doc` is the document that the main process holds under this revision, when the page has it. */
+export function acceptCanvasRevision(name: string, revision: string, doc?: CanvasDoc): void {
+  storedCanvases.set(name, { revision, doc })
+}
+
+/** A canvas of this name is shown or made again. */
+export function clearAbandonedCanvas(name: string): void {
+  abandonedNames.delete(name)
+}
+
+let shownFailure = ''
+
+/** Shows "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
+export function showSaveProgress(): void {
+  const waiting = [...pendingSaves.values()]
+  if (waiting.some(({ failed }) => failed)) return state$.setState({ saveState: 'error' })
+  const { error } = state$.getState()
+  state$.setState({
+    saveState: waiting.length > 0 ? 'saving' : 'saved',
+    saveHelp: '',
+    error: error === shownFailure ? '' : error,
+  })
+  shownFailure = ''
+}
+
+export function showSaveFailure(name: string, message: string): void {
+  shownFailure = message
+  state$.setState({
+    saveState: 'error',
+    error: message,
+    saveHelp:
+      `Your latest changes to canvas "${name}" are not saved yet. They are safe as long as this window stays ` +
+      'open. Retry the save before you quit; your next edit tries again as well.',
+  })
+}

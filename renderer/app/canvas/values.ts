@@ -1,0 +1,68 @@
+import type { CanvasDoc, CanvasEdge, CanvasNode } from '../../../shared/canvas/types.ts'
+
+type Fields = { readonly [name: string]: unknown }
+
+/** Halves go up, also below zero; never minus zero. */
+export function wholeNumber(value: number): number {
+  return Math.round(value) + 0
+}
+
+/** The form in which documents are written: whole coordinates and sizes, no absent fields. */
+export function roundDoc(doc: CanvasDoc): CanvasDoc {
+  return {
+    nodes: doc.nodes.map(roundNode),
+    edges: doc.edges.map((edge) => withoutAbsent(edge) as CanvasEdge),
+  }
+}
+
+function roundNode(node: CanvasNode): CanvasNode {
+  const x = wholeNumber(node.x)
+  const y = wholeNumber(node.y)
+  const width = wholeNumber(node.width)
+  const height = wholeNumber(node.height)
+  const whole = x === node.x && y === node.y && width === node.width && height === node.height
+  return withoutAbsent(whole ? node : { ...node, x, y, width, height }) as CanvasNode
+}
+
+/** The same object when it holds no absent field at any depth. */
+function withoutAbsent(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) {
+    const items = value.map(withoutAbsent)
+    return items.every((item, index) => item === value[index]) ? value : items
+  }
+  let changed = false
+  const result: { [name: string]: unknown } = {}
+  for (const [name, field] of Object.entries(value)) {
+    const clean = withoutAbsent(field)
+    if (clean !== field || clean === undefined) changed = true
+    if (clean !== undefined) result[name] = clean
+  }
+  return changed ? result : value
+}
+
+/** Compares content: the order of keys does not matter, and an absent field equals a missing one. */
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
+  if (Array.isArray(a) !== Array.isArray(b)) return false
+  if (Array.isArray(a) && a.length !== (b as readonly unknown[]).length) return false
+  const [left, right] = [a as Fields, b as Fields]
+  for (const name in left) if (!sameValue(left[name], right[name])) return false
+  for (const name in right) if (right[name] !== undefined && left[name] === undefined) return false
+  return true
+}
+
+/** The record without that field; nothing when it was the last one. */
+export function without<Value extends object, Name extends keyof Value>(
+  record: Value,
+  ...names: readonly Name[]
+): Omit<Value, Name> | undefined {
+  const rest = { ...record }
+  for (const name of names) delete rest[name]
+  return Object.keys(rest).length > 0 ? rest : undefined
+}
+
+export function messageOf(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause)
+}
