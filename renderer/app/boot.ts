@@ -1,0 +1,96 @@
+import { SEED_CANVAS_NAME } from '../../shared/canvas/canvas-name.ts'
+import { subscribeAgentSeatState } from './agent-seats.ts'
+import { getOrlendApi } from './bridge.ts'
+import { subscribeBrowserSessionEvents } from './browser-sessions.ts'
+import { canvasMutationsQuiesced } from './canvas/admission.ts'
+import { flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
+import { canvasExternalReload } from './canvas/external-reload.ts'
+import { provideNodeOwners } from './canvas/node-owners.ts'
+import * as dock from './dock.ts'
+import { startKernelBridge } from './kernel.ts'
+import { createCanvas, openCanvas, refreshList, setError } from './navigation.ts'
+import { followNodeRef, nodeRefNavigation } from './node-ref-navigation.ts'
+import { startSettingsBridge } from './settings.ts'
+import { state$ } from './state.ts'
+import { startUpdateBridge } from './update.ts'
+
+let booted = false
+
+/** Connects the page to the main process; answers how to disconnect. */
+export function startPage(): () => void {
+  const api = getOrlendApi()
+  if (!api) {
+    state$.setState({
+      booting: false,
+      error: 'This page has no connection to the application. Open it in the Orlend Ruvoded window.',
+    })
+    return () => undefined
+  }
+  provideNodeOwners({ dock: async () => dock })
+
+  const stops = [
+    api.onNodeRefOpened?.(followNodeRef),
+    api.onUsageChanged?.((usage) => state$.setState({ usage })),
+  ]
+  api.getUsage?.().then(
+    (usage) => state$.setState({ usage }),
+    () => undefined,
+  )
+  if (!booted) {
+    booted = true
+    void boot()
+  }
+  void dock.reconcileDockFromLiveSessions()
+  stops.push(
+    dock.followTerminals(),
+    startKernelBridge(),
+    startSettingsBridge(),
+    startUpdateBridge(),
+    subscribeAgentSeatState(),
+    subscribeBrowserSessionEvents(),
+    api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
+    api.onCanvasChanged?.((name) => {
+      if (name === state$.getState().canvasName) void canvasExternalReload.changed(name)
+    }),
+    api.onCanvasFlushRequested?.(flushCanvasEdits),
+    api.onCanvasQuiesceAndFlushRequested?.(quiesceAndFlush),
+  )
+  return () => {
+    for (const stop of stops) stop?.()
+  }
+}
+
+async function boot(): Promise<void> {
+  try {
+    // Without them the canvas still shows; the next push brings them.
+    const snapshots = await getOrlendApi()
+      ?.getSnapshots?.()
+      .catch(() => undefined)
+    if (snapshots) state$.setState({ snapshots })
+    await openFirstCanvas()
+  } catch (error) {
+    setError(error)
+  } finally {
+    state$.setState({ booting: false })
+  }
+}
+
+/** For a page that shows no canvas yet: the first by name, or a new one. */
+export async function openFirstCanvas(): Promise<void> {
+  await refreshList()
+  // A node reference opens its own.
+  if (nodeRefNavigation.hasReceived()) return
+  const [first] = state$.getState().canvases
+  await (first ? openCanvas(first.name) : createCanvas(SEED_CANVAS_NAME))
+}
+
+async function quiesceAndFlush(acknowledgeQuiesced: () => void) {
+  const flushed = quiesceAndFlushCanvasEdits()
+  if (canvasMutationsQuiesced()) acknowledgeQuiesced()
+  try {
+    await flushed
+    return { ok: true, quiesced: true }
+  } catch {
+    return { ok: false, quiesced: canvasMutationsQuiesced() }
+  }
+}

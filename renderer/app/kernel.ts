@@ -1,0 +1,129 @@
+import { createStore } from 'zustand/vanilla'
+import type {
+  ExecutionSnapshot,
+  KernelCanvasEntry,
+  KernelSnapshot,
+  PulseOptions,
+  PulseRecord,
+} from '../../shared/ipc/records/factory.ts'
+import { getOrlendApi } from './bridge.ts'
+import { state$ } from './state.ts'
+
+/** The kernel's state as far as it concerns the open canvas. A field changes only when its content does. */
+export interface KernelState {
+  readonly watchers: KernelCanvasEntry['watchers']
+  readonly armed: KernelCanvasEntry['armed']
+  readonly nextFire: KernelCanvasEntry['nextFire']
+  readonly execution: ExecutionSnapshot | null
+  /** Rises whenever `execution` changes, so that views can key on a number. */
+  readonly executionRev: number
+  readonly pulseLog: readonly PulseRecord[]
+  readonly fault: string
+  /** `canvas::region` keys over all canvases. */
+  readonly orphaned: readonly string[]
+}
+
+export const kernel$ = createStore<KernelState>()(() => ({
+  watchers: {},
+  armed: {},
+  nextFire: {},
+  execution: null,
+  executionRev: 0,
+  pulseLog: [],
+  fault: '',
+  orphaned: [],
+}))
+
+const EMPTY_CANVAS_ENTRY: KernelCanvasEntry = { watchers: {}, armed: {}, nextFire: {} }
+
+let last: KernelSnapshot = { canvases: {}, pulseLog: [] }
+let stops: (() => void)[] | undefined
+
+/** A second call while started answers the same stop function. */
+export function startKernelBridge(): () => void {
+  const api = getOrlendApi()
+  if (stops || !api) return stopKernelBridge
+  const take = (snapshot: KernelSnapshot) => {
+    last = snapshot
+    project(state$.getState().canvasName)
+  }
+  const unsubscribe = api.onKernelChanged?.(take)
+  const follow = state$.subscribe(({ canvasName }, before) => {
+    if (canvasName !== before.canvasName) project(canvasName)
+  })
+  stops = [() => unsubscribe?.(), follow]
+  project(state$.getState().canvasName)
+  api.getKernelState?.().then(take, () => undefined)
+  return stopKernelBridge
+}
+
+export function stopKernelBridge(): void {
+  for (const stop of stops ?? []) stop()
+  stops = undefined
+}
+
+function project(canvasName: string): void {
+  const entry = last.canvases[canvasName] ?? EMPTY_CANVAS_ENTRY
+  const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
+  const { fault = '', orphanedArming: orphaned = [] } = last
+  const now = kernel$.getState()
+  const executionChanged = textOf(entry.execution) !== textOf(now.execution)
+  const next: Partial<KernelState> = {
+    ...(!sameRecord(now.watchers, entry.watchers, sameFields) && {
+      watchers: keepUnchanged(now.watchers, entry.watchers),
+    }),
+    ...(!sameRecord(now.armed, entry.armed) && { armed: entry.armed }),
+    ...(!sameRecord(now.nextFire, entry.nextFire) && { nextFire: entry.nextFire }),
+    ...(executionChanged && { execution: entry.execution ?? null, executionRev: now.executionRev + 1 }),
+    ...(!sameList(now.pulseLog, pulseLog, (pulse) => pulse.id) && { pulseLog }),
+    ...(now.fault !== fault && { fault }),
+    ...(!sameList(now.orphaned, orphaned, (key) => key) && { orphaned }),
+  }
+  if (Object.keys(next).length > 0) kernel$.setState(next)
+}
+
+type ById<Value> = { readonly [id: string]: Value }
+
+function sameRecord<Value>(
+  a: ById<Value>,
+  b: ById<Value>,
+  same: (a: Value, b: Value) => boolean = Object.is,
+): boolean {
+  const ids = Object.keys(b)
+  return Object.keys(a).length === ids.length && ids.every((id) => id in a && same(a[id]!, b[id]!))
+}
+
+const sameFields = (a: object, b: object): boolean => sameRecord(a as ById<unknown>, b as ById<unknown>)
+
+function keepUnchanged<Value extends object>(now: ById<Value>, next: ById<Value>): ById<Value> {
+  return Object.fromEntries(
+    Object.entries(next).map(([id, value]) => [id, now[id] && sameFields(now[id], value) ? now[id] : value]),
+  )
+}
+
+const sameList = <Item>(a: readonly Item[], b: readonly Item[], key: (item: Item) => string): boolean =>
+  a.length === b.length && a.every((item, index) => key(item) === key(b[index]!))
+
+const textOf = (execution: ExecutionSnapshot | null | undefined): string =>
+  execution ? JSON.stringify(execution) : ''
+
+type ArmResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
+
+export async function armRegion(regionId: string, armed: boolean): Promise<ArmResult> {
+  const arm = getOrlendApi()?.armRegion
+  const { canvasName } = state$.getState()
+  if (!arm || !canvasName) return { ok: false, error: 'no canvas is open' }
+  return await arm(canvasName, regionId, armed)
+}
+
+export async function disarmOrphan(key: string): Promise<ArmResult> {
+  const arm = getOrlendApi()?.armRegion
+  const split = key.indexOf('::')
+  if (!arm || split < 0) return { ok: false, error: 'malformed key' }
+  return await arm(key.slice(0, split), key.slice(split + 2), false)
+}
+
+export async function pulseRegion(regionId: string, options?: PulseOptions): Promise<void> {
+  const { canvasName } = state$.getState()
+  if (canvasName) await getOrlendApi()?.pulseRegion?.(canvasName, regionId, options)
+}

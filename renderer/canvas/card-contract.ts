@@ -1,0 +1,76 @@
+import type { NodeProps } from '@xyflow/react'
+import type { ComponentType, ReactNode } from 'react'
+import type { HarnessId, NodeSide } from '../../shared/canvas/types.ts'
+import type { FlowNode } from '../app/canvas/flow.ts'
+import type { Point } from '../app/canvas/placement.ts'
+
+/**
+ * What the field and the cards on it know of each other.
+ *
+ * A card draws one record of the field: `data.node` is the document's own node (the same object as long as
+ * nothing in it changed), `data.blocked` whether the execution graph holds it up, `selected` whether it is
+ * the one selected node. Every card is wrapped in `memo` by the field and fills the box it is given:
+ * `width: 100%; height: 100%`. It writes through the setters of `renderer/app/canvas` and through nothing else.
+ *
+ * A card of a node that can be connected draws eight handles, `s-` and `t-` followed by the side. Regions
+ * have none. The field reckons with handles of `HANDLE_SIZE`, centred on the middle of each side.
+ *
+ * The field sets these global classes on itself, for the styles of cards to key on:
+ * - `is-connecting`: an edge is being drawn; all source handles show
+ * - `impact-mode`: an impact cone is shown; the field fades what is outside it
+ * - `is-viewport-busy`: the view moves; the field stops all transitions and animations
+ *
+ * Inside a card, controls carry the classes `nodrag nopan` and what scrolls `nowheel`.
+ */
+export type CardProps = Pick<NodeProps<FlowNode>, 'id' | 'data' | 'selected'>
+
+export const HANDLE_SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'left']
+export const HANDLE_SIZE = 9
+
+/** `cards/text-node.tsx` exports `TextNode`, and so on for `FileNode`, `LinkNode` and `GroupNode`. */
+export type Card = ComponentType<CardProps>
+
+/** `TerminalWizard` in `cards/terminal-wizard.tsx`. It makes the node itself. */
+export interface TerminalWizardProps {
+  /** The field position of the new node's top left corner. It may change while the wizard is open. */
+  readonly anchor: Point
+  /** Created, cancelled or dismissed. */
+  readonly onClose: () => void
+}
+
+/** `AgentCascadeMenu` in `cards/agent-cascade-menu.tsx`. Made anew for each harness. */
+export interface AgentCascadeMenuProps {
+  readonly harness: HarnessId
+  /** The row of the palette beside which the columns open. */
+  readonly anchor: HTMLElement
+  readonly initialHostId: string
+  readonly initialAgentHostId: string
+  /** Makes the agent and closes the palette, and the cascade with it. */
+  readonly onSpawn: (choice: AgentSpawnChoice) => void
+  /** Of the whole fly-out: the palette keeps it open, or closes it soon. */
+  readonly onPointerEnter: () => void
+  readonly onPointerLeave: () => void
+}
+
+export interface AgentSpawnChoice {
+  readonly harness: HarnessId
+  readonly profile?: string
+  readonly model?: string
+  readonly effort?: string
+  /** Where the terminal runs. */
+  readonly host: string
+  /** The host key that names the agent. */
+  readonly agentHost: string
+}
+
+/**
+ * The fly-outs of the palettes stand in the page's own box, not in the palette's. They carry this attribute
+ * on their outermost element, so that a press inside one does not count as a press beside the palette.
+ */
+export const PALETTE_SURFACE = { 'data-palette-surface': '' } as const
+
+/** The bar under the field. */
+export interface CommandBarProps {
+  readonly minimap: ReactNode
+  readonly tools: ReactNode
+}

@@ -1,0 +1,1 @@
+import { resolveRegionCwd as _ } from '../../app/canvas/region-defaults.ts'

@@ -1,0 +1,129 @@
+import type { FitViewOptions } from '@xyflow/react'
+import { useEffect, useRef } from 'react'
+import type { FlowNode } from '../../app/canvas/flow.ts'
+import { state$, usePageState } from '../../app/state.ts'
+import type { FieldInstance } from './interactions.ts'
+
+const MAX_FOCUS_ATTEMPTS = 12
+const UNNAMED = ['', 'n', 'new region', 'unnamed region']
+
+type Camera = Pick<FieldInstance, 'fitView' | 'getNodes' | 'getNode'>
+
+interface Framing {
+  readonly nodes?: readonly { readonly id: string }[]
+  /** The room around the nodes, as a share of their size on the screen. */
+  readonly padding: number
+  readonly duration: number
+  readonly maxZoom: number
+}
+
+/** Brings the nodes, or all, into the part of the field that nothing covers. A fit that fails is no error. */
+export async function frame(
+  rf: Pick<Camera, 'fitView'>,
+  { nodes, padding, duration, maxZoom }: Framing,
+): Promise<void> {
+  const options: FitViewOptions<FlowNode> = {
+    ...(nodes && { nodes: nodes.map(({ id }) => ({ id })) }),
+    padding: paddingOf(padding),
+    duration: animated(duration),
+    maxZoom,
+  }
+  await rf.fitView(options).catch(() => undefined)
+}
+
+export function paddingOf(share: number): FitViewOptions['padding'] {
+  const sides = (share / (1 + share)) * 50
+  const bar = globalThis.document?.querySelector('[data-field-bar]')
+  const field = bar?.closest('.react-flow')
+  if (!bar || !field) return `${sides}%`
+  const bottom = bar.clientHeight + (sides / 100) * field.clientHeight
+  return { x: `${sides}%`, top: `${sides}%`, bottom: `${bottom}px` }
+}
+
+/** No motion when the system asks for less. */
+export function animated(duration: number): number {
+  return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ? 0 : duration
+}
+
+/** Frames what gives the canvas its shape: its named regions, else all regions, else the first cards. */
+export function fitReadableField(rf: Camera, duration = 320): void {
+  const nodes = rf.getNodes()
+  const regions = nodes.filter(({ type }) => type === 'group')
+  const named = regions.filter(({ data: { node } }) => {
+    return node.type === 'group' && !UNNAMED.includes(node.label?.trim().toLowerCase() ?? '')
+  })
+  const anchors = [named, regions].find((list) => list.length > 0) ?? nodes.slice(0, 24)
+  void frame(rf, { nodes: anchors, padding: 0.18, duration, maxZoom: regions.length > 0 ? 1.15 : 1.35 })
+}
+
+/** Frames what a search found, and the whole field again after a search or with another filter. */
+export function useCanvasSearchViewport(
+  searchQuery: string,
+  nodeCount: number,
+  rf: Camera,
+  viewKey: string,
+): void {
+  const last = useRef<{ readonly query: string; readonly viewKey: string }>(undefined)
+  useEffect(() => {
+    const query = searchQuery.trim()
+    const before = last.current
+    last.current = { query, viewKey }
+    const wasEnded = !query && before && (before.query !== '' || before.viewKey !== viewKey)
+    if (!wasEnded && !(query && nodeCount > 0)) return
+    return onNextFrame(() => {
+      if (query) void frame(rf, { nodes: rf.getNodes(), padding: 0.25, duration: 260, maxZoom: 1.5 })
+      else fitReadableField(rf, 260)
+    })
+  }, [searchQuery, nodeCount, rf, viewKey])
+}
+
+/** Serves the page's requests to bring a node into sight and select it. */
+export function useCanvasFocus(rf: Camera): void {
+  useEffect(() => {
+    let stop = () => {}
+    const look = (id: string, attempt: number) => {
+      stop = onNextFrame(() => {
+        if (rf.getNode(id)) void focus(rf, id)
+        else if (attempt < MAX_FOCUS_ATTEMPTS) look(id, attempt + 1)
+        else state$.setState({ focusNodeId: '' })
+      })
+    }
+    const serve = ({ focusNodeId }: { readonly focusNodeId: string }) => {
+      stop()
+      if (focusNodeId) look(focusNodeId, 1)
+    }
+    serve(state$.getState())
+    const unsubscribe = state$.subscribe((now, before) => {
+      if (now.focusNodeId !== before.focusNodeId) serve(now)
+    })
+    return () => {
+      unsubscribe()
+      stop()
+    }
+  }, [rf])
+}
+
+async function focus(rf: Camera, id: string): Promise<void> {
+  const selection = { selectedNodeId: id, selectedNodeIds: [id], selectedEdgeId: '' }
+  state$.setState(selection)
+  await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
+  // Another request may have come while the view moved.
+  if (state$.getState().focusNodeId === id) state$.setState({ ...selection, focusNodeId: '' })
+}
+
+/** Each canvas is framed once when it opens; an empty one when it gets its first node. */
+export function useCanvasViewport(nodeCount: number, rf: Camera): void {
+  const canvasName = usePageState((state) => state.canvasName)
+  const fitted = useRef('')
+  useEffect(() => {
+    if (!canvasName || nodeCount === 0 || fitted.current === canvasName) return
+    fitted.current = canvasName
+    // Not cancelled by the next node: the canvas counts as framed.
+    requestAnimationFrame(() => fitReadableField(rf))
+  }, [canvasName, nodeCount, rf])
+}
+
+function onNextFrame(run: () => void): () => void {
+  const id = requestAnimationFrame(run)
+  return () => cancelAnimationFrame(id)
+}

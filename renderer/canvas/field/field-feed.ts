@@ -1,0 +1,133 @@
+import type { OnEdgesChange, OnNodesChange } from '@xyflow/react'
+import { createStore } from 'zustand/vanilla'
+import { createFlowIdentityCache } from '../../app/canvas/flow.ts'
+import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import { kernel$ } from '../../app/kernel.ts'
+import { state$ } from '../../app/state.ts'
+import type { PageState } from '../../app/state.ts'
+import { currentImpact, fieldRecords, keepShown, mapChanged, stampEdge, stampNode } from './records.ts'
+import type { FieldRecords } from './records.ts'
+import { viewportBusy$ } from './viewport-busy.ts'
+
+const SEARCH_DELAY_MS = 150
+
+/**
+ * Keeps the lists of one mounted field in step with the document, its live execution and the selection. While
+ * the operator drags or the view moves, changes wait and are shown right after.
+ */
+export class FieldFeed {
+  readonly records$ = createStore<FieldRecords>()(() => ({ nodes: [], edges: [] }))
+
+  readonly #cache = createFlowIdentityCache()
+  #searchQuery = state$.getState().searchQuery
+  #searchTimer: ReturnType<typeof setTimeout> | undefined
+  #dragging = false
+  #rebuildPending = false
+  #selectionPending = false
+
+  constructor() {
+    this.rebuild()
+  }
+
+  get dragging(): boolean {
+    return this.#dragging
+  }
+
+  readonly onNodesChange: OnNodesChange<FlowNode> = (changes) =>
+    this.setNodes((nodes) => changes.applyTo(nodes))
+
+  readonly onEdgesChange: OnEdgesChange<FlowEdge> = (changes) =>
+    this.records$.setState(({ edges }) => ({ edges: changes.applyTo(edges) }))
+
+  setNodes(change: (nodes: FlowNode[]) => FlowNode[]): void {
+    this.records$.setState(({ nodes }) => ({ nodes: change(nodes) }))
+  }
+
+  /** Answers how to stop. */
+  follow(): () => void {
+    // Something may have changed since the field was made.
+    this.rebuild()
+    const stops = [
+      state$.subscribe((now, before) => this.#onPageChange(now, before)),
+      kernel$.subscribe((now, before) => now.executionRev !== before.executionRev && this.rebuild()),
+      viewportBusy$.subscribe((busy) => !busy && this.#catchUp()),
+    ]
+    return () => {
+      clearTimeout(this.#searchTimer)
+      for (const stop of stops) stop()
+    }
+  }
+
+  #onPageChange(now: PageState, before: PageState): void {
+    const changed = (name: keyof PageState) => now[name] !== before[name]
+    if (changed('canvasName')) this.#dragging = false
+    if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
+    if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
+      this.rebuild()
+    } else if (changed('selectedNodeId') || changed('selectedEdgeId')) {
+      this.syncSelection()
+    } else if (before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0) {
+      this.setNodes(deselectAll)
+    }
+  }
+
+  #searchSoon(query: string): void {
+    clearTimeout(this.#searchTimer)
+    // A node that is added ends the search, and must be there when the view goes to it.
+    if (!query) this.#searchQuery = ''
+    this.#searchTimer = setTimeout(() => {
+      this.#searchQuery = query
+      this.rebuild()
+    }, SEARCH_DELAY_MS)
+  }
+
+  rebuild(): void {
+    if (this.#dragging || viewportBusy$.getState()) {
+      this.#rebuildPending = true
+      return
+    }
+    this.#rebuildPending = false
+    this.#selectionPending = false
+    const current = this.records$.getState()
+    const next = keepShown(current, fieldRecords(this.#cache, this.#searchQuery))
+    if (next.nodes !== current.nodes || next.edges !== current.edges) this.records$.setState(next)
+  }
+
+  /** Stamps selection and impact onto the records that are shown. */
+  syncSelection(): void {
+    if (viewportBusy$.getState()) {
+      this.#selectionPending = true
+      return
+    }
+    this.#selectionPending = false
+    const { selectedNodeId, selectedEdgeId } = state$.getState()
+    const impact = currentImpact(selectedNodeId)
+    const { nodes, edges } = this.records$.getState()
+    const keepsMany = !selectedNodeId && nodes.filter(({ selected }) => selected).length > 1
+    const next = {
+      nodes: mapChanged(nodes, (node) =>
+        stampNode(node, impact, keepsMany ? (node.selected ?? false) : node.id === selectedNodeId),
+      ),
+      edges: mapChanged(edges, (edge) => stampEdge(edge, impact, edge.id === selectedEdgeId)),
+    }
+    if (next.nodes !== nodes || next.edges !== edges) this.records$.setState(next)
+  }
+
+  #catchUp(): void {
+    if (this.#rebuildPending) this.rebuild()
+    else if (this.#selectionPending) this.syncSelection()
+  }
+
+  startDrag(): void {
+    this.#dragging = true
+  }
+
+  endDrag(): void {
+    this.#dragging = false
+    if (this.#rebuildPending) this.rebuild()
+  }
+}
+
+function deselectAll(nodes: FlowNode[]): FlowNode[] {
+  return mapChanged(nodes, (node) => (node.selected ? { ...node, selected: false } : node))
+}

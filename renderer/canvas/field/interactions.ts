@@ -1,0 +1,164 @@
+import type {
+  FinalConnectionState,
+  OnBeforeDelete,
+  OnConnect,
+  OnConnectEnd,
+  OnNodeDrag,
+  OnSelectionChangeFunc,
+  ReactFlowInstance,
+} from '@xyflow/react'
+import type { KeyboardEvent, MouseEvent } from 'react'
+import { deleteNodes } from '../../app/canvas/delete-nodes.ts'
+import { addNode } from '../../app/canvas/document.ts'
+import { addEdge, deleteEdges } from '../../app/canvas/edges.ts'
+import { makeTextNode } from '../../app/canvas/factories.ts'
+import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import { syncPositions } from '../../app/canvas/geometry.ts'
+import { dragHoldMemberIds } from '../../app/canvas/placement.ts'
+import type { Point } from '../../app/canvas/placement.ts'
+import { NO_SELECTION, state$ } from '../../app/state.ts'
+import type { FieldFeed } from './field-feed.ts'
+
+export type FieldInstance = ReactFlowInstance<FlowNode, FlowEdge>
+
+/** A region that carries its members along. */
+interface HeldRegion {
+  readonly regionId: string
+  readonly regionStart: Point
+  readonly startPositions: ReadonlyMap<string, Point>
+}
+
+/** What the gestures on the field do to the document and the selection. */
+export class CanvasInteractions {
+  readonly #rf: Pick<FieldInstance, 'screenToFlowPosition'>
+  readonly #feed: FieldFeed
+  #held: HeldRegion | undefined
+  #movesByKey = false
+
+  constructor(rf: Pick<FieldInstance, 'screenToFlowPosition'>, feed: FieldFeed) {
+    this.#rf = rf
+    this.#feed = feed
+  }
+
+  /** A drag ends with the pointer's release even when the editor does not report it. */
+  listen(): () => void {
+    const listeners = new AbortController()
+    const { signal } = listeners
+    // The editor's own report comes in the same turn and knows the last position.
+    const onRelease = () => setTimeout(() => !this.#movesByKey && this.finishDrag(true), 0)
+    window.addEventListener('pointerup', onRelease, { signal })
+    window.addEventListener('pointercancel', onRelease, { signal })
+    const onKeyRelease = () => this.#movesByKey && this.finishDrag(true)
+    window.addEventListener('keyup', onKeyRelease, { signal })
+    window.addEventListener('blur', onKeyRelease, { signal })
+    return () => listeners.abort()
+  }
+
+  readonly onConnect: OnConnect = (connection) => addEdge(connection)
+
+  /** A connection may be dropped anywhere on a card. */
+  readonly onConnectEnd: OnConnectEnd = (event, connection: FinalConnectionState) => {
+    const source = connection.fromNode?.id
+    const pointer = 'changedTouches' in event ? event.changedTouches[0] : event
+    if (connection.isValid || !source || !pointer) return
+    const target = cardAt(pointer.clientX, pointer.clientY)
+    const node = state$.getState().doc.nodes.find(({ id }) => id === target)
+    if (!node || node.id === source || node.type === 'group') return
+    addEdge({ source, target: node.id, sourceHandle: connection.fromHandle?.id })
+  }
+
+  readonly onNodeDragStart: OnNodeDrag<FlowNode> = (_event, dragged) => {
+    this.#feed.startDrag()
+    this.#held = this.#heldRegion(dragged)
+  }
+
+  #heldRegion({ id, position }: FlowNode): HeldRegion | undefined {
+    const { doc } = state$.getState()
+    const region = doc.nodes.find((node) => node.id === id)
+    if (region?.type !== 'group' || !region.devev?.region?.hold) return undefined
+    const members = new Set(dragHoldMemberIds(doc, region))
+    // What is selected moves with the selection.
+    const carried = this.#nodes().filter((node) => members.has(node.id) && !node.selected)
+    return {
+      regionId: id,
+      regionStart: position,
+      startPositions: new Map(carried.map((node) => [node.id, node.position])),
+    }
+  }
+
+  readonly onNodeDrag: OnNodeDrag<FlowNode> = (_event, dragged) => {
+    const held = this.#held
+    if (held?.regionId !== dragged.id || held.startPositions.size === 0) return
+    const dx = dragged.position.x - held.regionStart.x
+    const dy = dragged.position.y - held.regionStart.y
+    this.#feed.setNodes((nodes) =>
+      nodes.map((node) => {
+        const start = held.startPositions.get(node.id)
+        return start ? { ...node, position: { x: start.x + dx, y: start.y + dy } } : node
+      }),
+    )
+  }
+
+  readonly onNodeDragStop: OnNodeDrag<FlowNode> = () => this.finishDrag(true)
+
+  /** The arrow keys move the selected cards; the document hears of it when the key is released. */
+  readonly onKeyDown = (event: KeyboardEvent): void => {
+    const onCard = (event.target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect')
+    if (!onCard || !event.key.startsWith('Arrow') || this.#feed.dragging) return
+    this.#movesByKey = true
+    this.#feed.startDrag()
+  }
+
+  finishDrag(sync: boolean): void {
+    if (!this.#feed.dragging) return
+    this.#held = undefined
+    this.#movesByKey = false
+    if (sync) syncPositions(new Map(this.#nodes().map(({ id, position }) => [id, position])))
+    this.#feed.endDrag()
+  }
+
+  /**
+   * The document decides: the editor itself removes nothing, so that what is not deleted after all stays in
+   * sight. Edges of deleted nodes go with them, under the same question.
+   */
+  readonly onBeforeDelete: OnBeforeDelete<FlowNode, FlowEdge> = async ({ nodes, edges }) => {
+    const nodeIds = new Set(nodes.map(({ id }) => id))
+    const loose = edges.filter(({ source, target }) => !nodeIds.has(source) && !nodeIds.has(target))
+    // The edges first: a deletion of nodes gives up when the document changes while it runs.
+    if (loose.length > 0) deleteEdges(loose.map(({ id }) => id))
+    if (nodeIds.size > 0) {
+      this.finishDrag(false)
+      deleteNodes([...nodeIds])
+    }
+    return false
+  }
+
+  readonly onSelectionChange: OnSelectionChangeFunc<FlowNode, FlowEdge> = ({ nodes, edges }) => {
+    if (nodes.length === 0 && edges.length === 0) return
+    const only = nodes.length === 1 ? nodes[0]!.id : ''
+    state$.setState({
+      selectedNodeIds: nodes.map(({ id }) => id),
+      selectedNodeId: only,
+      selectedEdgeId: nodes.length === 0 ? edges[0]!.id : '',
+    })
+  }
+
+  readonly onPaneClick = ({ detail: clicks, clientX, clientY }: MouseEvent): void => {
+    if (clicks === 1) state$.setState(NO_SELECTION)
+    if (clicks !== 2) return
+    const { x, y } = this.#rf.screenToFlowPosition({ x: clientX, y: clientY })
+    addNode(makeTextNode(x - 120, y - 50))
+  }
+
+  #nodes(): readonly FlowNode[] {
+    return this.#feed.records$.getState().nodes
+  }
+}
+
+/** The card under the pointer, also where an edge runs over it. */
+function cardAt(x: number, y: number): string | null | undefined {
+  const top = document
+    .elementsFromPoint(x, y)
+    .find((element) => !element.closest('.react-flow__edges, .react-flow__edgelabel-renderer'))
+  return top?.closest('.react-flow__node')?.getAttribute('data-id')
+}

@@ -1,0 +1,20 @@
+import type { EdgeTypes, NodeTypes } from '@xyflow/react'
+import { memo } from 'react'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { Card } from '../card-contract.ts'
+import { DevevEdge } from './devev-edge.tsx'
+import { PlainCard, PlainRegion } from './plain-card.tsx'
+
+/** A card is drawn again only for what the contract names, so not while it is dragged. */
+const card = (Part: Card) =>
+  memo(Part, (a, b) => a.id === b.id && a.data === b.data && a.selected === b.selected)
+
+/** Which card draws which type of node. The editor warns when these tables are made anew. */
+export const nodeTypes = {
+  text: card(PlainCard),
+  file: card(PlainCard),
+  link: card(PlainCard),
+  group: card(PlainRegion),
+} satisfies NodeTypes & { readonly [Type in CanvasNode['type']]: Card }
+
+export const edgeTypes = { devev: DevevEdge } satisfies EdgeTypes

@@ -1,0 +1,13 @@
+import '../ui/theme.css'
+import { createRoot } from 'react-dom/client'
+import { App } from '../app/app.tsx'
+import { replaceOrlendApi } from '../app/bridge.ts'
+import { commitDoc } from '../app/canvas/document.ts'
+import { state$ } from '../app/state.ts'
+import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
+
+// The whole page over a fake main process. "#fresh" starts as a new installation.
+const station = makeFakeStation(location.hash === '#fresh' ? '' : 'command-center')
+replaceOrlendApi(makeFakeBridge(station))
+Object.assign(window, { station, state$, commitDoc })
+createRoot(document.getElementById('root')!).render(<App />)

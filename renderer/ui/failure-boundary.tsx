@@ -1,0 +1,31 @@
+import { Component } from 'react'
+import type { ReactNode } from 'react'
+import { Button } from './button.tsx'
+import css from './failure-boundary.module.css'
+
+interface Props {
+  /** What failed, as the operator knows it. */
+  name: string
+  children?: ReactNode
+}
+
+/** Keeps a fault in one part of the page from taking the rest with it. */
+export class FailureBoundary extends Component<Props, { readonly error?: unknown }> {
+  override state: { readonly error?: unknown } = {}
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error: error ?? 'unknown' }
+  }
+
+  override render() {
+    const { error } = this.state
+    if (error === undefined) return this.props.children
+    return (
+      <div role="alert" className={css.failure}>
+        <p>The {this.props.name} stopped working. The rest of the page goes on.</p>
+        <small>{error instanceof Error ? error.message : String(error)}</small>
+        <Button onClick={() => this.setState({ error: undefined })}>Try again</Button>
+      </div>
+    )
+  }
+}

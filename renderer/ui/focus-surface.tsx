@@ -1,0 +1,119 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ReactNode, Ref, SyntheticEvent } from 'react'
+import { createPortal } from 'react-dom'
+import { classNames } from './class-names.ts'
+import css from './focus-surface.module.css'
+
+interface FocusSurfaceProps {
+  /** The accessible name. */
+  label: string
+  measure?: 'terminal' | 'workspace' | 'form' | 'document'
+  height?: 'immersive' | 'fit' | 'resizable'
+  layer?: 'work' | 'detail'
+  /** "parent" covers only the nearest positioned ancestor and leaves the rest of the page in reach. */
+  contain?: 'window' | 'parent'
+  onClose: () => void
+  closeOnEscape?: boolean
+  closeOnBackdrop?: boolean
+  panelClassName?: string
+  panelRef?: Ref<HTMLDivElement>
+  children?: ReactNode
+}
+
+/** Open surfaces, the topmost last: only that one answers Escape. */
+const openSurfaces: symbol[] = []
+
+/** An overlay panel over the page. It takes the focus when it opens and gives it back when it closes. */
+export function FocusSurface({
+  label,
+  measure = 'workspace',
+  height = 'immersive',
+  layer = 'work',
+  contain = 'window',
+  onClose,
+  closeOnEscape = true,
+  closeOnBackdrop = true,
+  panelClassName,
+  panelRef,
+  children,
+}: FocusSurfaceProps) {
+  const backdrop = useRef<HTMLDivElement>(null)
+  const modal = contain === 'window'
+  // Taken while rendering: a field inside may take the focus as soon as it stands.
+  const [before] = useState(() => document.activeElement)
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent, surface: symbol) => {
+    if (event.defaultPrevented || openSurfaces.at(-1) !== surface) return
+    if (event.key === 'Escape' && closeOnEscape) {
+      event.preventDefault()
+      onClose()
+    } else if (event.key === 'Tab' && modal) {
+      keepFocusInside(backdrop.current!, event)
+    }
+  })
+
+  useEffect(() => {
+    const surface = Symbol('surface')
+    openSurfaces.push(surface)
+    const panel = backdrop.current!.firstElementChild as HTMLElement
+    if (!panel.contains(document.activeElement)) panel.focus({ preventScroll: true })
+    // On the document, so that it runs before the page's own window-wide keys and they see the key as taken.
+    const listener = (event: KeyboardEvent) => onKeyDown(event, surface)
+    document.addEventListener('keydown', listener)
+    return () => {
+      document.removeEventListener('keydown', listener)
+      openSurfaces.splice(openSurfaces.indexOf(surface), 1)
+      const active = document.activeElement
+      const focusIsFree = !active || active === document.body || panel.contains(active)
+      if (focusIsFree && before instanceof HTMLElement) before.focus({ preventScroll: true })
+    }
+  }, [before])
+
+  const surface = (
+    <div
+      ref={backdrop}
+      className={classNames(css.backdrop, css[contain], css[layer])}
+      onPointerDown={(event) => {
+        event.stopPropagation()
+        if (closeOnBackdrop && event.target === event.currentTarget) onClose()
+      }}
+      // A card that opens a surface is its parent for React: its own mouse actions must not run.
+      onClick={stop}
+      onDoubleClick={stop}
+      onMouseDown={stop}
+      onContextMenu={stop}
+    >
+      <div
+        ref={panelRef}
+        role="dialog"
+        aria-label={label}
+        aria-modal={modal || undefined}
+        tabIndex={-1}
+        data-measure={measure}
+        data-height={height}
+        className={classNames(css.panel, 'nodrag nopan nowheel', panelClassName)}
+      >
+        {children}
+      </div>
+    </div>
+  )
+  return modal ? createPortal(surface, document.body) : surface
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation()
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [tabindex]:not([tabindex="-1"])'
+
+function keepFocusInside(container: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) => element.offsetParent,
+  )
+  const [first, last] = [stops[0], stops.at(-1)]
+  const active = document.activeElement
+  const leaves = event.shiftKey ? active === first || !stops.includes(active as HTMLElement) : active === last
+  if (!leaves && container.contains(active)) return
+  event.preventDefault()
+  const next = event.shiftKey ? last : first
+  next?.focus()
+}

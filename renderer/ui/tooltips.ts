@@ -1,0 +1,168 @@
+export const TOOLTIP_ID = 'orlend-tooltip'
+const SHOW_DELAY_MS = 20
+const TRANSIT_GRACE_MS = 280
+const VIEWPORT_GUTTER = 8
+
+const TRIGGERS = [
+  '[data-tooltip]',
+  '[data-orlend-tooltip]',
+  '[title]',
+  'button[aria-label]',
+  'a[aria-label]',
+  "[role='button'][aria-label]",
+  "[role='tab'][aria-label]",
+  "[role='option'][aria-label]",
+].join(',')
+
+export interface ActiveTooltip {
+  readonly target: Element
+  readonly text: string
+}
+
+/** Watches the whole document and reports which tooltip shows; answers the stop function. */
+export function startTooltips(onChange: (active: ActiveTooltip | undefined) => void): () => void {
+  let active: ActiveTooltip | undefined
+  let pending: Element | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let appearedAt = -Infinity
+
+  const cancelPending = () => {
+    clearTimeout(timer)
+    pending = undefined
+  }
+
+  const hide = () => {
+    cancelPending()
+    if (!active) return
+    undescribe(active.target)
+    active = undefined
+    onChange(undefined)
+  }
+
+  const show = (target: Element | undefined, immediate: boolean) => {
+    const text = target && tooltipText(target)
+    if (!target || !text || (active?.target === target && active.text === text)) return
+    cancelPending()
+    pending = target
+    const commit = () => {
+      if (pending !== target || !target.isConnected) return
+      if (active && active.target !== target) undescribe(active.target)
+      describe(target)
+      pending = undefined
+      appearedAt = performance.now()
+      active = { target, text }
+      onChange(active)
+    }
+    if (immediate || performance.now() - appearedAt < TRANSIT_GRACE_MS) commit()
+    else timer = setTimeout(commit, SHOW_DELAY_MS)
+  }
+
+  const leave = (event: PointerEvent | FocusEvent) => {
+    const target = active?.target ?? pending
+    if (target && !target.contains(event.relatedTarget as Node | null)) hide()
+  }
+
+  // An element that leaves the page under a resting pointer sends no event of its own.
+  const stopTitles = takeOverTitles(() => active && !active.target.isConnected && hide())
+  const listeners = new AbortController()
+  const { signal } = listeners
+  const capture = { capture: true, signal }
+  document.addEventListener(
+    'pointerover',
+    (event) => {
+      if (event.pointerType !== 'touch') show(triggerOf(event.target), false)
+    },
+    { signal },
+  )
+  document.addEventListener('pointerout', leave, { signal })
+  document.addEventListener('focusin', (event) => show(triggerOf(event.target), true), { signal })
+  document.addEventListener('focusout', leave, { signal })
+  window.addEventListener('pointerdown', hide, capture)
+  window.addEventListener('scroll', hide, capture)
+  window.addEventListener('resize', hide, { signal })
+  window.addEventListener('keydown', (event) => event.key === 'Escape' && hide(), capture)
+
+  return () => {
+    stopTitles()
+    listeners.abort()
+    hide()
+  }
+}
+
+const triggerOf = (target: EventTarget | null): Element | undefined =>
+  (target instanceof Element && target.closest(TRIGGERS)) || undefined
+
+/** The first attribute that is there decides, even when it is empty. */
+function tooltipText(target: Element): string {
+  for (const name of ['data-tooltip', 'data-orlend-tooltip', 'title', 'aria-label']) {
+    const text = target.getAttribute(name)
+    if (text !== null) return text.trim()
+  }
+  return ''
+}
+
+/** Moves every `title` out of the platform's reach, so that its own pop-up never competes with ours. */
+function takeOverTitles(onPageChange: () => void): () => void {
+  const takeOver = (element: Element) => {
+    const title = element.getAttribute('title')
+    if (!title?.trim()) return
+    if (!element.hasAttribute('data-tooltip')) element.setAttribute('data-orlend-tooltip', title)
+    element.removeAttribute('title')
+  }
+  const sweep = (root: Element) => {
+    takeOver(root)
+    root.querySelectorAll('[title]').forEach(takeOver)
+  }
+  sweep(document.body)
+  const observer = new MutationObserver((changes) => {
+    for (const { type, target, addedNodes } of changes) {
+      if (type === 'attributes') takeOver(target as Element)
+      else for (const node of addedNodes) if (node instanceof Element) sweep(node)
+    }
+    onPageChange()
+  })
+  observer.observe(document.body, {
+    subtree: true,
+    childList: true,
+    attributes: true,
+    attributeFilter: ['title'],
+  })
+  return () => observer.disconnect()
+}
+
+function describe(target: Element): void {
+  const ids = new Set(descriptionIds(target)).add(TOOLTIP_ID)
+  target.setAttribute('aria-describedby', [...ids].join(' '))
+}
+
+function undescribe(target: Element): void {
+  const ids = descriptionIds(target).filter((id) => id !== TOOLTIP_ID)
+  if (ids.length > 0) target.setAttribute('aria-describedby', ids.join(' '))
+  else target.removeAttribute('aria-describedby')
+}
+
+const descriptionIds = (target: Element): string[] =>
+  (target.getAttribute('aria-describedby') ?? '').split(/\s+/).filter(Boolean)
+
+export interface TooltipPlace {
+  readonly placement: 'top' | 'bottom'
+  readonly left: number
+  readonly top: number
+}
+
+export function placeTooltip(
+  anchor: { readonly left: number; readonly width: number; readonly top: number; readonly bottom: number },
+  tooltip: { readonly width: number; readonly height: number },
+  windowWidth: number,
+): TooltipPlace {
+  const fitsAbove = anchor.top - VIEWPORT_GUTTER >= tooltip.height + VIEWPORT_GUTTER
+  const centred = anchor.left + anchor.width / 2 - tooltip.width / 2
+  const rightmost = windowWidth - tooltip.width - VIEWPORT_GUTTER
+  return {
+    placement: fitsAbove ? 'top' : 'bottom',
+    left: Math.round(Math.min(rightmost, Math.max(VIEWPORT_GUTTER, centred))),
+    top: Math.round(
+      fitsAbove ? anchor.top - tooltip.height - VIEWPORT_GUTTER : anchor.bottom + VIEWPORT_GUTTER,
+    ),
+  }
+}
