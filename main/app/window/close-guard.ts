@@ -1,0 +1,35 @@
+import type { DesktopWindow } from '../../../platform/index.ts'
+
+interface Options {
+  /** The page has nothing to save, or saves on another road. */
+  readonly mayClose: () => boolean
+  /** A quit by signal is asking the page already. */
+  readonly signalPending: () => boolean
+  readonly flush: () => Promise<void>
+}
+
+/** Holds a close back until the page has saved. A window whose page cannot save stays open. */
+export function saveBeforeClose(window: DesktopWindow, { mayClose, signalPending, flush }: Options): void {
+  let saved = false
+  let saving = false
+
+  const save = async () => {
+    saving = true
+    try {
+      await flush()
+      if (signalPending() || window.isDestroyed()) return
+      saved = true
+      window.close()
+    } catch (error) {
+      console.error('[canvas] window close blocked:', error)
+    } finally {
+      saving = false
+    }
+  }
+
+  window.on('close', (event) => {
+    if (saved || mayClose()) return
+    event.preventDefault()
+    if (!saving && !signalPending()) void save()
+  })
+}

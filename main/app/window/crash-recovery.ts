@@ -1,0 +1,55 @@
+export const RECOVERY_WINDOW_MS = 300_000
+export const MAX_RECOVERIES = 3
+
+/** What to do about a page whose process died: bring it back, then start the application anew, then give up. */
+export function createCrashRecovery() {
+  let windowStart = Date.now()
+  let reloads = 0
+  let relaunches = 0
+
+  return (): 'reload' | 'relaunch' | 'give-up' => {
+    if (Date.now() - windowStart > RECOVERY_WINDOW_MS) {
+      windowStart = Date.now()
+      reloads = relaunches = 0
+    }
+    if (reloads < MAX_RECOVERIES) {
+      reloads++
+      console.error(`[renderer:gone] in-place reload ${reloads}/${MAX_RECOVERIES}`)
+      return 'reload'
+    }
+    if (relaunches < MAX_RECOVERIES) {
+      relaunches++
+      console.error(`[renderer:gone] reloads exhausted — full relaunch ${relaunches}/${MAX_RECOVERIES}`)
+      return 'relaunch'
+    }
+    console.error(
+      `[renderer:gone] renderer crash loop: >${MAX_RECOVERIES} reloads and >${MAX_RECOVERIES} relaunches within ${RECOVERY_WINDOW_MS}ms. Giving up — manual relaunch required.`,
+    )
+    return 'give-up'
+  }
+}
+
+/** What to do about a page that did not mount in time: another window, then the failure window. */
+export function createRendererSurfaceRecovery(
+  maxRetries: number,
+  windowMs: number,
+  now = () => performance.now(),
+) {
+  let windowStartedAt = now()
+  let retries = 0
+  const restart = () => {
+    windowStartedAt = now()
+    retries = 0
+  }
+
+  return {
+    failed(shutdownAdmissionClosed: boolean): 'retry' | 'diagnostic' {
+      if (shutdownAdmissionClosed) return 'diagnostic'
+      if (now() - windowStartedAt > windowMs) restart()
+      if (retries >= maxRetries) return 'diagnostic'
+      retries++
+      return 'retry'
+    },
+    succeeded: restart,
+  }
+}

@@ -1,0 +1,266 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
+import { createMainAuthoringGate } from '../../canvas/authoring-gate.ts'
+import { setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
+import { createQuitPreparationArbiter } from '../quit/arbiter.ts'
+import { createSignalQuitState } from '../quit/signal-state.ts'
+import { createCanvasFlushes } from './canvas-flush.ts'
+import { FakeDesktop, type FakeWindow } from './fake-desktop.ts'
+import { makeNodeRefIngress } from './node-refs.ts'
+import { createOperatorWindows } from './operator-windows.ts'
+
+const HOME = 'orlend-app://renderer/index.html'
+
+let log: string[]
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance', 'Date'] })
+  log = []
+  vi.spyOn(console, 'error').mockImplementation((line: string) => void log.push(line))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  setTrustedMainWebContents()
+})
+
+function application({ isolateFocus = false } = {}) {
+  const desktop = new FakeDesktop()
+  const arbiter = createQuitPreparationArbiter()
+  const signalState = createSignalQuitState()
+  const app = { isPackaged: true, quit: vi.fn(), relaunch: vi.fn() }
+  const openExternal = vi.fn(async (_url: string) => {})
+  const exitAfterDetach = vi.fn(async (_status: number, _reason: string) => {})
+  const state = { shuttingDown: false, disposed: false }
+  const browserHost = {
+    bindVisibleWindow: vi.fn(async () => {}),
+    releaseVisibleWindow: vi.fn(async () => {}),
+  }
+  const flushes = createCanvasFlushes({
+    channels: desktop.channels,
+    gate: createMainAuthoringGate(),
+    onPageQuiesced: arbiter.observeRendererGateQuiesced,
+  })
+  const windows = createOperatorWindows({
+    platform: { openWindow: desktop.openWindow, openExternal, app, channels: desktop.channels },
+    bridgeScript: '/dist/bridge.js',
+    origin: () => ({ initialUrl: HOME, allows: (url) => url === HOME }),
+    surfaceTimeoutMs: 30_000,
+    isolateFocus,
+    arbiter,
+    signalState,
+    teardown: {
+      shutdownAdmissionClosed: () => state.shuttingDown,
+      disposed: () => state.disposed,
+      exitAfterDetach,
+    },
+    flushes,
+    nodeRefs: makeNodeRefIngress(async () => ({ key: '' })),
+    productStarted: () => true,
+    browserHost,
+    classifyTarget: (url) => ({ allowed: !url.includes('192.168.'), normalizedUrl: `${url}/` }),
+  })
+  windows.admit()
+  const open = () => {
+    const window = windows.createWindow() as FakeWindow
+    window.contents.navigate(HOME)
+    return window
+  }
+  const answerFlush = async (window: FakeWindow, ok: boolean) => {
+    const { requestId } = window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested).at(-1) as {
+      requestId: string
+    }
+    desktop.receive(window.contents, IPC_CHANNELS.canvasFlushComplete, { requestId, ok })
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  const mounted = (window: FakeWindow) =>
+    desktop.receive(
+      window.contents,
+      IPC_CHANNELS.rendererSurfaceReady,
+      window.contents.sentOn(IPC_CHANNELS.rendererSurfaceChallenge).at(-1),
+    )
+  return {
+    desktop,
+    windows,
+    arbiter,
+    signalState,
+    app,
+    state,
+    browserHost,
+    openExternal,
+    exitAfterDetach,
+    open,
+    answerFlush,
+    mounted,
+  }
+}
+
+describe('closing the window', () => {
+  test('waits until the page has saved, then ends the application', async () => {
+    const { open, answerFlush, app, browserHost } = application()
+    const window = open()
+    window.close()
+    window.close()
+    expect(window.isDestroyed()).toBe(false)
+    expect(window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested)).toHaveLength(1)
+    await answerFlush(window, true)
+    expect(window.isDestroyed()).toBe(true)
+    expect(browserHost.releaseVisibleWindow).toHaveBeenCalledWith(window)
+    expect(app.quit).toHaveBeenCalledOnce()
+  })
+
+  test('is refused while the page cannot save, and can be tried again', async () => {
+    const { open, answerFlush } = application()
+    const window = open()
+    window.close()
+    await answerFlush(window, false)
+    expect([window.isDestroyed(), log]).toEqual([false, ['[canvas] window close blocked:']])
+    window.close()
+    await answerFlush(window, true)
+    expect(window.isDestroyed()).toBe(true)
+  })
+
+  test('leaves the page to a quit by signal that has begun', async () => {
+    const { open, answerFlush, arbiter } = application()
+    const window = open()
+    window.close()
+    arbiter.claimSignal()
+    await answerFlush(window, true)
+    window.close()
+    expect(window.isDestroyed()).toBe(false)
+    expect(window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested)).toHaveLength(1)
+  })
+})
+
+describe('a page whose process died', () => {
+  const crash = ({ contents }: FakeWindow, reason = 'crashed') =>
+    contents.emit('render-process-gone', { reason, exitCode: 1 })
+
+  test('comes back three times in five minutes, then the application starts anew', () => {
+    const { open, app, exitAfterDetach } = application()
+    const window = open()
+    for (let crashes = 0; crashes < 3; crashes++) crash(window)
+    expect([window.contents.reloads, app.relaunch.mock.calls.length]).toEqual([3, 0])
+    crash(window)
+    expect([window.contents.reloads, app.relaunch.mock.calls.length]).toEqual([3, 1])
+    expect(exitAfterDetach).toHaveBeenCalledWith(0, 'renderer-relaunch')
+  })
+
+  test('is counted anew after five minutes', () => {
+    const { open, mounted } = application()
+    const window = open()
+    mounted(window)
+    for (let crashes = 0; crashes < 3; crashes++) crash(window)
+    window.contents.navigate(HOME)
+    mounted(window)
+    vi.advanceTimersByTime(300_001)
+    crash(window)
+    expect(window.contents.reloads).toBe(4)
+  })
+
+  test('stays gone when it ended by itself, and its window can be closed', () => {
+    const { open } = application()
+    const window = open()
+    crash(window, 'clean-exit')
+    expect(window.contents.reloads).toBe(0)
+    window.close()
+    expect(window.isDestroyed()).toBe(true)
+  })
+
+  test('ends a close that waited for it, so that the next one asks the new page', async () => {
+    const { open } = application()
+    const window = open()
+    window.close()
+    crash(window)
+    await vi.advanceTimersByTimeAsync(0)
+    window.close()
+    expect(window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested)).toHaveLength(2)
+  })
+
+  test('can be edited again after a failed quit had closed it to edits', () => {
+    const { open, arbiter, windows } = application()
+    const window = open()
+    arbiter.observeRendererGateQuiesced()
+    window.destroy()
+    expect(arbiter.rendererGateQuiesced()).toBe(false)
+    expect(windows.createWindow()).toBeDefined()
+  })
+})
+
+describe('a page that does not mount', () => {
+  test('gets three new windows, then the failure window, whose end quits', async () => {
+    const { desktop, windows, app, state } = application()
+    windows.createWindow()
+    vi.advanceTimersByTime(120_000)
+    expect(desktop.windows.map((window) => window.isDestroyed())).toEqual([true, true, true, true, false])
+    const failure = desktop.windows[4]!
+    expect(failure.options?.bridgeScript).toBeUndefined()
+    expect(decodeURIComponent(failure.calls[0]!)).toContain('load data:text/html')
+    expect(app.quit).not.toHaveBeenCalled()
+
+    failure.close()
+    expect([failure.isDestroyed(), app.quit.mock.calls.length]).toEqual([false, 1])
+    state.disposed = true
+    failure.close()
+    expect(failure.isDestroyed()).toBe(true)
+  })
+
+  test('is forgiven once a window has mounted', () => {
+    const { desktop, windows, mounted } = application()
+    windows.createWindow()
+    vi.advanceTimersByTime(90_000)
+    const last = desktop.windows.at(-1)!
+    last.contents.navigate(HOME)
+    mounted(last)
+    last.contents.emit('did-start-navigation', HOME, false, true)
+    vi.advanceTimersByTime(30_000)
+    expect(desktop.windows.at(-1)!.options?.title).toBe('Orlend Ruvoded')
+    expect(desktop.windows).toHaveLength(5)
+  })
+
+  test('does not end the application when its load is given up with its window', async () => {
+    const { desktop, windows, exitAfterDetach } = application()
+    windows.createWindow()
+    vi.advanceTimersByTime(30_000)
+    desktop.windows[0]!.loaded.reject(new Error('aborted'))
+    await vi.advanceTimersByTimeAsync(0)
+    expect(exitAfterDetach).not.toHaveBeenCalled()
+    desktop.windows[1]!.loaded.reject(new Error('no such file'))
+    await vi.advanceTimersByTimeAsync(0)
+    expect(exitAfterDetach.mock.calls).toEqual([[1, 'renderer-load-failure']])
+  })
+})
+
+test('no window opens once the way out has begun', () => {
+  const { windows, state, arbiter } = application()
+  state.shuttingDown = true
+  expect(windows.createWindow()).toBeUndefined()
+  state.shuttingDown = false
+  arbiter.observeRendererGateQuiesced()
+  expect(windows.createWindow()).toBeUndefined()
+})
+
+test('a saved window ends at once for a quit, and nothing follows from its end', () => {
+  const { open, windows, app } = application()
+  const window = open()
+  windows.destroyQuiescedRenderer()
+  expect([window.isDestroyed(), app.quit.mock.calls.length]).toEqual([true, 0])
+})
+
+test('a link opens in the system browser, and only if it may', () => {
+  const { open, openExternal } = application()
+  const { contents } = open()
+  contents.openRequest({ url: 'http://192.168.0.1' })
+  contents.openRequest({ url: 'https://example.org' })
+  expect(openExternal.mock.calls).toEqual([['https://example.org/']])
+})
+
+test.each([
+  [false, ['show', 'focus']],
+  [true, []],
+])('isolated focus %s: another start gives the window %j', (isolateFocus, calls) => {
+  const { open, windows } = application({ isolateFocus })
+  const window = open()
+  expect(window.options?.show).toBe(!isolateFocus)
+  windows.presentOrCreate()
+  expect(window.calls.slice(1)).toEqual(calls)
+})

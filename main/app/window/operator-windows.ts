@@ -1,0 +1,296 @@
+import type { Application, Channels, DesktopWindow, Platform } from '../../../platform/index.ts'
+import type { QuitArbiter } from '../quit/arbiter.ts'
+import type { SignalQuitState } from '../quit/signal-state.ts'
+import type { Teardown } from '../quit/teardown.ts'
+import type { CanvasFlushes } from './canvas-flush.ts'
+import { saveBeforeClose } from './close-guard.ts'
+import {
+  createCrashRecovery,
+  createRendererSurfaceRecovery,
+  MAX_RECOVERIES,
+  RECOVERY_WINDOW_MS,
+} from './crash-recovery.ts'
+import { FAILURE_PAGE_URL } from './failure-page.ts'
+import { deliverNodeRefs, type NodeRefIngress } from './node-refs.ts'
+import { trustPage } from './page-trust.ts'
+import type { TrustedRendererOrigin } from './trusted-origin.ts'
+
+const BACKGROUND = '#0c0b0a'
+
+interface Options {
+  readonly platform: Pick<Platform, 'openWindow' | 'openExternal'> & {
+    readonly app: Pick<Application, 'isPackaged' | 'quit' | 'relaunch'>
+    readonly channels: Pick<Channels, 'on' | 'removeListener'>
+  }
+  readonly bridgeScript: string
+  readonly origin: () => TrustedRendererOrigin | undefined
+  readonly surfaceTimeoutMs: number
+  /** In automated runs windows stay out of sight and take no focus. */
+  readonly isolateFocus: boolean
+  readonly arbiter: Pick<
+    QuitArbiter,
+    'signalPrecommit' | 'committed' | 'rendererGateQuiesced' | 'forgetRendererGateAfterProcessLoss'
+  >
+  readonly signalState: Pick<SignalQuitState, 'rendererQuiesced' | 'forgetRendererGateAfterProcessLoss'>
+  readonly teardown: Pick<Teardown, 'shutdownAdmissionClosed' | 'exitAfterDetach' | 'disposed'>
+  readonly flushes: CanvasFlushes
+  readonly nodeRefs: NodeRefIngress
+  /** The services run: there are canvases to save and browser views to show. */
+  readonly productStarted: () => boolean
+  readonly browserHost: {
+    bindVisibleWindow(window: DesktopWindow): Promise<unknown>
+    releaseVisibleWindow(window: DesktopWindow): Promise<unknown>
+  }
+  /** Whether the system's browser may open an address for the page, and how it is written. */
+  readonly classifyTarget: (url: string) => { readonly allowed: boolean; readonly normalizedUrl?: string }
+}
+
+export type OperatorWindows = ReturnType<typeof createOperatorWindows>
+
+/** The one window that the operator works in, and the one that takes its place when it cannot be brought back. */
+export function createOperatorWindows(options: Options) {
+  const { platform, arbiter, signalState, teardown, flushes, browserHost } = options
+  const afterCrash = createCrashRecovery()
+  const surfaceRecovery = createRendererSurfaceRecovery(MAX_RECOVERIES, RECOVERY_WINDOW_MS)
+  let admitted = false
+  let mainWindow: DesktopWindow | undefined
+  let failureWindow: DesktopWindow | undefined
+  /** The window is ended on purpose; losing it does not end the application. */
+  let replacing = false
+  let closesWithoutSaving = false
+  /** Windows whose page is gone for good: there is nobody left to ask for unsaved edits. */
+  const deadPages = new WeakSet<DesktopWindow>()
+
+  const exit = (status: number, reason: string) => void teardown.exitAfterDetach(status, reason)
+
+  const currentTrustedMainWindow = () => {
+    if (mainWindow?.isDestroyed()) mainWindow = undefined
+    return mainWindow
+  }
+
+  const present = (window: DesktopWindow) => {
+    if (options.isolateFocus) return
+    if (window.isMinimized()) window.restore()
+    window.show()
+    window.focus()
+  }
+
+  const quitWhenNoOperatorWindow = () => {
+    const stays = process.platform === 'darwin' || currentTrustedMainWindow() !== undefined || replacing
+    if (!stays && !signalState.rendererQuiesced() && !arbiter.committed()) platform.app.quit()
+  }
+
+  const mayOpen = () =>
+    admitted &&
+    !teardown.shutdownAdmissionClosed() &&
+    !signalState.rendererQuiesced() &&
+    !arbiter.rendererGateQuiesced() &&
+    !arbiter.committed()
+
+  /** Answers nothing when no window may open now. */
+  const createWindow = (): DesktopWindow | undefined => {
+    if (!mayOpen()) return undefined
+    const origin = options.origin()
+    if (origin === undefined) {
+      console.error('[window] trusted renderer authority was not resolved before window construction')
+      exit(1, 'trusted-renderer-authority-missing')
+      return undefined
+    }
+
+    const window = platform.openWindow({
+      width: 1320,
+      height: 900,
+      minWidth: 960,
+      minHeight: 680,
+      title: 'Orlend Ruvoded',
+      backgroundColor: BACKGROUND,
+      show: !options.isolateFocus,
+      bridgeScript: options.bridgeScript,
+    })
+    mainWindow = window
+    bindBrowserViews(window)
+    saveBeforeClose(window, {
+      mayClose: () => !options.productStarted() || closesWithoutSaving || deadPages.has(window),
+      signalPending: arbiter.signalPrecommit,
+      flush: () => flushes.requestCanvasFlush(window),
+    })
+    openLinksOutside(window)
+    trustPage(window, {
+      channels: platform.channels,
+      origin,
+      timeoutMs: options.surfaceTimeoutMs,
+      isCurrent: () => mainWindow === window,
+      onReady: surfaceRecovery.succeeded,
+      onTimeout: (phase) => recoverRendererSurface(window, phase),
+    })
+    deliverNodeRefs(window, options.nodeRefs, platform.channels, () => present(window))
+    forgetWhenClosed(window)
+    registerCrashRecovery(window)
+    void load(window, origin.initialUrl)
+    return window
+  }
+
+  const bindBrowserViews = (window: DesktopWindow) => {
+    if (!options.productStarted()) return
+    browserHost.bindVisibleWindow(window).catch((error) => {
+      console.error('[window] browser views could not be bound:', error)
+      window.destroy()
+      exit(1, 'browser-composition-host-bind-failure')
+    })
+  }
+
+  const openLinksOutside = (window: DesktopWindow) =>
+    window.contents.setWindowOpenHandler(({ url }) => {
+      const { allowed, normalizedUrl } = options.classifyTarget(url)
+      if (!allowed || normalizedUrl === undefined) return
+      platform
+        .openExternal(normalizedUrl)
+        .catch((error) => console.error('[window] external URL open failed', error))
+    })
+
+  const forgetWhenClosed = (window: DesktopWindow) => {
+    const pageId = window.contents.id
+    window.once('closed', () => {
+      if (options.productStarted()) {
+        browserHost.releaseVisibleWindow(window).catch((error) => {
+          console.error('[window] browser views could not be released:', error)
+          exit(1, 'browser-composition-host-release-failure')
+        })
+      }
+      flushes.pageClosed(pageId)
+      forgetQuiescedPage()
+      if (mainWindow === window) mainWindow = undefined
+      quitWhenNoOperatorWindow()
+    })
+  }
+
+  /** The next page can be edited again. */
+  const forgetQuiescedPage = () => {
+    signalState.forgetRendererGateAfterProcessLoss()
+    arbiter.forgetRendererGateAfterProcessLoss()
+  }
+
+  const load = async (window: DesktopWindow, url: string) => {
+    try {
+      await window.loadUrl(url)
+    } catch (error) {
+      // A window that was given up meanwhile has its own way out.
+      if (window.isDestroyed()) return
+      const page = platform.app.isPackaged ? 'trusted' : 'development'
+      console.error(`[window] ${page} renderer load failed`, error)
+      window.destroy()
+      exit(1, 'renderer-load-failure')
+    }
+  }
+
+  const registerCrashRecovery = (window: DesktopWindow) => {
+    const { contents } = window
+    if (!platform.app.isPackaged) {
+      contents.on('console-message', ({ level, message, source, line }) => {
+        const short = level === 'warning' ? 'warn' : level
+        if (short === 'warn' || short === 'error') {
+          console.log(`[renderer:${short}] ${message} (${source}:${line})`)
+        }
+      })
+    }
+    contents.on('unresponsive', () => console.error('[renderer:unresponsive] renderer hung'))
+    contents.on('bridge-script-error', (path, error) =>
+      console.error(`[preload:error] ${path}: ${error.message}`),
+    )
+    contents.on('render-process-gone', ({ reason, exitCode }) => {
+      console.error(`[renderer:gone] ${reason} (exitCode ${exitCode})`)
+      if (window.isDestroyed() || flushes.hasAcknowledgedQuiesce(contents.id)) return
+      flushes.pageCrashed(contents.id)
+      forgetQuiescedPage()
+      const next = reason === 'clean-exit' ? 'give-up' : afterCrash()
+      if (next === 'give-up') deadPages.add(window)
+      if (next === 'reload') contents.reload()
+      if (next === 'relaunch') {
+        platform.app.relaunch()
+        exit(0, 'renderer-relaunch')
+      }
+    })
+  }
+
+  /** Ends a window for a reason of ours, so that nothing follows from its end. */
+  const whileReplacing = (replace: () => void) => {
+    replacing = true
+    try {
+      replace()
+    } finally {
+      replacing = false
+    }
+  }
+
+  const recoverRendererSurface = (failed: DesktopWindow, phase: 'load' | 'mount') =>
+    whileReplacing(() => {
+      if (surfaceRecovery.failed(teardown.shutdownAdmissionClosed()) === 'retry') {
+        failed.destroy()
+        console.error(`[window] retrying trusted renderer after ${phase} timeout`)
+        if (createWindow() === undefined) createRendererFailureWindow()
+      } else {
+        console.error(`[window] renderer recovery unavailable after ${phase} timeout`)
+        createRendererFailureWindow()
+        failed.destroy()
+      }
+    })
+
+  const createRendererFailureWindow = (): DesktopWindow => {
+    if (failureWindow !== undefined && !failureWindow.isDestroyed()) {
+      present(failureWindow)
+      return failureWindow
+    }
+    const window = platform.openWindow({
+      width: 640,
+      height: 360,
+      minWidth: 520,
+      minHeight: 300,
+      title: 'Orlend Ruvoded recovery',
+      backgroundColor: BACKGROUND,
+      show: !options.isolateFocus,
+    })
+    failureWindow = window
+    window.on('close', (event) => {
+      if (teardown.disposed()) return
+      event.preventDefault()
+      platform.app.quit()
+    })
+    window.once('closed', () => {
+      if (failureWindow === window) failureWindow = undefined
+    })
+    window.loadUrl(FAILURE_PAGE_URL).catch((error) => console.error('[window] failure page:', error))
+    present(window)
+    return window
+  }
+
+  return {
+    /** From now on a window may open. Never called in a process without windows. */
+    admit(): void {
+      admitted = true
+    },
+    createWindow,
+    currentTrustedMainWindow,
+    recreateWindowIfEmpty(): void {
+      if (currentTrustedMainWindow() === undefined) createWindow()
+    },
+    /** What another start of the application asks for. */
+    presentOrCreate(): void {
+      const window = currentTrustedMainWindow()
+      if (window === undefined) createWindow()
+      else present(window)
+    },
+    createRendererFailureWindow,
+    quitWhenNoOperatorWindow,
+    /** The page has saved everything and takes no more edits: its window goes without another question. */
+    destroyQuiescedRenderer(): void {
+      whileReplacing(() => currentTrustedMainWindow()?.destroy())
+      if (currentTrustedMainWindow() !== undefined) {
+        throw new Error('trusted renderer did not quiesce synchronously')
+      }
+    },
+    /** For a way out on which the page has saved already. */
+    closeWithoutSaving(): void {
+      closesWithoutSaving = true
+    },
+  }
+}
