@@ -1,0 +1,19 @@
+import { Data, Effect } from 'effect'
+import { SettingsService } from '../state/settings-service.ts'
+
+export class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
+  readonly message: string
+}> {}
+
+/** Canvases are authored on a Ruvoded Center only. */
+export const denyUnlessCommandCenterAuthorial = Effect.gen(function* () {
+  const settings = yield* SettingsService
+  const { role } = (yield* settings.get).station
+  if (role === 'command-center') return
+  return yield* new AuthorialRoleError({
+    message:
+      role === 'remote'
+        ? "A Remote can't edit the canvas — author on the Ruvoded Center."
+        : 'Station role is unset; authorial canvas mutation is refused until protected topology establishes this installation as Ruvoded Center.',
+  })
+})

@@ -1,0 +1,241 @@
+import { Effect, Layer } from 'effect'
+import { CanvasError, SEED_CANVAS_NAME, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
+import { StateEngine, StateEngineError } from '../state/state-engine.ts'
+import type { StateReader } from '../state/state-engine.ts'
+import { WorkRepository } from '../work/work-repository.ts'
+import { readCanvasWorkProjection } from '../work/work-snapshots.ts'
+import { assertAuthorialInstallation, intentWitnessFromSnapshot } from './active-portfolio.ts'
+import type { ActivePortfolio } from './active-portfolio.ts'
+import { CanvasesService } from './canvases-service.ts'
+import type { CanvasChangeDetail, CanvasChangeListener } from './canvases-service.ts'
+import { byCanvasName, canvasLabel, commitFullGeneration, normalizeCanvas } from './generations.ts'
+import type { CommitCause, StoredCanvas, StoredCanvases } from './generations.ts'
+import { removeCanvasProjectionSidecars, writeCanvasProjectionSidecar } from './sidecars.ts'
+import { VerifiedPortfolio } from './verified-portfolio.ts'
+
+const EMPTY_CANVAS: CanvasDoc = { nodes: [], edges: [] }
+
+export const CanvasesLive = Layer.effect(CanvasesService)(
+  Effect.gen(function* () {
+    const state = yield* StateEngine
+    const work = yield* WorkRepository
+    const portfolio = new VerifiedPortfolio()
+    const listeners = new Set<CanvasChangeListener>()
+
+    const notifyListeners: CanvasChangeListener = (name, detail) => {
+      for (const listener of listeners) {
+        try {
+          listener(name, detail)
+        } catch (error) {
+          console.error(`[canvases] change listener failed for ${name}:`, error)
+        }
+      }
+    }
+    work.subscribeChanges((canvasName) => {
+      let name: string
+      try {
+        name = canvasNameFrom(canvasName)
+      } catch {
+        return
+      }
+      notifyListeners(name)
+    })
+
+    const ensureReady = yield* Effect.cached(state.read('canvas.bootstrap.status', assertHeadPresent))
+
+    const read = <A>(operation: string, body: (db: StateReader) => A) =>
+      ensureReady.pipe(Effect.andThen(state.read(operation, body)), Effect.mapError(toCanvasError))
+
+    const readActive = <A>(operation: string, body: (active: ActivePortfolio, db: StateReader) => A) =>
+      read(operation, (db) => body(portfolio.readActivePortfolio(db), db))
+
+    /** Commits a change of one canvas. Only a change that was committed has a detail to tell. */
+    const author = (
+      name: string,
+      cause: CommitCause,
+      change: (stored: StoredCanvases) => StoredCanvases,
+    ): Effect.Effect<Authored, CanvasError> =>
+      ensureReady.pipe(
+        Effect.andThen(
+          state.transaction(`canvas.${cause}`, (db) => {
+            assertAuthorialInstallation(db, `canvas.${cause}`)
+            const previous = portfolio.readAuthority(db)
+            return { previous, ...commitFullGeneration(db, previous, change(previous.documents), cause) }
+          }),
+        ),
+        Effect.map(({ previous, changed, authority }) => {
+          if (!changed) return { stored: authority.documents.get(name) }
+          portfolio.committed(authority)
+          const stored = authority.documents.get(name)
+          return { stored, detail: { previous: previous.documents.get(name)?.doc, next: stored?.doc } }
+        }),
+        Effect.mapError(toCanvasError),
+      )
+
+    const announce = (name: string, { detail }: Authored) => {
+      if (detail) notifyListeners(name, detail)
+    }
+
+    const readWithIntentWitness = Effect.fnUntraced(function* (rawName: string) {
+      const name = yield* canonicalName(rawName)
+      return yield* readActive('canvas.read', (active, db) => {
+        const stored = active.documents.get(name)
+        if (!stored) throw new CanvasError(`${canvasLabel(name)} is not in the active portfolio`)
+        const { snapshots, workRevision } = readCanvasWorkProjection(db, name)
+        return {
+          read: {
+            name,
+            doc: projectWorkSnapshots(stored.doc, snapshots),
+            actorRefs: active.actorRefs.filter(({ canvasName }) => canvasName === name),
+            revision: stored.revision,
+            workRevision,
+          },
+          intentWitness: intentWitnessFromSnapshot(active),
+        }
+      })
+    })
+    const readCanvas = (name: string) => readWithIntentWitness(name).pipe(Effect.map(({ read }) => read))
+
+    return {
+      doctor: read('canvas.doctor', (db) => portfolio.readAuthority(db).generation).pipe(
+        Effect.match({
+          onSuccess: (generation) => doctorItem('ok', `${state.info.path} · gen ${generation}`),
+          onFailure: ({ message }) => doctorItem('error', message),
+        }),
+      ),
+
+      list: readActive('canvas.list', ({ documents }) =>
+        inNameOrder(documents).map(([name, { modifiedAt }]) => ({ name, modifiedAt })),
+      ),
+
+      read: readCanvas,
+      readWithIntentWitness,
+
+      write: Effect.fnUntraced(function* (rawName, doc, expectedRevision) {
+        const name = yield* canonicalName(rawName)
+        const authored = yield* author(name, 'write', (stored) => {
+          if (expectedRevision !== undefined && stored.get(name)?.revision !== expectedRevision) {
+            throw new CanvasError(`${canvasLabel(name)} revision conflict; reload before saving`)
+          }
+          return withCanvas(stored, name, normalizeCanvas(name, doc, now(), 'write'))
+        })
+        announce(name, authored)
+        return { revision: authored.stored!.revision }
+      }),
+
+      mutate: Effect.fnUntraced(function* (rawName, change) {
+        const name = yield* canonicalName(rawName)
+        const authored = yield* author(name, 'mutate', (stored) => {
+          const current = stored.get(name)
+          if (!current) throw new CanvasError(`${canvasLabel(name)} does not exist in SQLite authority`)
+          return withCanvas(stored, name, normalizeCanvas(name, change(current.doc), now(), 'mutate'))
+        })
+        announce(name, authored)
+      }),
+
+      create: Effect.fnUntraced(function* (rawName) {
+        const name = yield* canonicalName(rawName)
+        const authored = yield* author(name, 'create', (stored) => {
+          if (stored.has(name)) throw new CanvasError(`${canvasLabel(name)} already exists`)
+          return withCanvas(stored, name, normalizeCanvas(name, EMPTY_CANVAS, now(), 'create'))
+        })
+        announce(name, authored)
+        return yield* readCanvas(name)
+      }),
+
+      remove: Effect.fnUntraced(function* (rawName) {
+        const name = yield* canonicalName(rawName)
+        const authored = yield* author(name, 'remove', (stored) => {
+          const remaining = new Map(stored)
+          if (!remaining.delete(name)) throw new CanvasError(`${canvasLabel(name)} does not exist`)
+          return remaining
+        })
+        yield* Effect.promise(() => removeCanvasProjectionSidecars(name).catch(() => {}))
+        announce(name, authored)
+        return { name }
+      }),
+
+      ensureSeed: author(SEED_CANVAS_NAME, 'seed', (stored) =>
+        stored.size > 0
+          ? stored
+          : withCanvas(
+              stored,
+              SEED_CANVAS_NAME,
+              normalizeCanvas(SEED_CANVAS_NAME, EMPTY_CANVAS, now(), 'seed'),
+            ),
+      ).pipe(Effect.map((authored) => announce(SEED_CANVAS_NAME, authored))),
+
+      writeSidecar: (name, suffix, contents) =>
+        Effect.tryPromise({
+          try: () => writeCanvasProjectionSidecar(name, suffix, contents),
+          catch: toCanvasError,
+        }),
+
+      start: ensureReady.pipe(
+        Effect.catch((error) =>
+          Effect.sync(() => console.error('[canvases] SQLite authority bootstrap failed:', error)),
+        ),
+        Effect.forkDetach,
+        Effect.asVoid,
+      ),
+
+      subscribeChanges: (listener) => {
+        listeners.add(listener)
+        return () => listeners.delete(listener)
+      },
+
+      liveDocuments: readActive('canvas.live-documents', ({ documents }) =>
+        inNameOrder(documents).map(([canvasName, { doc }]) => ({ canvasName, doc })),
+      ),
+
+      authoritySnapshot: read('canvas.authority-snapshot', (db) => {
+        const { generation, intentSha256, documents } = portfolio.readAuthority(db)
+        if (intentSha256 === undefined) {
+          throw new CanvasError('cannot read canvas authority snapshot without an active authorial head')
+        }
+        const docs = new Map([...documents].map(([name, { doc }]) => [name, doc]))
+        return { generation, intentSha256, documents: docs }
+      }),
+
+      activeIntentWitness: readActive('canvas.active-intent-witness', intentWitnessFromSnapshot),
+      activeActorRefs: readActive('canvas.active-actor-refs', ({ actorRefs }) => actorRefs),
+    }
+  }),
+)
+
+interface Authored {
+  readonly stored?: StoredCanvas
+  readonly detail?: CanvasChangeDetail
+}
+
+/** Generations without a head mean that the head was lost: going on would start the numbering anew. */
+function assertHeadPresent(db: StateReader): void {
+  const { heads, generations } = db.get<{ heads: number; generations: number }>(
+    `SELECT (SELECT count(*) FROM canvas_head) AS heads,
+       (SELECT count(*) FROM canvas_generations) AS generations`,
+  )!
+  if (heads > 0 || generations === 0) return
+  throw new CanvasError('canvas database head is missing while generation rows exist; recovery required')
+}
+
+const canonicalName = (raw: string) => Effect.try({ try: () => canvasNameFrom(raw), catch: toCanvasError })
+
+/** A body that did not change keeps its time. */
+function withCanvas(stored: StoredCanvases, name: string, canvas: StoredCanvas): StoredCanvases {
+  return stored.get(name)?.revision === canvas.revision ? stored : new Map(stored).set(name, canvas)
+}
+
+const inNameOrder = (documents: StoredCanvases) => [...documents].toSorted(([a], [b]) => byCanvasName(a, b))
+
+const doctorItem = (status: 'ok' | 'error', detail: string) =>
+  ({ id: 'canvases', label: 'Canvas Documents', status, detail }) as const
+
+const now = () => new Date().toISOString()
+
+function toCanvasError(error: unknown): CanvasError {
+  if (error instanceof CanvasError) return error
+  if (error instanceof StateEngineError && error.cause instanceof CanvasError) return error.cause
+  return new CanvasError(error instanceof Error ? error.message : String(error))
+}

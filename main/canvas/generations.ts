@@ -1,0 +1,174 @@
+import { createHash } from 'node:crypto'
+import { CanvasError, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
+import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
+import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import { applyMirrorLaw } from '../../shared/canvas/mirror-law.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { containsWorkProjection, stripRuntimeWorkProjection } from '../../shared/work/canvas-projection.ts'
+import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import { byCodeUnits } from './actor-seats.ts'
+
+export interface StoredCanvas {
+  readonly doc: CanvasDoc
+  /** The canonical text of the document. */
+  readonly body: string
+  /** The SHA-256 of the body. */
+  readonly revision: string
+  readonly modifiedAt: string
+}
+
+export type StoredCanvases = ReadonlyMap<string, StoredCanvas>
+
+/** All canvases of one generation. Without a head there is no generation yet, and its number is "0". */
+export interface CanvasAuthority {
+  readonly hasHead: boolean
+  readonly generation: string
+  readonly createdAt?: string
+  readonly intentSha256?: string
+  readonly documents: StoredCanvases
+}
+
+export type CommitCause = 'seed' | 'create' | 'write' | 'mutate' | 'remove'
+
+export interface GenerationCommit {
+  readonly generation: string
+  readonly changed: boolean
+  /** The head as it stands after the commit. */
+  readonly authority: CanvasAuthority
+}
+
+export const canvasLabel = (name: string): string => `canvas "${name}"`
+
+export const revisionOf = (body: string): string => createHash('sha256').update(body).digest('hex')
+
+/** "_" before "-" before digits before letters, wherever canvas names are listed. */
+export const byCanvasName = (a: string, b: string): number =>
+  byCodeUnits(a.replaceAll('_', ','), b.replaceAll('_', ','))
+
+export function intentSha256Of(documents: ReadonlyMap<string, { readonly revision: string }>): string {
+  const hash = createHash('sha256')
+  for (const [name, { revision }] of inNameOrder(documents)) {
+    hash.update(`${Buffer.byteLength(name)}\0${name}\0${revision}\0`)
+  }
+  return hash.digest('hex')
+}
+
+const inNameOrder = <Entry>(documents: ReadonlyMap<string, Entry>): [string, Entry][] =>
+  [...documents].toSorted(([a], [b]) => byCanvasName(a, b))
+
+/** The document as it will be stored: without work lists, checked, coloured and in canonical text. */
+export function normalizeCanvas(
+  name: string,
+  proposed: CanvasDoc,
+  modifiedAt: string,
+  operation: Exclude<CommitCause, 'remove'>,
+): StoredCanvas {
+  const decoded = decodeCanvasDoc(stripRuntimeWorkProjection(proposed))
+  if (!decoded.ok) throw new CanvasError(`cannot ${operation} ${canvasLabel(name)}: ${decoded.message}`)
+  const doc = applyMirrorLaw(decoded.value)
+  const body = serializeCanvas(doc)
+  return { doc, body, revision: revisionOf(body), modifiedAt }
+}
+
+const SELECT_HEAD = `SELECT generation, created_at AS createdAt, intent_sha256 AS intentSha256, document_count AS documentCount
+  FROM canvas_head JOIN canvas_generations USING (generation) WHERE singleton = 1`
+const SELECT_DOCUMENTS = `SELECT name, body, sha256, modified_at AS modifiedAt
+  FROM canvas_generation_documents WHERE generation = ? ORDER BY name`
+const INSERT_GENERATION = `INSERT INTO canvas_generations (generation, created_at, cause, intent_sha256, document_count)
+  VALUES (?, ?, ?, ?, ?)`
+const INSERT_DOCUMENT = `INSERT INTO canvas_generation_documents (generation, name, body, sha256, modified_at)
+  VALUES (?, ?, ?, ?, ?)`
+const MOVE_HEAD = `INSERT INTO canvas_head (singleton, generation) VALUES (1, ?)
+  ON CONFLICT (singleton) DO UPDATE SET generation = excluded.generation`
+
+export interface HeadRow {
+  readonly generation: string
+  readonly createdAt: string
+  readonly intentSha256: string
+  readonly documentCount: number
+}
+
+export const selectHead = (db: StateReader): HeadRow | undefined => db.get<HeadRow>(SELECT_HEAD)
+
+interface DocumentRow {
+  readonly name: string
+  readonly body: string
+  readonly sha256: string
+  readonly modifiedAt: string
+}
+
+/** Reads and verifies every canvas of the head. A store that fails any check is never repaired. */
+export function readStoredAuthority(db: StateReader): CanvasAuthority {
+  const head = selectHead(db)
+  if (!head) return { hasHead: false, generation: '0', documents: new Map() }
+  const { generation, createdAt, intentSha256, documentCount } = head
+
+  const rows = db.all<DocumentRow>(SELECT_DOCUMENTS, [generation])
+  const names = new Set<string>()
+  for (const { name } of rows) {
+    if (canvasNameFrom(name) !== name || names.has(name)) {
+      throw new CanvasError(`canvas database contains a non-canonical or duplicate name: "${name}"`)
+    }
+    names.add(name)
+  }
+  const documents = new Map(rows.map((row) => [row.name, decodeStoredCanvas(row)]))
+  if (documents.size !== documentCount) {
+    throw new CanvasError(
+      `canvas generation ${generation} expected ${documentCount} documents but loaded ${documents.size}`,
+    )
+  }
+  if (intentSha256Of(documents) !== intentSha256) {
+    throw new CanvasError(`canvas generation ${generation} intent hash mismatch`)
+  }
+  return { hasHead: true, generation, createdAt, intentSha256, documents }
+}
+
+function decodeStoredCanvas({ name, body, sha256, modifiedAt }: DocumentRow): StoredCanvas {
+  const label = canvasLabel(name)
+  const revision = revisionOf(body)
+  if (revision !== sha256) throw new CanvasError(`canvas database body hash mismatch: ${label}`)
+  let parsed: unknown
+  try {
+    parsed = JSON.parse(body)
+  } catch (error) {
+    throw new CanvasError(`${label} in the database is not valid JSON: ${(error as Error).message}`)
+  }
+  if (containsWorkProjection(parsed)) {
+    throw new CanvasError(
+      `${label} in the database contains runtime work projection data; authorial canvas rows must contain structure and intent only`,
+    )
+  }
+  const decoded = decodeCanvasDoc(parsed)
+  if (!decoded.ok) throw new CanvasError(`${label} in the database failed validation: ${decoded.message}`)
+  return { doc: decoded.value, body, revision, modifiedAt }
+}
+
+/** Numbers outgrow what an integer column holds, so they are counted as text. */
+export const nextGenerationAfter = ({ hasHead, generation }: CanvasAuthority): string =>
+  hasHead ? String(BigInt(generation) + 1n) : '1'
+
+/** Stores all canvases anew under the next number, unless none of them changed. */
+export function commitFullGeneration(
+  db: StateWriter,
+  previous: CanvasAuthority,
+  documents: StoredCanvases,
+  cause: CommitCause,
+): GenerationCommit {
+  const intentSha256 = intentSha256Of(documents)
+  const unchanged =
+    previous.hasHead && previous.intentSha256 === intentSha256 && previous.documents.size === documents.size
+  if (unchanged) return { generation: previous.generation, changed: false, authority: previous }
+
+  const generation = nextGenerationAfter(previous)
+  const createdAt = new Date().toISOString()
+  db.run(INSERT_GENERATION, [generation, createdAt, cause, intentSha256, documents.size])
+  for (const [name, { body, revision, modifiedAt }] of inNameOrder(documents)) {
+    db.run(INSERT_DOCUMENT, [generation, name, body, revision, modifiedAt])
+  }
+  db.run(MOVE_HEAD, [generation])
+  return {
+    generation,
+    changed: true,
+    authority: { hasHead: true, generation, createdAt, intentSha256, documents },
+  }
+}

@@ -1,0 +1,132 @@
+import { Data } from 'effect'
+import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
+import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
+import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { containsWorkProjection } from '../../shared/work/canvas-projection.ts'
+import {
+  ActorSeatCompilationError,
+  byCodeUnits,
+  compileActorSeatRegistry,
+  decodeActorSeatRegistry,
+  validateActorSeatRegistry,
+} from './actor-seats.ts'
+import type { ActorSeatRegistry, CanvasDocuments, Topology } from './actor-seats.ts'
+
+export const STATION_PORTFOLIO_PROTOCOL = 'orlend/station-portfolio/v2'
+export const STATION_PORTFOLIO_MAX_CANVASES = 256
+export const STATION_PORTFOLIO_MAX_ACTOR_SEATS = 16384
+export const STATION_API_MAX_PROJECTION_CHARS = 64 * 1024 * 1024
+
+export interface StationPortfolio {
+  readonly documents: CanvasDocuments
+  readonly actorSeats: ActorSeatRegistry
+}
+
+export class StationPortfolioError extends Data.TaggedError('StationPortfolioError')<{
+  readonly operation: 'compile' | 'decode'
+  readonly message: string
+}> {}
+
+function refuse(operation: StationPortfolioError['operation'], message: string): never {
+  throw new StationPortfolioError({ operation, message })
+}
+
+/** The text in which a Ruvoded Center hands its canvases to a Remote. */
+export function compileStationPortfolioBody(documents: CanvasDocuments, topology: Topology): string {
+  if (documents.size > STATION_PORTFOLIO_MAX_CANVASES) {
+    refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_CANVASES} canvases`)
+  }
+  const records = [...documents]
+    .toSorted(([a], [b]) => byCodeUnits(a, b))
+    .map(([name, doc]) => {
+      if (!isCanonicalCanvasName(name)) refuse('compile', `invalid projection canvas name "${name}"`)
+      return { name, body: serializeCanvas(doc) }
+    })
+  const actorSeats = seatsOr('compile', () => compileActorSeatRegistry(documents, topology))
+  if (actorSeats.length > STATION_PORTFOLIO_MAX_ACTOR_SEATS) {
+    refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_ACTOR_SEATS} actor seats`)
+  }
+  const body = JSON.stringify({ protocol: STATION_PORTFOLIO_PROTOCOL, documents: records, actorSeats })
+  if (body.length > STATION_API_MAX_PROJECTION_CHARS) {
+    refuse('compile', `projection exceeds ${STATION_API_MAX_PROJECTION_CHARS} characters`)
+  }
+  decodeStationPortfolioBody(body)
+  return body
+}
+
+/** Accepts exactly what `compileStationPortfolioBody` can make. */
+export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
+  if (typeof body !== 'string' || body.length < 1 || body.length > STATION_API_MAX_PROJECTION_CHARS) {
+    refuse('decode', 'projection body length is out of bounds')
+  }
+  const portfolio = parse(body, 'projection body is not valid JSON')
+  if (
+    !hasExactly(portfolio, ['protocol', 'documents', 'actorSeats']) ||
+    portfolio['protocol'] !== STATION_PORTFOLIO_PROTOCOL ||
+    !isListOfAtMost(portfolio['documents'], STATION_PORTFOLIO_MAX_CANVASES) ||
+    !isListOfAtMost(portfolio['actorSeats'], STATION_PORTFOLIO_MAX_ACTOR_SEATS)
+  ) {
+    refuse('decode', 'projection body violates the portfolio contract')
+  }
+
+  const documents = new Map<string, CanvasDoc>()
+  let previous = ''
+  for (const record of portfolio['documents']) {
+    if (
+      !hasExactly(record, ['name', 'body']) ||
+      typeof record['name'] !== 'string' ||
+      typeof record['body'] !== 'string' ||
+      !isCanonicalCanvasName(record['name'])
+    ) {
+      refuse('decode', 'projection contains an invalid canvas record')
+    }
+    if (record['name'] <= previous) refuse('decode', 'projection canvas names are not strictly sorted')
+    previous = record['name']
+    documents.set(previous, decodeCanonicalCanvas(previous, record['body']))
+  }
+  const actorSeats = seatsOr('decode', () =>
+    validateActorSeatRegistry(documents, decodeActorSeatRegistry(portfolio['actorSeats'])),
+  )
+  return { documents, actorSeats }
+}
+
+export function decodeCanonicalCanvas(name: string, body: string): CanvasDoc {
+  const canvas = `projection canvas "${name}"`
+  const parsed = parse(body, `${canvas} is not valid JSON`)
+  if (containsWorkProjection(parsed)) refuse('decode', `${canvas} contains runtime work projection data`)
+  const decoded = decodeCanvasDoc(parsed)
+  if (!decoded.ok) refuse('decode', `${canvas} violates the canvas contract`)
+  if (serializeCanvas(decoded.value) !== body) {
+    refuse('decode', `${canvas} is not canonical authorial content`)
+  }
+  return decoded.value
+}
+
+function seatsOr(
+  operation: StationPortfolioError['operation'],
+  compile: () => ActorSeatRegistry,
+): ActorSeatRegistry {
+  try {
+    return compile()
+  } catch (error) {
+    if (!(error instanceof ActorSeatCompilationError)) throw error
+    refuse(operation, `projection actor registry is invalid: ${error.message}`)
+  }
+}
+
+function parse(text: string, message: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    refuse('decode', message)
+  }
+}
+
+function hasExactly(value: unknown, keys: readonly string[]): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
+  return Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key))
+}
+
+const isListOfAtMost = (value: unknown, length: number): value is readonly unknown[] =>
+  Array.isArray(value) && value.length <= length

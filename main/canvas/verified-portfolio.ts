@@ -1,0 +1,87 @@
+import type { StateReader } from '../state/state-engine.ts'
+import {
+  readCommandCenterTopology,
+  readLocalStationRole,
+  readStationProjection,
+  selectProjectionHead,
+} from './active-portfolio.ts'
+import type { ActivePortfolio } from './active-portfolio.ts'
+import { actorRefsFromSeats, compileActorSeatRegistry } from './actor-seats.ts'
+import type { CanvasDocuments, Topology } from './actor-seats.ts'
+import { readStoredAuthority, selectHead } from './generations.ts'
+import type { CanvasAuthority, StoredCanvases } from './generations.ts'
+
+/**
+ * Reads the canvases of this installation, and checks them again only when they may have changed: when the
+ * head names another generation, or when another connection has written to the database.
+ */
+export class VerifiedPortfolio {
+  #dataVersion: unknown
+  #authority: CanvasAuthority | undefined
+  #projection: ActivePortfolio | undefined
+  #seated:
+    | { readonly authority: CanvasAuthority; readonly hosts: string; readonly portfolio: ActivePortfolio }
+    | undefined
+  readonly #reported = new Set<string>()
+
+  readActivePortfolio(db: StateReader): ActivePortfolio {
+    return readLocalStationRole(db) === 'remote'
+      ? this.#readStationProjection(db)
+      : this.#readCommandCenterPortfolio(db)
+  }
+
+  readAuthority(db: StateReader): CanvasAuthority {
+    this.#forgetWhenWrittenElsewhere(db)
+    const head = selectHead(db)
+    const known = this.#authority
+    const same =
+      known?.hasHead === (head !== undefined) &&
+      known.generation === (head?.generation ?? '0') &&
+      known.createdAt === head?.createdAt &&
+      known.intentSha256 === head?.intentSha256
+    return same ? known : (this.#authority = readStoredAuthority(db))
+  }
+
+  /** Spares the next read the check of what this process has just written. Call it after the commit. */
+  committed(authority: CanvasAuthority): void {
+    this.#authority = authority
+  }
+
+  #readCommandCenterPortfolio(db: StateReader): ActivePortfolio {
+    const authority = this.readAuthority(db)
+    const topology = readCommandCenterTopology(db)
+    const hosts = JSON.stringify([...topology])
+    if (this.#seated?.authority !== authority || this.#seated.hosts !== hosts) {
+      const actorRefs = this.#actorRefs(authority.documents, topology)
+      this.#seated = { authority, hosts, portfolio: { ...authority, actorRefs } }
+    }
+    return this.#seated.portfolio
+  }
+
+  /** An agent that cannot be seated must not keep the operator from the canvas that would mend it. */
+  #actorRefs(stored: StoredCanvases, topology: Topology) {
+    const documents: CanvasDocuments = new Map([...stored].map(([name, { doc }]) => [name, doc]))
+    const registry = compileActorSeatRegistry(documents, topology, ({ message }) => {
+      if (this.#reported.has(message)) return
+      this.#reported.add(message)
+      console.warn('[canvases] agent left without a seat:', message)
+    })
+    return actorRefsFromSeats(registry)
+  }
+
+  #readStationProjection(db: StateReader): ActivePortfolio {
+    this.#forgetWhenWrittenElsewhere(db)
+    const head = selectProjectionHead(db)
+    const known = this.#projection
+    const same = head && known?.generation === head.generation && known.intentSha256 === head.contentSha256
+    return same ? known : (this.#projection = readStationProjection(db))
+  }
+
+  #forgetWhenWrittenElsewhere(db: StateReader): void {
+    const dataVersion = db.get<{ data_version: number }>('PRAGMA data_version')?.data_version
+    if (dataVersion === this.#dataVersion) return
+    this.#dataVersion = dataVersion
+    this.#authority = undefined
+    this.#projection = undefined
+  }
+}

@@ -1,0 +1,228 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { PassThrough } from 'node:stream'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { rotateControlFileToken, safeEqualToken } from './control-token.ts'
+import { jsonLine } from './json-line.ts'
+import {
+  acquireControlListenerLease,
+  controlListenerLeaseHeld,
+  releaseControlListenerLease,
+} from './listener-lease.ts'
+import type { ControlListenerLease } from './listener-lease.ts'
+import { holdLockFile } from './lock-file-holder.ts'
+import type { LockChildExit } from './lock-file-holder.ts'
+import {
+  captureControlSocketPathIdentity,
+  controlSocketPathOwnedByLease,
+  prepareControlDirectory,
+  removeObservedSocket,
+  removeOwnedControlSocketPath,
+} from './socket-path.ts'
+
+let home: string
+let socketPath: string
+const leases: ControlListenerLease[] = []
+
+beforeEach(() => {
+  home = mkdtempSync('/tmp/cs-')
+  socketPath = join(home, 's')
+})
+afterEach(async () => {
+  await Promise.all(leases.splice(0).map(releaseControlListenerLease))
+  rmSync(home, { recursive: true })
+})
+
+async function lease(path = socketPath): Promise<ControlListenerLease> {
+  const taken = await acquireControlListenerLease(path)
+  leases.push(taken)
+  return taken
+}
+
+/** The socket file of a process that was killed while it listened. */
+async function leaveStaleSocket(path: string): Promise<void> {
+  const script = `require('node:net').createServer().listen(${JSON.stringify(path)}, () => console.log('up'))`
+  const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await once(child.stdout, 'data')
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+  expect(lstatSync(path).isSocket()).toBe(true)
+}
+
+describe.runIf(process.platform === 'linux')('listener lease', () => {
+  test('is held once, also through a link to the directory, and can be taken again', async () => {
+    symlinkSync(home, `${home}-link`)
+    try {
+      const first = await lease()
+      await expect(lease(join(`${home}-link`, 's'))).rejects.toMatchObject({
+        message: 'control listener lease unavailable: live listener or startup in progress',
+        cause: { code: 'EADDRINUSE' },
+      })
+      await Promise.all([releaseControlListenerLease(first), releaseControlListenerLease(first)])
+      expect(controlListenerLeaseHeld(first)).toBe(false)
+      expect(() => captureControlSocketPathIdentity(first)).toThrow('control listener lease is not held')
+      expect(controlListenerLeaseHeld(await lease())).toBe(true)
+    } finally {
+      rmSync(`${home}-link`)
+    }
+  })
+
+  test('refuses what is not a lease', async () => {
+    const forged = {} as ControlListenerLease
+    expect(controlListenerLeaseHeld(forged)).toBe(false)
+    await expect(releaseControlListenerLease(forged)).rejects.toThrow('invalid control listener lease')
+  })
+})
+
+describe('lock file of macOS', () => {
+  /** Speaks as the lock tool does, without needing it. */
+  function fakeChild(
+    speak: (child: {
+      stdout: PassThrough
+      stderr: PassThrough
+      close: (exit: LockChildExit) => void
+    }) => void,
+  ) {
+    const [stdin, stdout, stderr] = [new PassThrough(), new PassThrough(), new PassThrough()]
+    const closed = Promise.withResolvers<LockChildExit>()
+    const listeners = new Set<(exit: LockChildExit) => void>()
+    const close = (exit: LockChildExit) => {
+      closed.resolve(exit)
+      for (const listener of listeners) listener(exit)
+    }
+    stdin.resume().on('end', () => close({ code: 0, signal: null }))
+    return () => {
+      setImmediate(() => speak({ stdout, stderr, close }))
+      const onClose = (listener: (exit: LockChildExit) => void) => {
+        listeners.add(listener)
+        return () => listeners.delete(listener)
+      }
+      return { io: { stdin, stdout, stderr, closed: closed.promise, onClose, onError: () => () => {} } }
+    }
+  }
+
+  test('holds until released', async () => {
+    const holder = await holdLockFile(
+      socketPath,
+      fakeChild(({ stdout }) => stdout.write('\u0001')),
+    )
+    expect(holder.held()).toBe(true)
+    await holder.release()
+    expect(holder.held()).toBe(false)
+    expect(lstatSync(`${socketPath}.lease`).mode & 0o777).toBe(0o600)
+  })
+
+  test.each([
+    [75, 'already held by another process (lockf EX_TEMPFAIL code=75; not an fd-inheritance failure)'],
+    [73, 'cannot open inherited lock descriptor (lockf EX_CANTCREAT code=73: no such file)'],
+    [1, '(code=1 signal=null: no such file)'],
+  ])('tells why the tool ended with %i', async (code, reason) => {
+    const child = fakeChild(({ stderr, close }) => {
+      stderr.write(' no such file\n')
+      setImmediate(() => close({ code, signal: null }))
+    })
+    await expect(holdLockFile(socketPath, child)).rejects.toThrow(reason)
+  })
+
+  test('refuses a lock file that others can open', async () => {
+    writeFileSync(`${socketPath}.lease`, '', { mode: 0o644 })
+    await expect(
+      holdLockFile(
+        socketPath,
+        fakeChild(() => {}),
+      ),
+    ).rejects.toThrow('control listener lock is not an owner-private inode')
+  })
+})
+
+describe('control directory', () => {
+  test('is made private, whatever it was', () => {
+    const directory = join(home, 'a', 'b')
+    mkdirSync(directory, { recursive: true, mode: 0o755 })
+    prepareControlDirectory(directory)
+    expect(lstatSync(directory).mode & 0o777).toBe(0o700)
+  })
+
+  test('may not be a link', () => {
+    symlinkSync(home, join(home, 'link'))
+    expect(() => prepareControlDirectory(join(home, 'link'))).toThrow()
+  })
+})
+
+describe.runIf(process.platform === 'linux')('socket path', () => {
+  test('is cleared of the socket of a dead process', async () => {
+    await leaveStaleSocket(socketPath)
+    await removeObservedSocket(await lease())
+    expect(readdirSync(home)).toEqual([])
+  })
+
+  test('keeps a file and a live socket', async () => {
+    const held = await lease()
+    writeFileSync(socketPath, 'mine')
+    await expect(removeObservedSocket(held)).rejects.toThrow('refusing to replace non-socket control path')
+    expect(readFileSync(socketPath, 'utf8')).toBe('mine')
+    rmSync(socketPath)
+
+    const server = createServer((socket) => socket.destroy()).listen(socketPath)
+    await once(server, 'listening')
+    await expect(removeObservedSocket(held)).rejects.toThrow(
+      'refusing to replace control socket with a live listener',
+    )
+    expect(existsSync(socketPath)).toBe(true)
+    await new Promise((resolve) => server.close(resolve))
+  })
+
+  test('keeps a socket that took the place of the stale one', async () => {
+    await leaveStaleSocket(socketPath)
+    // The new file often gets the inode of the old one.
+    const removal = removeObservedSocket(await lease(), async () => {
+      rmSync(socketPath)
+      await leaveStaleSocket(socketPath)
+    })
+    await expect(removal).rejects.toThrow('control socket changed before quarantine')
+    expect(existsSync(socketPath)).toBe(true)
+  })
+
+  test('is removed only while it is our own', async () => {
+    const held = await lease()
+    await leaveStaleSocket(socketPath)
+    const identity = captureControlSocketPathIdentity(held)
+    expect(controlSocketPathOwnedByLease(held, identity)).toBe(true)
+
+    const another = { ...identity, birthtimeNs: identity.birthtimeNs + 1n }
+    expect(removeOwnedControlSocketPath(held, another)).toBe(false)
+    expect(existsSync(socketPath)).toBe(true)
+    expect(removeOwnedControlSocketPath(held, identity)).toBe(true)
+    expect(existsSync(socketPath)).toBe(false)
+  })
+})
+
+test('a token file is replaced as a whole and readable by its owner only', () => {
+  const path = join(home, 'token')
+  expect(rotateControlFileToken(path)).toMatch(/^[0-9a-f]{64}$/)
+  rotateControlFileToken(path, 'second')
+  expect(readFileSync(path, 'utf8')).toBe('second\n')
+  expect(lstatSync(path).mode & 0o777).toBe(0o600)
+  expect(readdirSync(home)).toEqual(['token'])
+})
+
+test.each([
+  ['token', 'token', true],
+  ['token', 'tokens', false],
+  ['token', 5, false],
+])('%s and %s: same token %s', (a, b, same) => expect(safeEqualToken(a, b)).toBe(same))
+
+test('big integers travel as text', () => expect(jsonLine({ seq: 12n })).toBe('{"seq":"12"}\n'))

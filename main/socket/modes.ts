@@ -1,0 +1,2 @@
+export const CONTROL_DIRECTORY_MODE = 0o700
+export const CONTROL_FILE_MODE = 0o600

@@ -1,0 +1,12 @@
+import { Context } from 'effect'
+
+export type WorkChangeListener = (canvasName: string, nodeId: string) => void
+
+/** The one way to read and change work. */
+export class WorkRepository extends Context.Service<
+  WorkRepository,
+  {
+    /** Called after each commit, once for every sink that it touched. Answers a way out. */
+    readonly subscribeChanges: (listener: WorkChangeListener) => () => void
+  }
+>()('@orlend/WorkRepository') {}
