@@ -1,0 +1,69 @@
+import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ProcessRow, ProcessTable } from './process-table.ts'
+
+const READS_PER_TURN = 64
+
+/**
+ * Linux tells all about a process without a child. The start is counted in ticks since boot: unlike the date
+ * that `ps` makes of it, it does not move when the system clock is set.
+ */
+export const procTable: ProcessTable = {
+  row: (pid) => readStat(String(pid))?.row,
+  parentOf: (pid) => readStat(String(pid))?.parentPid || undefined,
+  snapshot: async () => {
+    const rows: ProcessRow[] = []
+    for (const [index, name] of listProc().entries()) {
+      if (index % READS_PER_TURN === READS_PER_TURN - 1) await nextTurn()
+      const stat = isDigit(name.charCodeAt(0)) ? readStat(name) : undefined
+      if (stat) rows.push(stat.row)
+    }
+    return rows.some((row) => row.pid === process.pid) ? rows : undefined
+  },
+}
+
+export function parseStat(text: string): { row: ProcessRow; parentPid: number } | undefined {
+  // The command name stands in parentheses and may itself hold blanks and parentheses.
+  const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
+  const [state, parentPid, processGroupId, sessionId] = fields
+  const startKey = fields[19]
+  if (!startKey) return undefined
+  const row = {
+    pid: Number.parseInt(text, 10),
+    processGroupId: Number(processGroupId),
+    sessionId: Number(sessionId),
+    startKey,
+    defunct: state === 'Z' || state === 'X',
+  }
+  return { row, parentPid: Number(parentPid) }
+}
+
+const buffer = Buffer.allocUnsafe(4096)
+
+function readStat(pid: string) {
+  let descriptor: number
+  try {
+    descriptor = openSync(`/proc/${pid}/stat`, 'r')
+  } catch {
+    return undefined
+  }
+  try {
+    return parseStat(buffer.toString('latin1', 0, readSync(descriptor, buffer, 0, buffer.length, 0)))
+  } catch {
+    return undefined
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+function listProc(): readonly string[] {
+  try {
+    return readdirSync('/proc')
+  } catch {
+    return []
+  }
+}
+
+function isDigit(code: number): boolean {
+  return code >= 48 && code <= 57
+}

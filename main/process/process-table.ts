@@ -1,0 +1,21 @@
+import { procTable } from './proc-table.ts'
+import { psTable } from './ps-table.ts'
+
+export interface ProcessRow {
+  readonly pid: number
+  readonly processGroupId: number
+  readonly sessionId: number
+  /** Stays the same for the life of a process and differs for a later one with the same pid. */
+  readonly startKey: string
+  /** Ended, but its parent has not asked for the outcome yet. */
+  readonly defunct?: boolean
+}
+
+export interface ProcessTable {
+  readonly row: (pid: number) => ProcessRow | undefined
+  /** All processes, or nothing when the table cannot be trusted. Does not hold up the main process. */
+  readonly snapshot: () => Promise<readonly ProcessRow[] | undefined>
+  readonly parentOf: (pid: number) => number | undefined
+}
+
+export const processTable: ProcessTable = process.platform === 'linux' ? procTable : psTable

@@ -1,0 +1,93 @@
+import { execFile, spawnSync } from 'node:child_process'
+import { statSync } from 'node:fs'
+import type { ProcessRow, ProcessTable } from './process-table.ts'
+
+const PS_CANDIDATES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: ['/bin/ps', '/usr/bin/ps'],
+  linux: ['/usr/bin/ps', '/bin/ps'],
+}
+const PS_ARGS = ['-axo', 'pid=,pgid=,sess=,lstart=']
+const PS_TIMEOUT_MS = 500
+const PS_MAX_BUFFER = 16 * 1024 * 1024
+
+const NUMBER = '(0|[1-9]\\d*)'
+const DAY = '(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)'
+const MONTH = '(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)'
+const TIME = '(?:[01]\\d|2[0-3]):[0-5]\\d:[0-5]\\d'
+const PS_ROW = new RegExp(
+  `^\\s*([1-9]\\d*)\\s+${NUMBER}\\s+${NUMBER}\\s+(${DAY}\\s+${MONTH}\\s+(?:[1-9]|[12]\\d|3[01])\\s+${TIME}\\s+\\d{4})\\s*$`,
+)
+
+export interface PsAnswer {
+  readonly status: number | null
+  readonly stdout: string
+  readonly stderr: string
+}
+
+/** For systems that tell about processes only through a tool. Every look is one run of it. */
+export const psTable: ProcessTable = {
+  row: (pid) => parsePsTable(runPs(PS_ARGS))?.find((row) => row.pid === pid),
+  snapshot: async () => parsePsTable(await runPsAside(PS_ARGS)),
+  parentOf: (pid) => {
+    const { status, stdout } = runPs(['-p', String(pid), '-o', 'ppid='])
+    const parent = stdout.trim()
+    return status === 0 && /^[1-9]\d*$/.test(parent) ? Number(parent) : undefined
+  },
+}
+
+/** One doubtful line voids the whole table: a signal must never rest on a guess. */
+export function parsePsTable(
+  { status, stdout, stderr }: PsAnswer,
+  witnessPid = process.pid,
+): readonly ProcessRow[] | undefined {
+  if (status !== 0 || stderr.trim() !== '') return undefined
+  const rows = new Map<number, ProcessRow>()
+  for (const line of stdout.split(/\r?\n/)) {
+    if (line.trim() === '') continue
+    const row = parseRow(line)
+    if (!row || rows.has(row.pid)) return undefined
+    rows.set(row.pid, row)
+  }
+  return rows.has(witnessPid) ? [...rows.values()] : undefined
+}
+
+function parseRow(line: string): ProcessRow | undefined {
+  const match = PS_ROW.exec(line)
+  if (!match) return undefined
+  const [pid, processGroupId, sessionId] = match.slice(1, 4).map(Number) as [number, number, number]
+  if (![pid, processGroupId, sessionId].every(Number.isSafeInteger)) return undefined
+  return { pid, processGroupId, sessionId, startKey: match[4]! }
+}
+
+const NO_ANSWER: PsAnswer = { status: null, stdout: '', stderr: '' }
+
+export function runPs(args: readonly string[]): PsAnswer {
+  const command = resolveSystemPs()
+  if (!command) return NO_ANSWER
+  const { error, status, stdout, stderr } = spawnSync(command, args, psOptions())
+  return error ? NO_ANSWER : { status, stdout, stderr }
+}
+
+function runPsAside(args: readonly string[]): Promise<PsAnswer> {
+  const command = resolveSystemPs()
+  return new Promise((resolve) => {
+    if (!command) return resolve(NO_ANSWER)
+    execFile(command, args, psOptions(), (error, stdout, stderr) =>
+      resolve(error ? NO_ANSWER : { status: 0, stdout, stderr }),
+    )
+  })
+}
+
+/** A fixed time zone and language: a change of the user's must not make a live process look like a new one. */
+function psOptions() {
+  const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' }
+  return { env, timeout: PS_TIMEOUT_MS, maxBuffer: PS_MAX_BUFFER, encoding: 'utf8' } as const
+}
+
+/** Never looked up in PATH, where anybody could put another one. */
+export function resolveSystemPs(): string | undefined {
+  return PS_CANDIDATES[process.platform]?.find((path) => {
+    const stat = statSync(path, { throwIfNoEntry: false })
+    return stat?.isFile() && (stat.mode & 0o100) !== 0
+  })
+}

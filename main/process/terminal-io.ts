@@ -1,0 +1,53 @@
+import type { IPty } from '@lydell/node-pty'
+import type { AppTerminalIo, TerminalExit } from './leases.ts'
+import { Listeners, nothingToUnsubscribe, tell } from './listeners.ts'
+
+/** What the library has beyond its types. */
+export interface Pty extends IPty {
+  /** Errors of the terminal's socket; without a listener the library throws them at nobody. */
+  readonly on: (event: 'error', listener: (error: Error) => void) => void
+  readonly fd: number
+}
+
+export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo {
+  const data = new Listeners<string>()
+  const exits = new Listeners<TerminalExit>()
+  const errors = new Listeners<Error>()
+  const exited = Promise.withResolvers<TerminalExit>()
+  let exit: TerminalExit | undefined
+
+  const output = terminal.onData((text) => data.emit(text))
+  terminal.onExit(({ exitCode, signal }) => {
+    exit = Object.freeze({ code: exitCode, signal: signal || undefined })
+    output.dispose()
+    onEnd()
+    exited.resolve(exit)
+    exits.emit(exit)
+    for (const listeners of [data, exits, errors]) listeners.clear()
+  })
+  terminal.on('error', (error) => errors.emit(error))
+
+  const whileRunning = (act: () => void) => {
+    if (exit) throw new Error('terminal process already exited')
+    try {
+      act()
+    } catch (cause) {
+      const error = cause instanceof Error ? cause : new Error(String(cause))
+      errors.emit(error)
+      throw error
+    }
+  }
+
+  return Object.freeze({
+    pidForDiagnostics: terminal.pid,
+    exited: exited.promise,
+    write: (text) => whileRunning(() => terminal.write(text)),
+    resize: (cols, rows) => whileRunning(() => terminal.resize(cols, rows)),
+    onData: (listener) => (exit ? nothingToUnsubscribe : data.add(listener)),
+    onExit: (listener) => {
+      if (exit) tell(listener, exit)
+      return exit ? nothingToUnsubscribe : exits.add(listener)
+    },
+    onError: (listener) => (exit ? nothingToUnsubscribe : errors.add(listener)),
+  } satisfies AppTerminalIo)
+}

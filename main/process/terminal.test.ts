@@ -1,0 +1,95 @@
+import { afterAll, describe, expect, it } from 'vitest'
+import { createAppProcessPlane } from './app-process-plane.ts'
+import type { TerminalSpec } from './leases.ts'
+
+const plane = createAppProcessPlane({ termGraceMs: 100 })
+afterAll(() => plane.drainOnQuit())
+
+function start(script: string, spec: Partial<TerminalSpec> = {}) {
+  const lease = plane.spawnTerminal({
+    source: 'test',
+    purpose: 'test',
+    command: '/bin/sh',
+    args: ['-c', script],
+    cwd: '/',
+    cols: 91,
+    rows: 33,
+    ...spec,
+  })
+  let output = ''
+  lease.io.onData((data) => {
+    output += data
+  })
+  return { lease, io: lease.io, output: () => output }
+}
+
+describe('terminal', () => {
+  it('runs a command of the given environment in the given folder and size', async () => {
+    const env = { PATH: '/usr/bin:/bin', KEPT: 'yes', DROPPED: undefined }
+    const { io, output } = start('stty size; pwd; echo $TERM $KEPT ${DROPPED-unset}', {
+      command: 'sh',
+      cwd: '/usr',
+      env,
+    })
+    expect(await io.exited).toEqual({ code: 0, signal: undefined })
+    expect(output()).toBe('33 91\r\n/usr\r\nxterm-256color yes unset\r\n')
+  })
+
+  it('reports its end after all of its output, also to those who ask late', async () => {
+    const { io, output } = start('seq 1 50000; exit 4')
+    expect(await io.exited).toEqual({ code: 4, signal: undefined })
+    expect(output().endsWith('\r\n50000\r\n')).toBe(true)
+    let late: unknown
+    io.onExit((exit) => {
+      late = exit
+    })
+    expect(late).toEqual({ code: 4, signal: undefined })
+    expect(() => io.write('x')).toThrow('terminal process already exited')
+    expect(() => io.resize(80, 24)).toThrow('terminal process already exited')
+  })
+
+  it('takes input and a new size', async () => {
+    const { io, output } = start('read line; echo "got $line"; stty size')
+    io.resize(100, 40)
+    io.write('héllo\r')
+    await io.exited
+    expect(output()).toContain('got héllo')
+    expect(output()).toContain('40 100')
+  })
+
+  it('is asked to end once, and names the signal that ended it', async () => {
+    const { lease, io } = start('exec sleep 60')
+    const first = plane.terminate(lease, 'closed')
+    expect(first).toMatchObject({ attempted: true, via: 'child.kill' })
+    expect(plane.terminate(lease, 'again')).toBe(first)
+    expect(await io.exited).toEqual({ code: 0, signal: 15 })
+    expect(plane.forceTerminate(lease, 'late').decision).toEqual({
+      ok: false,
+      reason: 'lease-not-registered',
+    })
+  })
+
+  it.runIf(process.platform === 'linux')('is out of reach for whatever is started later', async () => {
+    const others = [start('exec sleep 60'), start('exec sleep 60')]
+    const list = 'for fd in /proc/self/fd/*; do readlink $fd; done; true'
+    const { io, output } = start(list)
+    const child = plane.spawnGroup({ source: 'test', purpose: 'test', command: 'sh', args: ['-c', list] })
+    const inChild = (await child.io.stdout.toArray()).join('')
+    await io.exited
+    expect(output()).toContain('/dev/pts/')
+    expect(output() + inChild).not.toContain('ptmx')
+    others.forEach(({ lease }) => plane.forceTerminate(lease, 'done'))
+  })
+
+  it.each([
+    ['a missing program', { command: 'no-such-shell' }, 'command not found: no-such-shell'],
+    ['a missing folder', { cwd: '/no/such/folder' }, 'working directory does not exist: /no/such/folder'],
+  ])('is unavailable for %s', (_, spec, detail) => {
+    expect(() => start('true', spec)).toThrow(
+      expect.objectContaining({
+        code: 'terminal_pty_unavailable',
+        message: `native PTY backend is unavailable: ${detail}`,
+      }),
+    )
+  })
+})
