@@ -1,0 +1,167 @@
+import { describe, expect, it, vi } from 'vitest'
+import { TerminalObserverPlane } from '../terminal-observer-plane.ts'
+import { extractRegion, isHorizontalRule } from './regions.ts'
+import type { ScreenRegion } from './regions.ts'
+import { SessionObserver } from './session-observer.ts'
+import type { ObserverOptions } from './session-observer.ts'
+
+function observe(options: Partial<ObserverOptions> = {}) {
+  const observer = new SessionObserver({ bindingId: 'b', epoch: 'e1', cols: 40, rows: 5, ...options })
+  let seq = 0
+  const show = (text: string) => {
+    observer.feed(text, ++seq)
+    return observer.snapshot()
+  }
+  return { observer, show }
+}
+
+const numbered = (count: number) => Array.from({ length: count }, (_, n) => `line ${n}`)
+
+describe('a snapshot', () => {
+  it('shows the visible rows and names the last output on them', async () => {
+    const { show } = observe()
+    expect(await show(`${numbered(9).join('\r\n')}  \x1b[31m!\x1b[0m`)).toMatchObject({
+      lines: ['line 4', 'line 5', 'line 6', 'line 7', 'line 8  !'],
+      seq: 1,
+      cols: 40,
+      rows: 5,
+    })
+  })
+
+  it('shows the lines above when a program has cleared the screen below them', async () => {
+    const { show } = observe()
+    const { lines } = await show(`${numbered(9).join('\r\n')}\x1b[2J\x1b[H`)
+    expect(lines).toEqual(['line 0', 'line 1', 'line 2', 'line 3', ''])
+  })
+
+  it.each([
+    ['\x1b]0;[1;32mBuild[0m\x07', { title: 'Build' }],
+    [`\x1b]2;${'x'.repeat(300)}\x07`, { title: 'x'.repeat(256) }],
+    ['\x1b]0;first\x07\x1b]0;\x07', { title: '' }],
+    ['\x1b]9;4;3\x07', { osc9: '4;3' }],
+    ['\x1b[?2004;2026h\x1b[?2004l', { modes: { bracketedPaste: false, synchronizedOutput: true } }],
+  ])('carries what the program says beside its screen: %j', async (output, signals) => {
+    expect((await observe().show(output)).signals).toMatchObject(signals)
+  })
+
+  it('follows output at once, then not more often than anybody can look, and never misses the last', async () => {
+    const { observer } = observe()
+    const complain = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const seen: number[] = []
+    observer.subscribe(() => {
+      throw new Error('a listener of its own mind')
+    })
+    observer.subscribe(({ seq }) => seen.push(seq))
+    for (let seq = 1; seq <= 100; seq++) {
+      observer.feed(`${seq}\r\n`, seq)
+      await new Promise((resolve) => setTimeout(resolve, 1))
+    }
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    expect(complain).toHaveBeenCalledTimes(seen.length)
+    complain.mockRestore()
+    expect(seen[0]).toBeLessThan(5)
+    expect(seen.at(-1)).toBe(100)
+    expect(seen.length).toBeLessThan(12)
+  })
+})
+
+it('answers a program that asks where its cursor is', async () => {
+  const replies: string[] = []
+  await observe({ onReply: (text) => replies.push(text) }).show('ab\x1b[6n')
+  expect(replies).toEqual(['\x1b[1;3R'])
+})
+
+describe('the retained screen', () => {
+  const all = (observer: SessionObserver) => observer.attachScreen().then(({ lines }) => lines)
+
+  it('holds the last 50000 scrolled lines, and not more', async () => {
+    const { observer, show } = observe({ rows: 500, cols: 10 })
+    await show(`${numbered(60_000).join('\r\n')}\r\n`)
+    const lines = await all(observer)
+    expect([observer.snapshotNow().cols, observer.snapshotNow().rows]).toEqual([20, 120])
+    expect(lines.length).toBeGreaterThanOrEqual(50_000)
+    expect(lines.length).toBeLessThanOrEqual(50_120)
+    expect(lines).toEqual(numbered(60_000).slice(-lines.length))
+  })
+
+  it('breaks long lines anew when the width changes, old ones too', async () => {
+    const { observer, show } = observe({ cols: 50 })
+    const long = `${'ab 漢字 é '.repeat(20)}end`
+    await show(`${long}\r\n${numbered(3000).join('\r\n')}\r\n`)
+    for (const cols of [30, 70]) {
+      observer.resize(cols, 5)
+      const lines = await all(observer)
+      const rows = lines.slice(0, lines.indexOf('line 0'))
+      expect(rows.length).toBe(Math.ceil(203 / cols))
+      expect(rows.join('').replaceAll(' ', '')).toBe(long.replaceAll(' ', ''))
+      expect(lines.slice(rows.length)).toEqual(numbered(3000))
+    }
+  })
+
+  it('forgets what the program erases, and shows a full-screen program alone', async () => {
+    const { observer, show } = observe()
+    await show(`${numbered(3000).join('\r\n')}\x1b[?1049h\x1b[Heditor`)
+    expect(await all(observer)).toEqual(['editor', '', '', '', ''])
+    await show('\x1b[?1049l')
+    expect(await all(observer)).toEqual(numbered(3000))
+    await show('\x1b[2J\x1b[3J\x1b[Hnew')
+    expect(await all(observer)).toEqual(['new', '', '', '', ''])
+  })
+
+  it('leaves a program alone that scrolls a part of its screen', async () => {
+    const { observer, show } = observe()
+    await show(`\x1b[5;1Hstatus\x1b[1;4r\x1b[4;1H${numbered(2000).join('\r\n')}`)
+    expect((await show('\r\nlast')).lines).toEqual(['line 1997', 'line 1998', 'line 1999', 'last', 'status'])
+    expect((await all(observer)).slice(-6, -1).at(0)).toBe('line 1996')
+  })
+})
+
+describe('the observer plane', () => {
+  it('keeps the observer of the current run only', async () => {
+    const plane = new TerminalObserverPlane()
+    const size = { cols: 40, rows: 5 }
+    const old = plane.attach({ bindingId: 'b', epoch: 'e1', ...size })
+    const current = plane.attach({ bindingId: 'b', epoch: 'e2', ...size })
+    const epochs: string[] = []
+    plane.subscribeAll(({ epoch }) => epochs.push(epoch))
+    old.feed('late', 1)
+    plane.detach('b', 'e1')
+    plane.feed('b', 'hello', 1)
+    await current.snapshot()
+    expect(epochs).toEqual(['e2'])
+    expect(plane.snapshot('b')?.lines[0]).toBe('hello')
+    plane.detach('b', 'e2')
+    expect(plane.attachScreen('b')).toBeUndefined()
+  })
+})
+
+describe('screen regions', () => {
+  const box = ['x', '───', '❯ hi', '─── notes ───', 'status  ']
+
+  it.each<[ScreenRegion, string[], number | undefined, string[]]>([
+    ['bottom_non_empty_lines', ['a', '', 'b', '', 'c', ''], 2, ['b', '', 'c', '']],
+    ['bottom_non_empty_lines', ['a', '', 'b'], 0, []],
+    ['bottom_non_empty_lines', ['', 'b', ''], 5, ['b', '']],
+    ['footer_line', [...box, ' '], undefined, ['status']],
+    ['after_last_horizontal_rule', box, undefined, ['status  ']],
+    ['prompt_box_body', box, undefined, ['❯ hi']],
+    ['prompt_box_body', ['───', '───', 'x'], undefined, []],
+    ['prompt_box_body', ['a', '───', 'x'], undefined, ['x']],
+    ['above_prompt_box', box, undefined, ['x']],
+    ['above_prompt_box', ['a', '───', 'x'], undefined, ['a']],
+    ['above_prompt_box', ['a', 'x'], undefined, ['a', 'x']],
+  ])('%s of %j', (region, lines, n, expected) => {
+    expect(extractRegion(lines, region, n)).toEqual(expected)
+  })
+
+  it('are divided by rules that start at the left', () => {
+    expect(['───', '─── a', '  ───', '──', '━━━', '---'].map(isHorizontalRule)).toEqual([
+      true,
+      true,
+      false,
+      false,
+      false,
+      false,
+    ])
+  })
+})

@@ -1,0 +1,93 @@
+import { deflateRawSync, inflateRawSync } from 'node:zlib'
+import type { IBuffer } from '@xterm/headless'
+
+interface Block {
+  readonly lines: number
+  /** No character is wider than the others, so that counting them is enough. */
+  readonly isPlain: boolean
+  readonly packed: Buffer
+}
+
+/**
+ * The text that scrolled off a screen long ago. A line in the emulator costs over two kilobytes, here some ten
+ * bytes: with twenty seats that print all day it is the difference between gigabytes and nothing.
+ */
+export class ScrolledLines {
+  readonly #limit: number
+  #blocks: Block[] = []
+
+  constructor(limit: number) {
+    this.#limit = limit
+  }
+
+  /** Takes whole lines from the top of the buffer and answers how many rows they filled. */
+  takeFrom(buffer: IBuffer, rows: number): number {
+    const end = lineStartBefore(buffer, rows)
+    if (end === 0) return 0
+    const lines = unwrap(buffer, end)
+    const text = lines.join('\n')
+    const packed = deflateRawSync(text, { level: 1 })
+    this.#blocks.push({ lines: lines.length, isPlain: !UNEVEN.test(text), packed })
+    let kept = this.#blocks.reduce((sum, block) => sum + block.lines, 0)
+    while (kept - this.#blocks[0]!.lines >= this.#limit) kept -= this.#blocks.shift()!.lines
+    return end
+  }
+
+  clear(): void {
+    this.#blocks = []
+  }
+
+  /** The rows as a terminal of this width would show them. */
+  rows(cols: number): string[] {
+    const all: string[] = []
+    for (const { packed, isPlain } of this.#blocks) {
+      for (const line of inflateRawSync(packed).toString().split('\n')) {
+        if (isPlain && line.length <= cols) all.push(line)
+        else all.push(...wrap(line, cols))
+      }
+    }
+    return all
+  }
+}
+
+/** A line that fills several rows is not cut in two, unless it is all there is. */
+function lineStartBefore(buffer: IBuffer, row: number): number {
+  for (let start = row; start > 0; start--) {
+    if (!buffer.getLine(start)?.isWrapped) return start
+  }
+  return row
+}
+
+function unwrap(buffer: IBuffer, end: number): string[] {
+  const lines: string[] = []
+  for (let row = 0; row < end; row++) {
+    const line = buffer.getLine(row)!
+    const goesOn = row + 1 < end && buffer.getLine(row + 1)!.isWrapped
+    const text = line.translateToString(!goesOn)
+    if (line.isWrapped && row > 0) lines[lines.length - 1] += text
+    else lines.push(text)
+  }
+  return lines
+}
+
+const TWO_COLUMNS =
+  /[\u1100-\u115f\u2e80-\u303e\u3041-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6\u{20000}-\u{3fffd}]/u
+const NO_COLUMN = /[\p{Mn}\p{Me}\p{Cf}]/u
+const UNEVEN = new RegExp(`${TWO_COLUMNS.source}|${NO_COLUMN.source}`, 'u')
+
+function wrap(line: string, cols: number): string[] {
+  const rows: string[] = []
+  let row = ''
+  let used = 0
+  for (const character of line) {
+    const width = NO_COLUMN.test(character) ? 0 : TWO_COLUMNS.test(character) ? 2 : 1
+    if (used + width > cols) {
+      rows.push(row)
+      row = ''
+      used = 0
+    }
+    row += character
+    used += width
+  }
+  return [...rows, row]
+}

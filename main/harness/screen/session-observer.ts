@@ -1,0 +1,332 @@
+import headless from '@xterm/headless'
+import type { IBuffer, IDisposable, IFunctionIdentifier, Terminal } from '@xterm/headless'
+import { Subscribers } from '../subscribers.ts'
+import { ScrolledLines } from './scrolled-lines.ts'
+import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
+
+export interface ObserverOptions {
+  readonly bindingId: string
+  /** The run of the session that is observed. */
+  readonly epoch: string
+  readonly cols: number
+  readonly rows: number
+  /** In lines. */
+  readonly scrollback?: number
+  /** The version of the character width tables. */
+  readonly unicodeVersion?: string
+  /**
+   * Answers to what the program asks its terminal, such as where the cursor is. Some tools wait for them at their
+   * start: type them in while no page shows the session, because a page answers by itself.
+   */
+  readonly onReply?: (text: string) => void
+}
+
+export type SnapshotListener = (snapshot: ScreenSnapshot) => void
+
+export const DEFAULT_SCROLLBACK = 50_000
+export const DEFAULT_UNICODE = '6'
+export const TITLE_MAX = 256
+const OSC9_MAX = 512
+
+/**
+ * A busy program redraws its screen far more often than anybody needs to look at it. The first change is looked
+ * at immediately, the following ones together.
+ */
+export const SNAPSHOT_INTERVAL_MS = 50
+
+/** The emulator gives away its scrolled lines when it holds this many, and keeps some for when it grows. */
+const SCROLLED_LINES_HIGH = 600
+/** A piece cannot scroll by more lines than it has characters, so that none are lost before they are packed. */
+const PIECE_CHARS = 8 * 1024
+const EMULATOR_SCROLLBACK = SCROLLED_LINES_HIGH + PIECE_CHARS
+/** Parsed in one go, which takes a few milliseconds. */
+const BATCH_CHARS = 4 * PIECE_CHARS
+/** While a program pours out text, bringing it to its readers is more urgent than to know its screen. */
+const POURING_PAUSE_MS = 10
+
+interface Chunk {
+  text: string
+  readonly seq: number
+}
+
+/** A terminal without a display: it shows what a session printed to whoever needs to know what is on its screen. */
+export class SessionObserver {
+  readonly bindingId: string
+  readonly epoch: string
+  readonly #terminal: Terminal
+  readonly #scrollback: number
+  readonly #scrolled: ScrolledLines
+  readonly #hooks: IDisposable[] = []
+  readonly #listeners: Subscribers<ScreenSnapshot>
+  readonly #queue: Chunk[] = []
+  #caughtUp: (() => void)[] = []
+  #writing = false
+  /** Output arrived since the last batch went out. */
+  #hasMore = false
+  #disposed = false
+  #seq = 0
+  #signals = noSignals()
+  /** Set while the program scrolls only a part of its screen. */
+  #scrollsPart = false
+  #lastSnapshotAt = -Infinity
+  #snapshotTimer: NodeJS.Timeout | undefined
+
+  constructor({ bindingId, epoch, cols, rows, scrollback, unicodeVersion, onReply }: ObserverOptions) {
+    this.bindingId = bindingId
+    this.epoch = epoch
+    this.#listeners = new Subscribers(`[term-observer] listener failed for ${bindingId}@${epoch}:`)
+    const size = clampedSize(cols, rows)
+    this.#scrollback = Math.max(scrollback ?? DEFAULT_SCROLLBACK, 4 * size.rows, 200)
+    this.#scrolled = new ScrolledLines(this.#scrollback)
+    this.#terminal = new headless.Terminal({
+      ...size,
+      scrollback: EMULATOR_SCROLLBACK,
+      allowProposedApi: true,
+      logLevel: 'off',
+    })
+    selectWidthTables(this.#terminal, unicodeVersion ?? DEFAULT_UNICODE)
+    this.#installHooks()
+    if (onReply) this.#hooks.push(this.#terminal.onData(onReply))
+  }
+
+  /** `seq` is the number of this output in the session's journal. */
+  feed(text: string, seq: number): void {
+    if (this.#disposed) return
+    this.#queue.push({ text, seq })
+    this.#hasMore = true
+    if (!this.#writing) this.#writeNext()
+  }
+
+  /** Takes effect at once, ahead of output that still waits. */
+  resize(cols: number, rows: number): void {
+    if (this.#disposed) return
+    const size = clampedSize(cols, rows)
+    this.#terminal.resize(size.cols, size.rows)
+    this.#scrollsPart = false
+    this.#emit()
+  }
+
+  subscribe(listener: SnapshotListener): () => void {
+    return this.#listeners.add(listener)
+  }
+
+  /** For whoever must know now: does not wait until the next look is due. */
+  flushSnapshot(): void {
+    if (this.#snapshotTimer) this.#emit()
+  }
+
+  /** May lag behind output that still waits; `seq` tells. */
+  snapshotNow(): ScreenSnapshot {
+    const { cols, rows } = this.#terminal
+    const lines = this.#visibleLines()
+    return {
+      cols,
+      rows,
+      lines,
+      text: lines.join('\n'),
+      signals: this.#signals,
+      seq: this.#seq,
+      epoch: this.epoch,
+      bindingId: this.bindingId,
+    }
+  }
+
+  async snapshot(): Promise<ScreenSnapshot> {
+    await this.#whenCaughtUp()
+    return this.snapshotNow()
+  }
+
+  attachScreenNow(): AttachScreen {
+    const { cols, rows, buffer } = this.#terminal
+    const lines = buffer.active.type === 'normal' ? this.#scrolled.rows(cols) : []
+    for (let row = 0; row < buffer.active.length; row++) lines.push(textOf(buffer.active, row, cols))
+    while (lines.length > rows && lines.at(-1) === '') lines.pop()
+    return {
+      bindingId: this.bindingId,
+      epoch: this.epoch,
+      cols,
+      rows,
+      seq: this.#seq,
+      lines: lines.slice(-(this.#scrollback + rows)),
+      signals: this.#signals,
+    }
+  }
+
+  async attachScreen(): Promise<AttachScreen> {
+    await this.#whenCaughtUp()
+    return this.attachScreenNow()
+  }
+
+  dispose(): void {
+    if (this.#disposed) return
+    this.#disposed = true
+    clearTimeout(this.#snapshotTimer)
+    this.#listeners.clear()
+    this.#queue.length = 0
+    for (const done of this.#caughtUp.splice(0)) done()
+    for (const hook of this.#hooks) hook.dispose()
+    this.#terminal.dispose()
+  }
+
+  #installHooks(): void {
+    const { parser } = this.#terminal
+    const modes = (on: boolean) => (params: (number | number[])[]) => {
+      const { bracketedPaste, synchronizedOutput } = this.#signals.modes
+      const given = params.flat()
+      this.#setSignals({
+        modes: {
+          bracketedPaste: given.includes(2004) ? on : bracketedPaste,
+          synchronizedOutput: given.includes(2026) ? on : synchronizedOutput,
+        },
+      })
+      return false
+    }
+    const title = (payload: string) => {
+      this.#setSignals({ title: sanitizeTitle(payload) })
+      return true
+    }
+    const observe = (id: IFunctionIdentifier, look: (params: (number | number[])[]) => void) =>
+      parser.registerCsiHandler(id, (params) => {
+        look(params)
+        return false
+      })
+    this.#hooks.push(
+      parser.registerOscHandler(0, title),
+      parser.registerOscHandler(2, title),
+      parser.registerOscHandler(9, (payload) => {
+        this.#setSignals({ osc9: payload.slice(0, OSC9_MAX) })
+        return true
+      }),
+      parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes(true)),
+      parser.registerCsiHandler({ prefix: '?', final: 'l' }, modes(false)),
+      observe({ final: 'J' }, ([what]) => {
+        if (what === 3 && this.#terminal.buffer.active.type === 'normal') this.#scrolled.clear()
+      }),
+      observe({ final: 'r' }, ([top = 0, bottom = 0]) => {
+        this.#scrollsPart = Number(top) > 1 || (Number(bottom) > 0 && Number(bottom) < this.#terminal.rows)
+      }),
+      parser.registerEscHandler({ final: 'c' }, () => {
+        this.#scrolled.clear()
+        this.#scrollsPart = false
+        return false
+      }),
+    )
+  }
+
+  #setSignals(changed: Partial<ScreenSignals>): void {
+    this.#signals = { ...this.#signals, ...changed }
+  }
+
+  #writeNext(): void {
+    let batch = ''
+    let seq = this.#seq
+    while (this.#queue.length > 0 && batch.length < BATCH_CHARS) {
+      const next = this.#queue[0]!
+      const taken = next.text.slice(0, BATCH_CHARS - batch.length)
+      batch += taken
+      if (taken.length === next.text.length) {
+        seq = next.seq
+        this.#queue.shift()
+      } else {
+        next.text = next.text.slice(taken.length)
+      }
+    }
+    this.#writing = true
+    this.#hasMore = false
+    let at = 0
+    for (; at + PIECE_CHARS < batch.length; at += PIECE_CHARS) {
+      this.#terminal.write(batch.slice(at, at + PIECE_CHARS), () => this.#packScrolledLines())
+    }
+    this.#terminal.write(batch.slice(at), () => this.#applied(seq, batch.length === BATCH_CHARS))
+  }
+
+  #applied(seq: number, wasFull: boolean): void {
+    if (this.#disposed) return
+    this.#seq = seq
+    this.#packScrolledLines()
+    this.#emitSoon()
+    this.#writing = this.#queue.length > 0
+    if (!this.#writing) for (const done of this.#caughtUp.splice(0)) done()
+    else if (wasFull && this.#hasMore) setTimeout(() => this.#goOn(), POURING_PAUSE_MS)
+    else setImmediate(() => this.#goOn())
+  }
+
+  #goOn(): void {
+    if (!this.#disposed) this.#writeNext()
+  }
+
+  #packScrolledLines(): void {
+    if (this.#disposed) return
+    const { buffer, options, rows } = this.#terminal
+    const { active } = buffer
+    // Giving lines away resets what part of the screen scrolls.
+    if (active.type !== 'normal' || active.baseY <= SCROLLED_LINES_HIGH || this.#scrollsPart) return
+    const taken = this.#scrolled.takeFrom(active, active.baseY - Math.max(4 * rows, 200))
+    options.scrollback = active.baseY - taken
+    options.scrollback = EMULATOR_SCROLLBACK
+  }
+
+  #visibleLines(): string[] {
+    const { cols, rows, buffer } = this.#terminal
+    const { active } = buffer
+    const from = (top: number) => Array.from({ length: rows }, (_, row) => textOf(active, top + row, cols))
+    const lines = from(Math.min(active.viewportY, active.length))
+    if (active.length === 0 || lines.some((line) => line !== '')) return lines
+    return from(Math.max(0, active.baseY + active.cursorY - rows + 1))
+  }
+
+  #emitSoon(): void {
+    if (this.#snapshotTimer || this.#listeners.size === 0) return
+    const wait = this.#lastSnapshotAt + SNAPSHOT_INTERVAL_MS - performance.now()
+    if (wait <= 0) this.#emit()
+    else this.#snapshotTimer = setTimeout(() => this.#emit(), wait).unref()
+  }
+
+  #emit(): void {
+    clearTimeout(this.#snapshotTimer)
+    this.#snapshotTimer = undefined
+    if (this.#listeners.size === 0) return
+    this.#lastSnapshotAt = performance.now()
+    this.#listeners.tell(this.snapshotNow())
+  }
+
+  #whenCaughtUp(): Promise<void> {
+    if (this.#disposed || !this.#writing) return Promise.resolve()
+    return new Promise((resolve) => this.#caughtUp.push(resolve))
+  }
+}
+
+/** Titles arrive with colour sequences in them: the escape character goes first, then what it leaves behind. */
+export function sanitizeTitle(raw: string): string {
+  return raw
+    .replace(/[\x00-\x1f\x7f-\x9f]/g, '')
+    .replace(/\[[\d;?]*[A-Za-z]/g, '')
+    .trim()
+    .slice(0, TITLE_MAX)
+}
+
+function clampedSize(cols: number, rows: number): { readonly cols: number; readonly rows: number } {
+  const clamp = (value: number, least: number, most: number) =>
+    Math.min(Math.max(Math.trunc(value) || least, least), most)
+  return { cols: clamp(cols, 20, 300), rows: clamp(rows, 5, 120) }
+}
+
+function selectWidthTables({ unicode }: Terminal, version: string): void {
+  const { activeVersion, versions } = unicode
+  try {
+    unicode.activeVersion = version
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    console.warn(
+      `[term-observer] character widths ${version} refused, ${activeVersion} stays (available: ${versions.join(', ')}): ${message}`,
+    )
+  }
+}
+
+function textOf(buffer: IBuffer, row: number, cols: number): string {
+  return buffer.getLine(row)?.translateToString(true, 0, cols) ?? ''
+}
+
+function noSignals(): ScreenSignals {
+  return { title: '', osc9: '', modes: { bracketedPaste: false, synchronizedOutput: false } }
+}

@@ -1,0 +1,32 @@
+/** The visible rows of a session's terminal, as plain text. */
+export interface ScreenSnapshot {
+  readonly cols: number
+  readonly rows: number
+  /** Exactly `rows` texts. */
+  readonly lines: readonly string[]
+  readonly text: string
+  readonly signals: ScreenSignals
+  /** The last output that the screen shows, by its number in the session's journal. */
+  readonly seq: number
+  readonly epoch: string
+  readonly bindingId: string
+}
+
+/** What a program says beside its screen. Each keeps its value until the program sets it again. */
+export interface ScreenSignals {
+  readonly title: string
+  /** Progress reports, for example `4;3`. */
+  readonly osc9: string
+  readonly modes: { readonly bracketedPaste: boolean; readonly synchronizedOutput: boolean }
+}
+
+/** Everything that a session's terminal still holds: the scrolled lines first, then the screen. */
+export interface AttachScreen {
+  readonly bindingId: string
+  readonly epoch: string
+  readonly cols: number
+  readonly rows: number
+  readonly seq: number
+  readonly lines: readonly string[]
+  readonly signals: ScreenSignals
+}

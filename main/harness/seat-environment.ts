@@ -1,0 +1,59 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+
+export { buildSpawnEnv, scrubSpawnEnv } from '../../shared/harness/launch.ts'
+
+type Environment = { readonly [name: string]: string | undefined }
+
+export interface ManagedSeatInput {
+  readonly agentKey?: string
+  readonly canvasName?: string
+  readonly nodeId?: string
+}
+
+/** What an agent needs to find the work plane. None of it proves who the agent is. */
+export function buildManagedSeatInject(
+  { agentKey, canvasName, nodeId }: ManagedSeatInput,
+  env: Environment = process.env,
+): { [name: string]: string } {
+  const prefixes = orlendCliPathPrefixes()
+  const path = [...prefixes, ...(env.PATH ?? '').split(delimiter)].filter((part) => part !== '')
+  const workHome = resolveWorkHomeForSeat(env)
+  const socket = join(workHome, 'control.sock')
+  const seat = agentKey?.trim()
+  const canvas = canvasName?.trim()
+  const node = nodeId?.trim()
+  return {
+    ...(prefixes.length > 0 && { PATH: path.join(delimiter) }),
+    ORLEND_WORK_HOME: workHome,
+    ORLEND_SOCKET: socket,
+    ORLEND_WORK_SOCKET: socket,
+    ...(seat && { ORLEND_SEAT: seat }),
+    ...(canvas && node && { ORLEND_NODE_REF: `${canvas}:${node}` }),
+  }
+}
+
+export function resolveWorkHomeForSeat(env: Environment = process.env, home = homedir()): string {
+  return env.ORLEND_WORK_HOME?.trim() || join(home, '.orlend', 'work')
+}
+
+let applicationResources: string | undefined
+
+/** Told once at the start by whoever knows where the application is installed. */
+export function setSeatResourcesPath(path: string | undefined): void {
+  applicationResources = path
+}
+
+/** Where the `orlend` tool is: in the working directory of a developer, or in the installed application. */
+export function orlendCliPathPrefixes(
+  cwd = process.cwd(),
+  resourcesPath = applicationResources,
+): readonly string[] {
+  const built = join(cwd, 'dist')
+  const installed = resourcesPath && join(resourcesPath, 'bin')
+  const prefixes = new Set<string>()
+  if (existsSync(join(built, 'orlend'))) prefixes.add(built)
+  if (installed && existsSync(installed)) prefixes.add(installed)
+  return [...prefixes]
+}

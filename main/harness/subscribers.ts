@@ -1,0 +1,32 @@
+/** Called in the order in which they came. One that throws is logged, and the next still hears of the event. */
+export class Subscribers<Event> {
+  readonly #complaint: string
+  readonly #listeners = new Set<(event: Event) => void>()
+
+  constructor(complaint: string) {
+    this.#complaint = complaint
+  }
+
+  get size(): number {
+    return this.#listeners.size
+  }
+
+  add(listener: (event: Event) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  tell(event: Event): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(event)
+      } catch (error) {
+        console.error(this.#complaint, error)
+      }
+    }
+  }
+
+  clear(): void {
+    this.#listeners.clear()
+  }
+}
