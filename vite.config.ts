@@ -11,5 +11,9 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     chunkSizeWarningLimit: 4000,
+    rollupOptions: {
+      // React's compiler marks its own files; that has no meaning for a bundle.
+      onLog: (level, log, report) => log.code !== 'MODULE_LEVEL_DIRECTIVE' && report(level, log),
+    },
   },
 })

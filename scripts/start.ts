@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { ensureBrowser } from './browser.ts'
 import { buildPage } from './build.ts'
+import { NODE_OPTIONS } from './node-options.ts'
 
 const args = process.argv.slice(2)
 const needsDisplay =
@@ -16,9 +17,13 @@ if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
 ensureBrowser()
 await buildPage()
 
-const app = spawn(process.execPath, [join(import.meta.dirname, '..', 'main', 'main.ts'), ...args], {
-  stdio: 'inherit',
-})
+const app = spawn(
+  process.execPath,
+  [...NODE_OPTIONS, join(import.meta.dirname, '..', 'main', 'main.ts'), ...args],
+  {
+    stdio: 'inherit',
+  },
+)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => (signal === 'SIGINT' && process.stdin.isTTY ? undefined : app.kill(signal)))
 }

@@ -1,4 +1,4 @@
-import { Context } from 'effect'
+import { Context, Layer } from 'effect'
 
 export type WorkChangeListener = (canvasName: string, nodeId: string) => void
 
@@ -10,3 +10,6 @@ export class WorkRepository extends Context.Service<
     readonly subscribeChanges: (listener: WorkChangeListener) => () => void
   }
 >()('@orlend/WorkRepository') {}
+
+/** Nothing changes work yet, so there is nothing to tell. */
+export const WorkRepositoryLive = Layer.succeed(WorkRepository)({ subscribeChanges: () => () => {} })

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { testPort } from '../../platform/index.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -101,14 +102,7 @@ export class RunningApplication implements AsyncDisposable {
 
   /** Finds the page again, also after the window was made anew. */
   async connect(): Promise<Page> {
-    const portFile = join(this.userData, 'browser', 'DevToolsActivePort')
-    await until(
-      () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'),
-      20_000,
-      'no browser',
-    )
-    const [port, path] = readFileSync(portFile, 'utf8').split('\n')
-    this.#browser ??= await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+    this.#browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${await testPort(this.userData)}`)
     const context = this.#browser.contexts()[0]!
     const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
     await until(() => ours() !== undefined, 20_000, 'no page of the application')

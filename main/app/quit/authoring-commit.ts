@@ -17,7 +17,12 @@ export type AuthoringCommit = ReturnType<typeof createAuthoringCommit>
  * Closes the canvases for good, after the page has saved its last edits. Until the commit the closure can be taken
  * back: a window that the operator still has must be able to save.
  */
-export function createAuthoringCommit(gate: ClosableGate, flushPage: (epoch: number) => Promise<void>) {
+export function createAuthoringCommit(
+  gate: ClosableGate,
+  flushPage: (epoch: number) => Promise<void>,
+  /** Before the services run there is nothing to save. */
+  started: () => boolean = () => true,
+) {
   let epoch: number | undefined
   let committed = false
   let commit: Promise<void> | undefined
@@ -41,7 +46,7 @@ export function createAuthoringCommit(gate: ClosableGate, flushPage: (epoch: num
   return {
     /** A signal that takes over a running quit shares its flush. */
     commit(): Promise<void> {
-      if (committed) return Promise.resolve()
+      if (committed || !started()) return Promise.resolve()
       commit ??= closeForGood().finally(() => (commit = undefined))
       return commit
     },

@@ -37,7 +37,8 @@ interface Options {
   readonly nodeRefs: NodeRefIngress
   /** The services run: there are canvases to save and browser views to show. */
   readonly productStarted: () => boolean
-  readonly browserHost: {
+  /** Draws embedded web pages into the window. */
+  readonly browserHost?: {
     bindVisibleWindow(window: DesktopWindow): Promise<unknown>
     releaseVisibleWindow(window: DesktopWindow): Promise<unknown>
   }
@@ -131,7 +132,7 @@ export function createOperatorWindows(options: Options) {
   }
 
   const bindBrowserViews = (window: DesktopWindow) => {
-    if (!options.productStarted()) return
+    if (browserHost === undefined || !options.productStarted()) return
     browserHost.bindVisibleWindow(window).catch((error) => {
       console.error('[window] browser views could not be bound:', error)
       window.destroy()
@@ -151,7 +152,7 @@ export function createOperatorWindows(options: Options) {
   const forgetWhenClosed = (window: DesktopWindow) => {
     const pageId = window.contents.id
     window.once('closed', () => {
-      if (options.productStarted()) {
+      if (browserHost !== undefined && options.productStarted()) {
         browserHost.releaseVisibleWindow(window).catch((error) => {
           console.error('[window] browser views could not be released:', error)
           exit(1, 'browser-composition-host-release-failure')

@@ -1,0 +1,115 @@
+import type { Platform } from '../../platform/index.ts'
+import { type CanvasControlServer, startCanvasControlServer } from '../canvas/control-server.ts'
+import { answerForAbsentServices } from '../ipc/absent-services.ts'
+import { createBroadcast } from '../ipc/broadcast.ts'
+import { registerCanvasIpc } from '../ipc/canvas-ipc.ts'
+import { registerDoctorIpc } from '../ipc/doctor-ipc.ts'
+import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { terminateAdapterChildrenOnQuit } from '../process/owned-file-run.ts'
+import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
+import { configurePeerPidHelperRoots } from '../process/unix-peer.ts'
+import { registerSettingsIpc } from '../state/settings-ipc.ts'
+import type { Installation } from './installation.ts'
+import type { QuitComponent } from './quit/components.ts'
+import { assessLiveWork } from './quit/live-work.ts'
+import type { AppRuntime } from './runtime.ts'
+import type { StartStep } from './start/steps.ts'
+import { wireServices } from './wiring.ts'
+
+interface Options {
+  readonly platform: Platform
+  readonly installation: Installation
+  readonly runtime: AppRuntime
+  /** The folder under which `.orlend` holds the control sockets. */
+  readonly controlHome: string
+}
+
+/** What the application consists of: in which order its parts start, and in which order they end. */
+export function createComponents({ platform, installation, runtime, controlHome }: Options) {
+  let canvasControl: CanvasControlServer | undefined
+
+  const run: AppRuntime['runPromise'] = (operation) => runtime.runPromise(operation)
+  const channels = trustedRendererIpc(platform.channels)
+  const broadcast = createBroadcast(platform)
+  const { dialogs, loginItems } = platform
+  const nothingKnown = async () => ({ bundles: [] })
+
+  const start: readonly StartStep[] = [
+    { name: 'login environment', run: resolvedSpawnEnv },
+    { name: 'peer helper', run: () => configurePeerPidHelperRoots(installation.peerHelperRoots) },
+    {
+      name: 'page calls',
+      run: () => {
+        registerSettingsIpc({ channels, broadcast, dialogs, loginItems, run })
+        registerCanvasIpc({ channels, run, snapshots: { current: nothingKnown, refresh: nothingKnown } })
+        registerDoctorIpc({ channels, dialogs, run })
+        answerForAbsentServices(channels, installation.version)
+      },
+    },
+    { name: 'services', run: () => wireServices(runtime, broadcast) },
+    {
+      name: 'canvas control',
+      run: async () => {
+        canvasControl = await startCanvasControlServer({
+          home: controlHome,
+          run,
+          currentSnapshots: nothingKnown,
+          spawnChild: appProcessPlane.spawnChild,
+        })
+      },
+      onQuit: () => canvasControl?.beginShutdown(),
+      failure: { message: '[canvas-control] failed to start:', exitReason: 'canvas-control-startup-failure' },
+    },
+  ]
+
+  const end: readonly QuitComponent[] = [
+    {
+      name: 'canvas control',
+      drain: async () => {
+        const receipt = await canvasControl?.close()
+        if (receipt === undefined || receipt.clean) return undefined
+        const retained = receipt.retainedLabels.join(', ') || 'transport state'
+        return { message: `canvas control shutdown retained ${retained}` }
+      },
+    },
+    {
+      name: 'adapters',
+      beginShutdown: () => void terminateAdapterChildrenOnQuit(),
+      drain: async () => {
+        const { settled, pending } = await terminateAdapterChildrenOnQuit()
+        return settled ? undefined : { message: `adapter shutdown retained ${pending} operation(s)` }
+      },
+    },
+    {
+      name: 'processes',
+      beginShutdown: () => appProcessPlane.beginShutdown(),
+      drain: async () => {
+        const { clean, stragglers } = await appProcessPlane.drainOnQuit()
+        if (clean) return undefined
+        const list = stragglers
+          .map(
+            ({ source, purpose, generation, pid }) =>
+              `${source}:${purpose}@${generation}${pid ? ` pid=${pid}` : ''}`,
+          )
+          .join(', ')
+        return { message: `app process shutdown retained ${stragglers.length} child generation(s): ${list}` }
+      },
+    },
+  ]
+
+  return {
+    start,
+    end,
+    /** The page's last saves go over the page's own road; other programs are refused from now on. */
+    detach: () => canvasControl?.beginShutdown(),
+    /** What a quit would interrupt. */
+    liveWork: () =>
+      assessLiveWork({
+        armed: new Map(),
+        nextFire: new Map(),
+        attachedHerdrStreams: 0,
+        localTerminalSessions: 0,
+      }),
+  }
+}

@@ -1,0 +1,168 @@
+import { Effect } from 'effect'
+import type { Channels, PageContents } from '../../platform/index.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { isHarnessId } from '../../shared/harness/templates.ts'
+import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
+import type {
+  SessionSummary,
+  TerminalAttachInput,
+  TerminalAttachResult,
+  TerminalLease,
+} from '../../shared/ipc/records/terminal.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { enumerateManagedModels, enumerateManagedProfiles } from '../harness/managed-lists.ts'
+import { launchForManagedSpawn } from '../harness/managed-spawn.ts'
+import { openInputOf } from '../terminal/open-input.ts'
+import type { CanvasPlace, SessionOpenInput } from '../terminal/session-host.ts'
+import type { TermPlane } from '../terminal/term-plane.ts'
+
+interface Options {
+  /** The channels as the trusted page sees them. */
+  readonly channels: Pick<Channels, 'handle'>
+  readonly run: <A, E>(operation: Effect.Effect<A, E, CanvasesService>) => Promise<A>
+  readonly plane: Pick<TermPlane, 'router'>
+  /** Messages may wait for somebody to look at the terminal. */
+  readonly onAttached?: (bindingId: string) => void
+}
+
+interface Attachment {
+  readonly lease: TerminalLease
+  readonly hostId: string
+  readonly page: PageContents
+}
+
+/** The page's operations on terminals. What a page has attached to is released when the page goes away. */
+export function registerTerminalIpc({ channels, run, plane: { router }, onAttached }: Options): void {
+  const attachments = new Map<string, Attachment>()
+  const watchedPages = new WeakSet<PageContents>()
+
+  const handle = (channel: string, handler: (page: PageContents, ...args: unknown[]) => unknown) =>
+    channels.handle(channel, ({ sender }, ...args) => {
+      if (!sender || sender.isDestroyed()) throw new Error('terminal ipc: sender gone')
+      return handler(sender, ...args)
+    })
+  const ownAttachment = (page: PageContents, leaseId: unknown) => {
+    const attachment = attachments.get(String(leaseId))
+    return attachment?.page === page ? attachment : undefined
+  }
+
+  router.subscribe((event) => {
+    const { bindingId, epoch } = event
+    const pages = new Set<PageContents>()
+    for (const { lease, page } of attachments.values()) {
+      if (lease.bindingId === bindingId && lease.epoch === epoch) pages.add(page)
+    }
+    for (const page of pages) {
+      try {
+        page.send(IPC_CHANNELS.terminalEvent, event)
+      } catch {
+        releaseWhere((attachment) => attachment.page === page)
+      }
+    }
+  })
+
+  handle(IPC_CHANNELS.terminalList, (_page, hostId) =>
+    hostId === '*' || hostId === 'all' ? router.listAll() : router.list(textOf(hostId)),
+  )
+  handle(IPC_CHANNELS.terminalGet, (_page, id, hostId) => router.get(String(id), textOf(hostId)))
+  handle(IPC_CHANNELS.terminalKill, (_page, id, hostId) => router.kill(String(id), textOf(hostId)))
+  handle(IPC_CHANNELS.terminalBindCanvas, (_page, id, place, hostId) =>
+    router.bindCanvas(String(id), place as CanvasPlace | null, textOf(hostId)),
+  )
+  handle(IPC_CHANNELS.terminalCreate, (_page, input) => create(input))
+  handle(IPC_CHANNELS.terminalAttach, (page, input) => attach(page, input as TerminalAttachInput))
+  handle(IPC_CHANNELS.terminalRelease, (page, leaseId) => {
+    const own = ownAttachment(page, leaseId)
+    releaseWhere((attachment) => attachment === own)
+    return own !== undefined
+  })
+  handle(IPC_CHANNELS.terminalWrite, (page, leaseId, data, encoding) => {
+    const attachment = ownAttachment(page, leaseId)
+    if (!attachment) return false
+    const text = encoding === 'base64' ? Buffer.from(String(data), 'base64').toString() : String(data)
+    return router.write(attachment.lease, text, attachment.hostId)
+  })
+  handle(IPC_CHANNELS.terminalResize, (page, leaseId, cols, rows) => {
+    const attachment = ownAttachment(page, leaseId)
+    if (!attachment) return false
+    return router.resize(attachment.lease, Number(cols), Number(rows), attachment.hostId)
+  })
+  handle(IPC_CHANNELS.managedTerminalModels, (_page, harness) => enumerateManagedModels(String(harness)))
+  handle(IPC_CHANNELS.managedTerminalProfiles, () => enumerateManagedProfiles())
+
+  async function create(given: unknown): Promise<SessionSummary> {
+    const input = openInputOf(given)
+    const seat = given as { readonly harness?: unknown; readonly agentKey?: unknown } | undefined
+    const harness = textOf(seat?.harness)?.trim()
+    if (!harness) return router.create(input)
+    if (!isHarnessId(harness)) throw new Error(`terminal ipc: unknown harness template ${harness}`)
+    const agentKey = textOf(seat?.agentKey)?.trim()
+    if (!agentKey) throw new Error('terminal ipc: agent seat requires an agent key')
+    const planned = await planSeat(input, harness, agentKey)
+    return router.createAgentSeat({ ...input, ...planned, harness, agentKey })
+  }
+
+  /** The canvas may have changed since the page made the launch. */
+  async function planSeat(input: SessionOpenInput, harness: string, agentKey: string) {
+    const { launch, canvasName, nodeId } = input
+    const doc = canvasName?.trim() && nodeId?.trim() ? await read(canvasName.trim()) : undefined
+    if (!doc) return { launch }
+    try {
+      const spawn = launchForManagedSpawn({
+        doc,
+        nodeId: nodeId!.trim(),
+        harness,
+        documentLaunch: launch,
+        agentKey,
+        cwd: launch?.cwd,
+      })
+      return { launch: spawn.launch ?? launch, firstTypedMessage: spawn.plan?.firstTypedMessage }
+    } catch (error) {
+      console.error('[term] managed spawn replan failed; using document launch:', error)
+      return { launch }
+    }
+  }
+
+  const read = (name: string): Promise<CanvasDoc | undefined> =>
+    run(CanvasesService.use((canvases) => canvases.read(name))).then(
+      ({ doc }) => doc,
+      () => undefined,
+    )
+
+  async function attach(page: PageContents, input: TerminalAttachInput): Promise<TerminalAttachResult> {
+    const { bindingId, mode, takeover } = input
+    const hostId = input.hostId?.trim() || 'local'
+    if (mode === 'control' && takeover) {
+      releaseWhere(({ lease }) => lease.bindingId === bindingId && lease.mode === 'control')
+    }
+    const result = await router.attach({ bindingId, mode, takeover, hostId })
+    if (!result.ok) return result
+    if (page.isDestroyed()) {
+      void router.release(result.lease, hostId)
+      return { ok: false, message: 'renderer gone' }
+    }
+    attachments.set(result.lease.leaseId, { lease: result.lease, hostId, page })
+    watch(page)
+    onAttached?.(bindingId)
+    return result
+  }
+
+  /** The document that attached may go while the page's contents stay. */
+  function watch(page: PageContents): void {
+    if (watchedPages.has(page)) return
+    watchedPages.add(page)
+    for (const end of ['destroyed', 'render-process-gone', 'did-start-loading'] as const) {
+      page.on(end, () => releaseWhere((attachment) => attachment.page === page))
+    }
+  }
+
+  function releaseWhere(isMeant: (attachment: Attachment) => boolean): void {
+    for (const [leaseId, attachment] of attachments) {
+      if (!isMeant(attachment)) continue
+      attachments.delete(leaseId)
+      router.release(attachment.lease, attachment.hostId).catch(() => {})
+    }
+  }
+}
+
+const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

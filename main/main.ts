@@ -1,0 +1,206 @@
+import { Effect } from 'effect'
+import { createPlatform } from '../platform/index.ts'
+import { createComponents } from './app/components.ts'
+import { locateInstallation } from './app/installation.ts'
+import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
+import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
+import { installProcessSignalTermination } from './app/quit/process-signals.ts'
+import { createQuit } from './app/quit/quit.ts'
+import { createSignalQuitState } from './app/quit/signal-state.ts'
+import { createTeardown } from './app/quit/teardown.ts'
+import { createAppRuntime } from './app/runtime.ts'
+import { resolveControlHome } from './app/start/control-home.ts'
+import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
+import { runStart } from './app/start/steps.ts'
+import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
+import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
+import { createOperatorWindows } from './app/window/operator-windows.ts'
+import { installTrustedRendererProtocol, registerTrustedRendererScheme } from './app/window/page-scheme.ts'
+import { installTrustedRendererPermissionPolicy } from './app/window/permission-policy.ts'
+import { resolveRendererSurfaceTimeoutMs } from './app/window/surface-readiness.ts'
+import {
+  DEVELOPMENT_RENDERER_URL,
+  resolveTrustedRendererOrigin,
+  type TrustedRendererOrigin,
+} from './app/window/trusted-origin.ts'
+import { classifyBrowserTarget } from './browser/browser-target.ts'
+import { mainAuthoringGate } from './canvas/authoring-gate.ts'
+import { CanvasesService } from './canvas/canvases-service.ts'
+import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
+
+const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
+
+const installation = locateInstallation(import.meta.filename)
+const { isPackaged } = installation
+const platform = createPlatform({ name: 'Orlend Ruvoded', ...installation })
+const { app } = platform
+app.appendSwitch('no-proxy-server')
+registerTrustedRendererScheme(app)
+for (const stream of [process.stdout, process.stderr]) ignoreBrokenPipe(stream)
+
+const headless = app.hasSwitch('orlend-headless')
+const e2e = process.env.ORLEND_E2E === '1'
+const isolateFocus = e2e && process.env.ORLEND_E2E_SHOW !== '1'
+const controlHome = resolveControlHome({
+  envHome: process.env.HOME,
+  shellHome: app.homePath,
+  userData: app.userDataPath,
+  e2e,
+  headless,
+  packaged: isPackaged,
+})
+
+let productStarted = false
+let origin: TrustedRendererOrigin | undefined
+
+const runtime = createAppRuntime(app)
+const components = createComponents({ platform, installation, runtime, controlHome })
+
+const arbiter = createQuitPreparationArbiter()
+const signalState = createSignalQuitState()
+const flushes = createCanvasFlushes({
+  channels: platform.channels,
+  gate: mainAuthoringGate,
+  onPageQuiesced: arbiter.observeRendererGateQuiesced,
+})
+const nodeRefs = makeNodeRefIngress((ref) =>
+  runtime.runPromise(Effect.flatMap(CanvasesService, (canvases) => resolveNodeRef(canvases, ref))),
+)
+const authoring = createAuthoringCommit(
+  mainAuthoringGate,
+  async (epoch) => {
+    const window = windows.currentTrustedMainWindow()
+    if (window !== undefined) await flushes.requestCanvasQuiesceAndFlush(window, epoch)
+  },
+  () => productStarted,
+)
+const teardown = createTeardown({
+  components: components.end,
+  arbiter,
+  onAdmissionClosed: nodeRefs.close,
+  onDetach: components.detach,
+  disposeServices: () => runtime.dispose(),
+  exit: app.exit.bind(app),
+  onExitBlocked: () => {
+    quit.forgetConfirmation()
+    windows.recreateWindowIfEmpty()
+  },
+})
+const windows = createOperatorWindows({
+  platform,
+  bridgeScript: installation.bridgeScript,
+  origin: () => origin,
+  surfaceTimeoutMs: resolveRendererSurfaceTimeoutMs(
+    isPackaged,
+    e2e,
+    process.env.ORLEND_E2E_SURFACE_TIMEOUT_MS,
+    RENDERER_SURFACE_READY_TIMEOUT_MS,
+  ),
+  isolateFocus,
+  arbiter,
+  signalState,
+  teardown,
+  flushes,
+  nodeRefs,
+  productStarted: () => productStarted,
+  classifyTarget: classifyBrowserTarget,
+})
+const quit = createQuit({
+  headless,
+  arbiter,
+  signalState,
+  teardown,
+  authoring,
+  liveWork: components.liveWork,
+  confirm: (prompt) => platform.dialogs.messageBox(windows.currentTrustedMainWindow(), prompt),
+  quitApp: () => app.quit(),
+  destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
+  recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
+  isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
+})
+
+app.on('open-url', (event, url) => {
+  event.preventDefault()
+  nodeRefs.queueNodeRefUri(url)
+})
+openNodeRef(app.arguments)
+
+const disabled = findPackagedSandboxDisablingSwitch({
+  packaged: isPackaged,
+  hasSwitch: (name) => app.hasSwitch(name),
+})
+if (disabled !== undefined) {
+  console.error(`[sandbox] packaged startup rejected -- ${disabled}`)
+  void app.whenReady().then(() => teardown.exitAfterDetach(1, 'packaged-sandbox-policy'))
+} else if (app.requestSingleInstanceLock()) {
+  app.on('second-instance', (_event, commandLine) => {
+    openNodeRef(commandLine)
+    if (!headless) windows.presentOrCreate()
+  })
+  app.on('activate', () => {
+    nodeRefs.retryActiveNodeRef()
+    if (!headless) windows.recreateWindowIfEmpty()
+  })
+  void app
+    .whenReady()
+    .then(start)
+    .catch((error: unknown) => {
+      console.error('[startup] initialization failed:', error)
+      return teardown.exitAfterDetach(1, 'startup-failure')
+    })
+} else {
+  app.quit()
+}
+
+app.on('window-all-closed', windows.quitWhenNoOperatorWindow)
+app.on('before-quit', quit.onBeforeQuit)
+app.on('will-quit', () => teardown.detachRuntimeOnQuit('will-quit'))
+installProcessSignalTermination({
+  app,
+  cleanup: quit.signalTerminationCleanup,
+  allowForceExit: () => signalState.forceExitAllowed() || arbiter.committed(),
+})
+
+async function start(): Promise<void> {
+  const servePage = {
+    name: 'page',
+    run: async () => {
+      // Without a development server the built page is served, as in an installed application.
+      const developmentUrl = process.env[DEVELOPMENT_RENDERER_URL]
+      const built = isPackaged || developmentUrl === undefined
+      origin = resolveTrustedRendererOrigin(built, developmentUrl)
+      if (built) await installTrustedRendererProtocol(platform.session.protocol, installation.rendererRoot)
+      installTrustedRendererPermissionPolicy(
+        platform.session,
+        windows.currentTrustedMainWindow,
+        built ? undefined : origin.initialUrl,
+      )
+    },
+    failure: {
+      message: '[window] trusted renderer protocol setup failed\n',
+      exitReason: 'trusted-renderer-startup-failure',
+    },
+  }
+  const finished = await runStart([servePage, ...components.start], {
+    quitting: teardown.shutdownAdmissionClosed,
+    exit: teardown.exitAfterDetach,
+  })
+  if (!finished) return
+  productStarted = true
+  nodeRefs.open()
+  if (headless) return
+  windows.admit()
+  windows.createWindow()
+}
+
+function openNodeRef(commandLine: readonly string[]): void {
+  const uri = latestNodeRefUri(commandLine)
+  if (uri !== undefined) nodeRefs.queueNodeRefUri(uri)
+}
+
+/** Whoever read our output may be gone long before we are. */
+function ignoreBrokenPipe(stream: NodeJS.WriteStream): void {
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EPIPE' && error.code !== 'EIO') throw error
+  })
+}

@@ -1,0 +1,75 @@
+import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { Effect } from 'effect'
+import { describe, expect, test } from 'vitest'
+import { createVerifiedStateBackup, readBackupWitness } from './backup.ts'
+import { openConnection, passesQuickCheck } from './connection.ts'
+import { failure, openTemporaryState, temporaryHome, write } from './home.fixture.ts'
+
+const uuid = (version: 1 | 4) => `6f9619ff-8b86-${version}011-b42d-00c04fc964ff`
+
+function stateWithNotes() {
+  const state = openTemporaryState()
+  write(state.engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+  return { ...state, directory: join(dirname(state.path), 'backups') }
+}
+
+test('copies the live database, private and verified', () => {
+  const { engine, path, directory } = stateWithNotes()
+  const backup = Effect.runSync(engine.backup())
+  expect(backup).toEqual({
+    path: join(directory, readdirSync(directory)[0]!),
+    schemaSha256: engine.info.schemaSha256,
+    schemaVersion: 1,
+  })
+  expect(statSync(directory).mode & 0o777).toBe(0o700)
+  expect(statSync(backup.path).mode & 0o777).toBe(0o600)
+  const [live, copy] = [path, backup.path].map((file) => openConnection(file, { readOnly: true }))
+  expect(readBackupWitness(copy!)).toEqual(readBackupWitness(live!))
+  expect(passesQuickCheck(copy!)).toBe(true)
+  live!.close()
+  copy!.close()
+  expect(readdirSync(directory)).toHaveLength(1)
+})
+
+test('removes what a crash left behind, and nothing else', () => {
+  const { engine, directory } = stateWithNotes()
+  mkdirSync(directory)
+  const leftover = `orlend-backup-${uuid(4)}.db.pending`
+  const strangers = [`orlend-backup-${uuid(1)}.db.pending`, 'notes.txt']
+  for (const name of [leftover, `${leftover}-journal`, ...strangers]) writeFileSync(join(directory, name), '')
+  Effect.runSync(engine.backup())
+  const left = readdirSync(directory)
+  expect(left).toHaveLength(3)
+  expect(left).toEqual(expect.arrayContaining(strangers))
+})
+
+describe('refuses', () => {
+  test('a link in place of the directory', async () => {
+    const { engine, directory } = stateWithNotes()
+    const elsewhere = temporaryHome()
+    symlinkSync(elsewhere, directory)
+    expect(await failure(engine.backup())).toBe(`state backup path is not a real directory: ${directory}`)
+    expect(readdirSync(elsewhere)).toEqual([])
+  })
+
+  test('a link under a pending name', async () => {
+    const { engine, directory, path } = stateWithNotes()
+    mkdirSync(directory)
+    const pending = join(directory, `orlend-backup-${uuid(4)}.db.pending`)
+    symlinkSync(path, pending)
+    expect(await failure(engine.backup())).toBe(`pending state backup is not a regular file: ${pending}`)
+    expect(existsSync(path)).toBe(true)
+  })
+
+  test('a database that does not say what it is, before it writes anything', () => {
+    const home = temporaryHome()
+    const database = openConnection(join(home, 'other.db'))
+    database.exec('CREATE TABLE notes (text TEXT)')
+    expect(() => createVerifiedStateBackup(database, home)).toThrow(
+      'state backup source has no schema identity witness',
+    )
+    database.close()
+    expect(readdirSync(home)).toEqual(['other.db'])
+  })
+})

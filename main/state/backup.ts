@@ -1,0 +1,158 @@
+import { randomUUID } from 'node:crypto'
+import { linkSync, mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import {
+  assertOwnDirectory,
+  assertRegularOrMissing,
+  fsyncDirectory,
+  fsyncKnownBackup,
+  identityOf,
+  look,
+  makeOwnerOnlyWithoutFollowing,
+  names,
+  STATE_DIRECTORY_MODE,
+  unlinkExactBackup,
+  unlinkKnownBackup,
+} from './backup-files.ts'
+import { foreignKeyViolations, openConnection, passesQuickCheck, readValue } from './connection.ts'
+import { readUserVersion } from './migration.ts'
+import { storedSchemaObjects } from './schema-identity.ts'
+import type { SchemaIdentity, SchemaObject } from './schema-identity.ts'
+
+export const STATE_BACKUP_DIRECTORY = 'backups'
+export const STATE_BACKUP_FILE_PREFIX = 'orlend-backup-'
+export const STATE_BACKUP_PENDING_SUFFIX = '.pending'
+/** A pending backup, or the journal that the database library keeps beside it while it writes. */
+export const STATE_BACKUP_PENDING_FILE =
+  /^orlend-backup-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.db\.pending(-journal)?$/
+
+export interface StateBackup {
+  readonly path: string
+  readonly schemaSha256: string
+  readonly schemaVersion: number
+}
+
+/**
+ * Copies the database that is open on the connection. The copy is checked against its source and synced
+ * under a pending name; only then does it get the name of a backup.
+ */
+export function createVerifiedStateBackup(database: DatabaseSync, stateDirectory: string): StateBackup {
+  const source = readBackupWitness(database)
+  reconcilePendingStateBackups(stateDirectory)
+  const directory = assertPrivateBackupDirectory(stateDirectory)
+  const path = join(directory, `${STATE_BACKUP_FILE_PREFIX}${randomUUID()}.db`)
+  const pending = path + STATE_BACKUP_PENDING_SUFFIX
+  assertFree(path)
+  assertFree(pending)
+
+  copyInto(database, pending, directory)
+  const copied = look(pending)
+  if (!copied?.isFile()) throw new Error(`state backup is not a regular file: ${pending}`)
+  const identity = identityOf(copied)
+  try {
+    const { device, inode } = makeOwnerOnlyWithoutFollowing(pending)
+    if (device !== identity.device || inode !== identity.inode) {
+      throw new Error(`state backup path changed during creation: ${pending}`)
+    }
+    verifyCopy(pending, source)
+    fsyncKnownBackup(pending, identity)
+    assertFree(path)
+    linkSync(pending, path)
+    if (!names(path, identity)) throw new Error(`state backup changed during publication: ${path}`)
+    unlinkKnownBackup(pending, identity)
+  } catch (error) {
+    unlinkExactBackup(pending, identity)
+    throw error
+  }
+  fsyncDirectory(directory)
+  return { path, schemaSha256: source.identity.actualSchemaSha256, schemaVersion: source.userVersion }
+}
+
+/** Removes what a crash left behind: files that never became a backup. */
+export function reconcilePendingStateBackups(stateDirectory: string): void {
+  const directory = join(stateDirectory, STATE_BACKUP_DIRECTORY)
+  const found = look(directory)
+  if (!found) return
+  if (!found.isDirectory()) throw new Error(`state backup path is not a real directory: ${directory}`)
+  const leftovers = readdirSync(directory).filter((name) => STATE_BACKUP_PENDING_FILE.test(name))
+  for (const name of leftovers) {
+    const path = join(directory, name)
+    const file = look(path)
+    if (!file?.isFile()) throw new Error(`pending state backup is not a regular file: ${path}`)
+    unlinkKnownBackup(path, identityOf(file))
+  }
+  if (leftovers.length > 0) fsyncDirectory(directory)
+}
+
+export function assertPrivateBackupDirectory(stateDirectory: string): string {
+  const directory = join(stateDirectory, STATE_BACKUP_DIRECTORY)
+  const created = !look(directory)
+  if (created) mkdirSync(directory, { mode: STATE_DIRECTORY_MODE })
+  assertOwnDirectory(directory, 'state backup path is not a real directory')
+  if (created) fsyncDirectory(stateDirectory)
+  return directory
+}
+
+/** What a database holds, seen from outside: two databases with equal witnesses hold the same. */
+export interface BackupWitness {
+  readonly userVersion: number
+  readonly identity: SchemaIdentity
+  readonly schema: readonly SchemaObject[]
+  readonly rowCounts: readonly { readonly tableName: string; readonly count: number }[]
+}
+
+export function readBackupWitness(database: DatabaseSync): BackupWitness {
+  const schema = storedSchemaObjects(database)
+  const row =
+    schema.some(({ name }) => name === 'state_schema_identity') &&
+    database
+      .prepare(
+        `SELECT actual_schema_sha256 AS actual, source_schema_sha256 AS source
+         FROM state_schema_identity WHERE singleton = 1`,
+      )
+      .get()
+  if (!row) throw new Error('state backup source has no schema identity witness')
+  return {
+    userVersion: readUserVersion(database),
+    identity: { actualSchemaSha256: String(row.actual), sourceSchemaSha256: String(row.source) },
+    schema,
+    rowCounts: schema
+      .filter(({ type }) => type === 'table')
+      .map(({ name }) => ({
+        tableName: name,
+        count: Number(readValue(database, `SELECT count(*) AS count FROM "${name.replaceAll('"', '""')}"`)),
+      })),
+  }
+}
+
+function copyInto(database: DatabaseSync, pending: string, directory: string): void {
+  try {
+    database.prepare('VACUUM INTO ?').run(pending)
+  } catch (error) {
+    const partial = look(pending)
+    if (partial?.isFile()) {
+      unlinkExactBackup(pending, identityOf(partial))
+      fsyncDirectory(directory)
+    }
+    throw error
+  }
+}
+
+function verifyCopy(path: string, source: BackupWitness): void {
+  const copy = openConnection(path, { readOnly: true })
+  try {
+    if (!passesQuickCheck(copy)) throw new Error('state backup quick_check failed')
+    const violations = foreignKeyViolations(copy)
+    if (violations > 0) throw new Error(`state backup has ${violations} foreign-key violation(s)`)
+    if (JSON.stringify(readBackupWitness(copy)) !== JSON.stringify(source)) {
+      throw new Error('state backup witness does not match its live source')
+    }
+  } finally {
+    copy.close()
+  }
+}
+
+function assertFree(path: string): void {
+  if (assertRegularOrMissing(path)) throw new Error(`backup destination already exists: ${path}`)
+}

@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import { Effect } from 'effect'
+import { onTestFinished } from 'vitest'
+import { openConnection } from './connection.ts'
+import { openStateEngine } from './state-engine.ts'
+import type { StateEngineShape } from './state-engine.ts'
+
+/** A directory of its own for the running test. */
+export function temporaryHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'orlend-state-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  return home
+}
+
+export function openTemporaryState(path = join(temporaryHome(), 'state', 'orlend.db')) {
+  const { engine, close } = Effect.runSync(openStateEngine(path))
+  onTestFinished(close)
+  return { path, engine, close }
+}
+
+/** Works on the database file directly, as a build from another time or a damaged disk would. */
+export function tamper(path: string, change: (database: DatabaseSync) => void): void {
+  const database = openConnection(path)
+  change(database)
+  database.close()
+}
+
+export const write = (engine: StateEngineShape, sql: string, bindings: readonly (string | number)[] = []) =>
+  Effect.runSync(engine.transaction('test', (db) => db.run(sql, bindings)))
+
+export const readAll = (engine: StateEngineShape, sql: string) =>
+  Effect.runSync(engine.read('test', (db) => db.all(sql)))
+
+/** The message with which the operation fails. */
+export const failure = <A, E extends { readonly message: string }>(operation: Effect.Effect<A, E>) =>
+  Effect.runPromise(Effect.flip(operation)).then((error) => error.message)

@@ -1,0 +1,72 @@
+import { chmodSync, mkdirSync, statfsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import { assertOwnDirectory, look, STATE_DIRECTORY_MODE, STATE_FILE_MODE } from './backup-files.ts'
+import { createVerifiedStateBackup } from './backup.ts'
+import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
+
+export interface StateEngineInfo {
+  readonly path: string
+  readonly journalMode: string
+  readonly synchronous: number
+  readonly foreignKeys: boolean
+  readonly schemaSha256: string
+  readonly schemaVersion: number
+}
+
+/** Opens the database at its current schema, or refuses it and leaves it as it was. */
+export function openStateDatabase(path: string): { database: DatabaseSync; info: StateEngineInfo } {
+  const stateDirectory = dirname(path)
+  if (!look(stateDirectory)) mkdirSync(stateDirectory, { recursive: true, mode: STATE_DIRECTORY_MODE })
+  assertOwnDirectory(stateDirectory, 'state path is not a real directory')
+  const file = look(path)
+  if (file && !file.isFile()) throw new Error(`state database is not a regular file: ${path}`)
+
+  const database = openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS })
+  try {
+    chmodSync(path, STATE_FILE_MODE)
+    database.exec(
+      `PRAGMA foreign_keys = ON; PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}; PRAGMA trusted_schema = OFF`,
+    )
+    if (stateSchemaAdvanceRequired(database)) createVerifiedStateBackup(database, stateDirectory)
+    const { actualSchemaSha256, schemaVersion } = migrateStateSchema(database)
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    const info = {
+      path,
+      journalMode: String(readValue(database, 'PRAGMA journal_mode') ?? ''),
+      synchronous: Number(readValue(database, 'PRAGMA synchronous') ?? -1),
+      foreignKeys: readValue(database, 'PRAGMA foreign_keys') === 1,
+      schemaSha256: actualSchemaSha256,
+      schemaVersion,
+    }
+    return { database, info }
+  } catch (error) {
+    database.close()
+    throw inPlainWords(error, path)
+  }
+}
+
+const SQLITE_IOERR = 10
+const SQLITE_CORRUPT = 11
+const SQLITE_FULL = 13
+const SQLITE_NOTADB = 26
+
+/** This is what an operator reads when the application does not start, so it names the file. */
+function inPlainWords(error: unknown, path: string): unknown {
+  if (!(error instanceof Error) || !('errcode' in error)) return error
+  const code = Number(error.errcode) & 0xff
+  if (code === SQLITE_CORRUPT || code === SQLITE_NOTADB) {
+    return new Error(`state database is damaged (${error.message}): ${path}`, { cause: error })
+  }
+  if (code === SQLITE_FULL || (code === SQLITE_IOERR && isDiskFull(dirname(path)))) {
+    return new Error(`no space left for the state database (${error.message}): ${path}`, { cause: error })
+  }
+  return error
+}
+
+/** The files beside the database cannot be made on a full disk either, which the library calls an I/O error. */
+function isDiskFull(directory: string): boolean {
+  const { bavail, bsize } = statfsSync(directory)
+  return bavail * bsize < 65_536
+}

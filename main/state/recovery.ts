@@ -1,0 +1,237 @@
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  constants,
+  fchmodSync,
+  fstatSync,
+  fsyncSync,
+  openSync,
+  readdirSync,
+  readSync,
+  writeSync,
+} from 'node:fs'
+import type { BigIntStats } from 'node:fs'
+import { dirname, isAbsolute, join, normalize } from 'node:path'
+import { Data, Effect } from 'effect'
+import type { StateBackupInventoryEntry } from '../../shared/ipc/records/application.ts'
+import {
+  identityOf,
+  isSameFile,
+  look,
+  STATE_DIRECTORY_MODE,
+  STATE_FILE_MODE,
+  unlinkExactBackup,
+  withOpenFile,
+} from './backup-files.ts'
+import type { FileIdentity } from './backup-files.ts'
+import { STATE_BACKUP_DIRECTORY } from './backup.ts'
+import { foreignKeyViolations, openConnection, passesQuickCheck, readValue } from './connection.ts'
+import { STATE_SCHEMA_MIGRATION_PLAN } from './migration.ts'
+import type { StateSchemaMigrationPlan } from './migration.ts'
+import {
+  expectedStateSchemaIdentity,
+  sameIdentity,
+  verifyRecordedStateSchemaIdentity,
+} from './schema-identity.ts'
+import { stateDatabasePath } from './state-path.ts'
+
+export const STATE_BACKUP_FILE_PATTERN =
+  /^orlend-backup-([0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.db$/
+
+const COPY_BUFFER_BYTES = 1_048_576
+
+export interface StateBackupExportReceipt {
+  readonly backup: StateBackupInventoryEntry
+  readonly destination: string
+  readonly sha256: string
+}
+
+export class StateRecoveryError extends Data.TaggedError('StateRecoveryError')<{
+  readonly operation: 'list-backups' | 'export-backup'
+  readonly message: string
+  readonly cause: unknown
+}> {}
+
+/** Verifies every backup in full. One that fails makes the whole list fail: nothing doubtful is offered. */
+export const listStateBackups = (
+  configuredPath?: string,
+): Effect.Effect<readonly StateBackupInventoryEntry[], StateRecoveryError> =>
+  recover('list-backups', () => inventory(backupDirectory(configuredPath)))
+
+/** Copies one backup to a new file, which has to pass the same checks as the backup. */
+export const exportStateBackup = (
+  id: string,
+  destination: string,
+  configuredPath?: string,
+): Effect.Effect<StateBackupExportReceipt, StateRecoveryError> =>
+  recover('export-backup', () => {
+    const target = checkDestination(destination)
+    const directory = backupDirectory(configuredPath)
+    const backup = inventory(directory).find((entry) => entry.id === id)
+    if (!backup) throw new Error(`unknown state backup: ${id}`)
+    const { sha256, identity } = copyBackupToNewDestination(join(directory, backup.file), target)
+    try {
+      const copy = inspectBackup(target, backup.file)
+      if (
+        copy.bytes !== backup.bytes ||
+        copy.schemaVersion !== backup.schemaVersion ||
+        copy.schemaSha256 !== backup.schemaSha256
+      ) {
+        throw new Error('exported state backup does not match its source witness')
+      }
+    } catch (error) {
+      unlinkExactBackup(target, identity)
+      throw error
+    }
+    return { backup, destination: target, sha256 }
+  })
+
+export function inspectBackup(
+  path: string,
+  file: string,
+  plan: StateSchemaMigrationPlan = STATE_SCHEMA_MIGRATION_PLAN,
+): StateBackupInventoryEntry {
+  const { descriptor, size, mtimeMs } = openOwnedBackup(path)
+  closeSync(descriptor)
+  const database = openConnection(path, { readOnly: true })
+  try {
+    if (!passesQuickCheck(database)) throw new Error(`state backup quick_check failed: ${file}`)
+    if (foreignKeyViolations(database) > 0) throw new Error(`state backup foreign-key check failed: ${file}`)
+    const schemaVersion = Number(readValue(database, 'PRAGMA user_version'))
+    if (schemaVersion < 0 || schemaVersion > plan.currentVersion) {
+      throw new Error(`state backup has an unsupported schema version: ${file}`)
+    }
+    const recorded = verifyRecordedStateSchemaIdentity(database)
+    const expected = identityOfVersion(schemaVersion, plan)
+    if (!expected || !sameIdentity(recorded, expected)) {
+      throw new Error(`state backup schema is not a recognized Orlend version: ${file}`)
+    }
+    const id = STATE_BACKUP_FILE_PATTERN.exec(file)?.[1]
+    if (!id) throw new Error(`unexpected state backup entry: ${file}`)
+    return {
+      id,
+      file,
+      bytes: size,
+      modifiedAtEpochMs: mtimeMs,
+      schemaVersion,
+      schemaSha256: recorded.actualSchemaSha256,
+    }
+  } finally {
+    database.close()
+  }
+}
+
+/** The caller closes the descriptor. */
+export function openOwnedBackup(path: string): { descriptor: number; size: number; mtimeMs: number } {
+  const seen = look(path)
+  if (seen) assertOwned(seen, 'state backup')
+  if (!seen?.isFile() || !hasMode(seen, STATE_FILE_MODE)) {
+    throw new Error(`state backup is not an owner-only regular file: ${path}`)
+  }
+  const descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW)
+  try {
+    const opened = fstatSync(descriptor, { bigint: true })
+    assertOwned(opened, 'opened state backup')
+    if (!opened.isFile() || !isSameFile(opened, identityOf(seen))) {
+      throw new Error(`state backup path changed during open: ${path}`)
+    }
+    const size = Number(opened.size)
+    const mtimeMs = Number(opened.mtimeMs)
+    if (!Number.isSafeInteger(size) || !Number.isSafeInteger(mtimeMs) || mtimeMs < 0) {
+      throw new Error(`state backup metadata is not representable: ${path}`)
+    }
+    return { descriptor, size, mtimeMs }
+  } catch (error) {
+    closeSync(descriptor)
+    throw error
+  }
+}
+
+export function copyBackupToNewDestination(
+  source: string,
+  destination: string,
+): { readonly sha256: string; readonly identity: FileIdentity } {
+  const { descriptor, size } = openOwnedBackup(source)
+  try {
+    return withOpenFile(destination, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, (target) => {
+      const created = fstatSync(target, { bigint: true })
+      const identity = identityOf(created)
+      try {
+        if (!created.isFile()) throw new Error('state export destination is not a regular file')
+        assertOwned(created, 'state export destination')
+        fchmodSync(target, STATE_FILE_MODE)
+        const sha256 = copyBytes(descriptor, target, size)
+        if (fstatSync(target).size !== size) throw new Error('state export size does not match its backup')
+        fsyncSync(target)
+        return { sha256, identity }
+      } catch (error) {
+        unlinkExactBackup(destination, identity)
+        throw error
+      }
+    })
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+function copyBytes(source: number, target: number, size: number): string {
+  const hash = createHash('sha256')
+  const buffer = Buffer.allocUnsafe(Math.min(size, COPY_BUFFER_BYTES))
+  for (let position = 0; position < size;) {
+    const read = readSync(source, buffer, 0, Math.min(buffer.length, size - position), position)
+    if (read === 0) throw new Error('state backup ended during export')
+    hash.update(buffer.subarray(0, read))
+    for (let written = 0; written < read;) {
+      written += writeSync(target, buffer, written, read - written, position + written)
+    }
+    position += read
+  }
+  return hash.digest('hex')
+}
+
+function inventory(directory: string): StateBackupInventoryEntry[] {
+  const found = look(directory)
+  if (!found) return []
+  if (!found.isDirectory() || !hasMode(found, STATE_DIRECTORY_MODE)) {
+    throw new Error('state backup directory is not an owner-only real directory')
+  }
+  assertOwned(found, 'state backup directory')
+  return readdirSync(directory)
+    .toSorted()
+    .map((file) => inspectBackup(join(directory, file), file))
+}
+
+function identityOfVersion(version: number, plan: StateSchemaMigrationPlan) {
+  if (version === 0) return plan.baselineIdentity
+  if (version === plan.currentVersion) return expectedStateSchemaIdentity(plan.currentSchemaSql)
+  return plan.migrations.find(({ fromVersion }) => fromVersion === version)?.fromIdentity
+}
+
+function checkDestination(destination: string): string {
+  if (!isAbsolute(destination) || destination.includes('\0')) {
+    throw new Error('state backup export destination must be an absolute path')
+  }
+  const target = normalize(destination)
+  const parent = look(dirname(target))
+  if (!parent?.isDirectory()) throw new Error('state backup export parent is not a real directory')
+  assertOwned(parent, 'state backup export parent')
+  return target
+}
+
+const backupDirectory = (databasePath = stateDatabasePath()) =>
+  join(dirname(databasePath), STATE_BACKUP_DIRECTORY)
+
+const hasMode = (file: BigIntStats, mode: number) => (Number(file.mode) & 0o777) === mode
+
+function assertOwned(file: BigIntStats, subject: string): void {
+  const user = process.getuid?.()
+  if (user !== undefined && Number(file.uid) !== user) {
+    throw new Error(`${subject} is not owned by the current user`)
+  }
+}
+
+const recover = <A>(operation: StateRecoveryError['operation'], run: () => A) =>
+  Effect.try({
+    try: run,
+    catch: (cause) => new StateRecoveryError({ operation, message: (cause as Error).message, cause }),
+  }).pipe(Effect.withSpan(`state.recovery.${operation}`))

@@ -1,0 +1,187 @@
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, describe, expect, test } from 'vitest'
+import { failure, openTemporaryState, readAll, tamper, temporaryHome, write } from './home.fixture.ts'
+import { openStateEngine } from './state-engine.ts'
+
+const overwrite = (path: string, position: number, bytes: Buffer) => {
+  const content = readFileSync(path)
+  bytes.copy(content, position)
+  writeFileSync(path, content)
+}
+
+describe('refuses and leaves untouched', () => {
+  test.for<[string, (path: string) => void, string]>([
+    [
+      'a newer database',
+      (path) => tamper(path, (database) => database.exec('PRAGMA user_version = 2')),
+      'state schema version 2 is newer than supported version 1',
+    ],
+    [
+      'an added index',
+      (path) => tamper(path, (database) => database.exec('CREATE INDEX fast ON usage_state (updated_at)')),
+      'state schema identity mismatch (unexpected=index:fast)',
+    ],
+    [
+      'a missing trigger',
+      (path) => tamper(path, (database) => database.exec('DROP TRIGGER host_registry_retain_local')),
+      'state schema identity mismatch (missing=trigger:host_registry_retain_local)',
+    ],
+    [
+      'a changed table',
+      (path) => tamper(path, (database) => database.exec('ALTER TABLE usage_state ADD COLUMN extra TEXT')),
+      'state schema identity mismatch (changed=table:usage_state)',
+    ],
+    [
+      'a missing identity',
+      (path) => tamper(path, (database) => database.exec('DELETE FROM state_schema_identity')),
+      'state schema identity witness is missing',
+    ],
+    [
+      'a schema text that differed only in white space',
+      (path) =>
+        tamper(path, (database) =>
+          database.exec(`UPDATE state_schema_identity SET source_schema_sha256 = '${'0'.repeat(64)}'`),
+        ),
+      'recorded current state schema identity is not a recognized Orlend schema',
+    ],
+    [
+      'a database of another program',
+      (path) => {
+        rmSync(path)
+        tamper(path, (database) => database.exec('CREATE TABLE notes (text TEXT)'))
+      },
+      'state schema identity mismatch (unexpected=table:notes; missing=',
+    ],
+    [
+      'a file that is no database',
+      (path) => overwrite(path, 0, Buffer.from('oops')),
+      'state database is damaged',
+    ],
+    [
+      'a file that lost its end',
+      (path) => truncateSync(path, statSync(path).size - 40_000),
+      'state database is damaged',
+    ],
+    [
+      'a file with a page of noise',
+      (path) => overwrite(path, 4096, Buffer.alloc(4096, 0xa5)),
+      'state database is damaged',
+    ],
+  ])('%s', async ([, spoil, message]) => {
+    const { path, engine, close } = openTemporaryState()
+    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    close()
+    spoil(path)
+    const before = readFileSync(path)
+    expect(await failure(openStateEngine(path))).toMatch(message)
+    expect(readFileSync(path).equals(before)).toBe(true)
+    expect(readdirSync(dirname(path))).toEqual(['orlend.db'])
+  })
+
+  test('a fresh file that claims a version', async () => {
+    const path = join(temporaryHome(), 'orlend.db')
+    tamper(path, (database) => database.exec('PRAGMA user_version = 1'))
+    expect(await failure(openStateEngine(path))).toBe(
+      'fresh state database carries unexpected user_version 1',
+    )
+  })
+
+  test('a symbolic link in place of the file, also one that leads nowhere', async () => {
+    const home = temporaryHome()
+    const { path: elsewhere, close } = openTemporaryState()
+    close()
+    for (const [name, target] of [
+      ['full.db', elsewhere],
+      ['empty.db', join(home, 'nothing')],
+    ] as const) {
+      symlinkSync(target, join(home, name))
+      expect(await failure(openStateEngine(join(home, name)))).toBe(
+        `state database is not a regular file: ${join(home, name)}`,
+      )
+    }
+    expect(existsSync(join(home, 'nothing'))).toBe(false)
+  })
+
+  test('a symbolic link in place of the folder', async () => {
+    const home = temporaryHome()
+    const state = join(home, 'state')
+    mkdirSync(join(home, 'elsewhere'), { mode: 0o755 })
+    symlinkSync(join(home, 'elsewhere'), state)
+    expect(await failure(openStateEngine(join(state, 'orlend.db')))).toBe(
+      `state path is not a real directory: ${state}`,
+    )
+    expect(readdirSync(join(home, 'elsewhere'))).toEqual([])
+    expect(statSync(join(home, 'elsewhere')).mode & 0o777).toBe(0o755)
+  })
+})
+
+const mountPoint = mkdtempSync(join(tmpdir(), 'orlend-disk-'))
+const isMounted = mountSmallDisk()
+afterAll(() => {
+  if (isMounted) execFileSync('umount', [mountPoint])
+  rmSync(mountPoint, { recursive: true })
+})
+
+function mountSmallDisk(): boolean {
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=4m', 'tmpfs', mountPoint], { stdio: 'ignore' })
+    return true
+  } catch {
+    return false
+  }
+}
+
+describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a small one)', () => {
+  const path = join(mountPoint, 'state', 'orlend.db')
+  const filler = join(mountPoint, 'filler')
+  const fill = () => {
+    for (let size = 65_536; size >= 1; size = size >> 1) {
+      try {
+        for (;;) writeFileSync(filler, Buffer.alloc(size), { flag: 'a' })
+      } catch {
+        // Full for a piece of this size.
+      }
+    }
+  }
+
+  test('stops a write with a clear message and loses nothing', async () => {
+    const { engine } = openTemporaryState(path)
+    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    fill()
+    const big = engine.transaction('grow', (db) =>
+      db.run(`INSERT INTO kernel_armed_regions
+        WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000)
+        SELECT 'factory', 'region-' || i, 'now' FROM n`),
+    )
+    expect(await failure(big)).toBe('database or disk is full')
+    rmSync(filler)
+    expect(readAll(engine, 'SELECT region_id FROM kernel_armed_regions')).toHaveLength(1)
+    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'south', 'now')`)
+  })
+
+  test('refuses to open, and opens when there is space again', async () => {
+    openTemporaryState(path).close()
+    tamper(path, (database) => database.exec('PRAGMA user_version = 0'))
+    const before = readFileSync(path)
+    fill()
+    expect(await failure(openStateEngine(path))).toMatch(/^no space left for the state database/)
+    expect(readFileSync(path).equals(before)).toBe(true)
+    rmSync(filler)
+    expect(openTemporaryState(path).engine.info.schemaVersion).toBe(1)
+    expect(readdirSync(join(dirname(path), 'backups'))).toHaveLength(1)
+  })
+})

@@ -1,0 +1,204 @@
+import { dirname, resolve } from 'node:path'
+import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { Context, Data, Effect, Layer, Tracer } from 'effect'
+import { createVerifiedStateBackup } from './backup.ts'
+import type { StateBackup } from './backup.ts'
+import { openStateDatabase } from './open-database.ts'
+import type { StateEngineInfo } from './open-database.ts'
+import { stateDatabasePath } from './state-path.ts'
+
+export type StateValue = null | number | bigint | string | Uint8Array
+export type StateRow = Record<string, StateValue>
+
+/** A list binds the `?` parameters in order; the keys of a record carry their prefix, as in `:name`. */
+export type StateBindings = readonly StateValue[] | Readonly<Record<string, StateValue>>
+
+/** Callers that know the columns of their statement name the row: `get<{ playing: number }>(SELECT, [id])`. */
+export interface StateReader {
+  readonly get: <Row extends object = StateRow>(sql: string, bindings?: StateBindings) => Row | undefined
+  readonly all: <Row extends object = StateRow>(sql: string, bindings?: StateBindings) => Row[]
+}
+
+export interface StateWriter extends StateReader {
+  readonly run: (sql: string, bindings?: StateBindings) => StateChanges
+}
+
+export interface StateChanges {
+  readonly changes: number
+  readonly lastInsertRowid: number
+}
+
+/** The message is that of the underlying failure; what a body threw is the cause. */
+export class StateEngineError extends Data.TaggedError('StateEngineError')<{
+  readonly operation: string
+  readonly message: string
+  readonly cause: unknown
+}> {}
+
+export interface StateEngineShape {
+  readonly info: StateEngineInfo
+  /** The body runs at once and to its end; it may not wait for anything. */
+  readonly read: <A>(operation: string, body: (db: StateReader) => A) => Effect.Effect<A, StateEngineError>
+  /** One immediate transaction: what the body throws rolls it back. Transactions do not nest. */
+  readonly transaction: <A>(
+    operation: string,
+    body: (db: StateWriter) => A,
+  ) => Effect.Effect<A, StateEngineError>
+  /** Several transactions with a pause between them. Chunks before a failed one stay committed. */
+  readonly chunkedWrite: <Item>(
+    operation: string,
+    rows: readonly Item[],
+    body: (db: StateWriter, chunk: readonly Item[]) => void,
+    options?: { readonly chunkRows?: number },
+  ) => Effect.Effect<void, StateEngineError>
+  readonly backup: () => Effect.Effect<StateBackup, StateEngineError>
+}
+
+/** The one connection to the database that holds everything an installation owns. */
+export class StateEngine extends Context.Service<StateEngine, StateEngineShape>()('@orlend/StateEngine') {}
+
+export const STATE_BULK_CHUNK_ROWS = 64
+
+export const openStateEngine = (
+  configuredPath?: string,
+): Effect.Effect<{ readonly engine: StateEngineShape; readonly close: () => void }, StateEngineError> =>
+  attempt('open', () => {
+    const { database, info } = openStateDatabase(resolve(configuredPath ?? stateDatabasePath()))
+    return makeStateEngine(database, info)
+  })
+
+export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, StateEngineError> =>
+  Layer.effect(StateEngine)(
+    Effect.acquireRelease(openStateEngine(path), ({ close }) => Effect.sync(close)).pipe(
+      Effect.map(({ engine }) => engine),
+    ),
+  )
+
+export const StateEngineLive = makeStateEngineLive()
+
+function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
+  const statements = new Map<string, StatementSync>()
+  const begin = database.prepare('BEGIN IMMEDIATE')
+  const commit = database.prepare('COMMIT')
+  let isOpen = true
+  let inTransaction = false
+
+  const prepared = (sql: string) => {
+    const known = statements.get(sql)
+    if (known) return known
+    const statement = database.prepare(sql)
+    statements.set(sql, statement)
+    return statement
+  }
+
+  const reader: StateReader = {
+    get: (sql, bindings) => bound(prepared(sql), 'get', bindings),
+    all: (sql, bindings) => bound(prepared(sql), 'all', bindings),
+  }
+  const writer: StateWriter = {
+    ...reader,
+    run: (sql, bindings) => {
+      if (!inTransaction) throw new Error('state writer used outside its transaction')
+      return bound(prepared(sql), 'run', bindings)
+    },
+  }
+
+  const requireOpen = () => {
+    if (!isOpen) throw new Error('state engine is closed')
+  }
+
+  const transact = <A>(operation: string, body: (db: StateWriter) => A): A => {
+    requireOpen()
+    if (inTransaction) throw new Error(`nested state transaction is not allowed (${operation})`)
+    inTransaction = true
+    try {
+      begin.run()
+      const result = body(writer)
+      if (isPromiseLike(result)) throw new Error(`state transaction may not wait (${operation})`)
+      commit.run()
+      return result
+    } catch (error) {
+      rollBack(database)
+      throw error
+    } finally {
+      inTransaction = false
+    }
+  }
+
+  const engine: StateEngineShape = {
+    info,
+    read: (operation, body) =>
+      attempt(operation, () => {
+        requireOpen()
+        return body(reader)
+      }).pipe(traced(operation)),
+    transaction: (operation, body) =>
+      attempt(operation, () => transact(operation, body)).pipe(traced(operation)),
+    chunkedWrite: (operation, rows, body, { chunkRows = STATE_BULK_CHUNK_ROWS } = {}) => {
+      const size = Math.max(1, Math.floor(chunkRows))
+      return Effect.gen(function* () {
+        for (let start = 0; start < rows.length; start += size) {
+          if (start > 0) yield* Effect.sleep(1)
+          yield* engine.transaction(`${operation}.chunk`, (db) => body(db, rows.slice(start, start + size)))
+        }
+      }).pipe(traced(operation))
+    },
+    backup: () =>
+      attempt('backup', () => {
+        requireOpen()
+        return createVerifiedStateBackup(database, dirname(info.path))
+      }).pipe(traced('backup')),
+  }
+
+  const close = () => {
+    if (!isOpen) return
+    isOpen = false
+    statements.clear()
+    database.close()
+  }
+
+  return { engine, close }
+}
+
+/** Without a tracer nobody sees a span, and it costs more than many of the operations themselves. */
+const traced =
+  (operation: string) =>
+  <A, E>(self: Effect.Effect<A, E>): Effect.Effect<A, E> =>
+    Effect.withFiber((fiber) =>
+      fiber.getRef(Tracer.Tracer) === Tracer.nativeTracer
+        ? self
+        : Effect.withSpan(self, `state.${operation}`),
+    )
+
+function attempt<A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> {
+  return Effect.try({
+    try: run,
+    catch: (cause) => {
+      if (cause instanceof StateEngineError) return cause
+      return new StateEngineError({
+        operation,
+        message: cause instanceof Error ? cause.message : String(cause),
+        cause,
+      })
+    },
+  })
+}
+
+function bound(statement: StatementSync, method: 'get' | 'all' | 'run', bindings?: StateBindings): never {
+  if (bindings === undefined) return statement[method]() as never
+  if (isList(bindings)) return statement[method](...bindings) as never
+  return statement[method](bindings) as never
+}
+
+const isList = (bindings: StateBindings): bindings is readonly StateValue[] => Array.isArray(bindings)
+
+const isPromiseLike = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null && 'then' in value && typeof value.then === 'function'
+
+function rollBack(database: DatabaseSync): void {
+  try {
+    database.exec('ROLLBACK')
+  } catch {
+    // The failure that led here is the one that counts; some failures end the transaction by themselves.
+  }
+}

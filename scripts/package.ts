@@ -1,0 +1,88 @@
+import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { build } from 'vite'
+import { buildPage } from './build.ts'
+import { NODE_OPTIONS } from './node-options.ts'
+
+const root = join(import.meta.dirname, '..')
+const name = `orlend-${process.platform}-${process.arch}`
+
+/** Packages with binaries of their own, which cannot become part of the script. */
+const BINARY_PACKAGES = ['@lydell/node-pty', `@lydell/node-pty-${process.platform}-${process.arch}`]
+
+/** Starts the program from wherever its folder is, also through a link. */
+const LAUNCHER = `#!/bin/sh
+self=$0
+while [ -L "$self" ]; do
+  link=$(readlink "$self")
+  case $link in
+    /*) self=$link ;;
+    *) self=$(dirname "$self")/$link ;;
+  esac
+done
+folder=$(cd "$(dirname "$self")" && pwd)
+exec "$folder/node" ${NODE_OPTIONS.join(' ')} "$folder/app/main/main.js" "$@"
+`
+
+/** Makes one folder that runs by itself on this kind of machine: no sources, no npm. Answers its path. */
+export async function packageApplication(): Promise<string> {
+  const folder = join(root, 'dist', name)
+  const app = join(folder, 'app')
+  rmSync(folder, { recursive: true, force: true })
+  await buildPage()
+  await buildMain(join(app, 'main'))
+
+  const copy = (from: string, to: string) => cpSync(join(root, from), join(folder, to), { recursive: true })
+  copy('dist/renderer', 'app/renderer')
+  copy('dist/bridge.js', 'app/bridge.js')
+  copy('platform/dialogs/dialog.html', 'app/main/dialog.html')
+  copy('platform/dialogs/dialog-page.js', 'app/main/dialog-page.js')
+  copy('scripts/unix-peer-pid.py', 'resources/bin/unix-peer-pid.py')
+  copy('station', 'resources/station')
+  for (const binary of BINARY_PACKAGES) copy(`node_modules/${binary}`, `app/node_modules/${binary}`)
+
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
+  writeFileSync(join(app, 'package.json'), `${JSON.stringify({ name: 'orlend', version, type: 'module' })}\n`)
+  cpSync(process.execPath, join(folder, 'node'))
+  writeFileSync(join(folder, 'orlend'), LAUNCHER)
+  chmodSync(join(folder, 'orlend'), 0o755)
+  return folder
+}
+
+/** One script for the main process and one for each worker, with everything they need in them. */
+async function buildMain(outDir: string): Promise<void> {
+  mkdirSync(outDir, { recursive: true })
+  await build({
+    root,
+    configFile: false,
+    logLevel: 'warn',
+    publicDir: false,
+    // Workers are found by their file name, which ends in .js here.
+    plugins: [
+      {
+        name: 'worker-names',
+        transform: (code, id) =>
+          id.includes('node_modules')
+            ? undefined
+            : code.replace(/new URL\('\.\/([\w-]+)\.ts'/g, "new URL('./$1.js'"),
+      },
+    ],
+    ssr: { noExternal: true, external: BINARY_PACKAGES },
+    build: {
+      ssr: true,
+      outDir,
+      emptyOutDir: true,
+      target: 'node24',
+      minify: false,
+      rollupOptions: {
+        input: ['main/main.ts', 'main/process/peer-pid-worker.ts'],
+        output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+      },
+    },
+  })
+}
+
+if (process.argv[1] === import.meta.filename) {
+  const folder = relative(root, await packageApplication())
+  console.log(`Ready in ${folder}. Start it with ${join(folder, 'orlend')}`)
+}
