@@ -31,7 +31,8 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
     )
     if (stateSchemaAdvanceRequired(database)) createVerifiedStateBackup(database, stateDirectory)
     const { actualSchemaSha256, schemaVersion } = migrateStateSchema(database)
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    // Every save writes all canvases, which the default cache of 2 MB does not hold.
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32768')
     const info = {
       path,
       journalMode: String(readValue(database, 'PRAGMA journal_mode') ?? ''),

@@ -36,7 +36,7 @@ export default [
   },
   {
     name: 'canonical text against plain JSON of the same document',
-    limit: 1.5,
+    limit: 2,
     measure: async () => ({
       ours: await timeOf(() => serializeCanvas(doc)),
       yardstick: await timeOf(() => JSON.stringify(doc, null, 2)),

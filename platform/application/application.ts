@@ -1,0 +1,143 @@
+import { EventEmitter } from 'node:events'
+import { homedir, tmpdir } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { CancellableEvent } from '../cancellable.ts'
+import type { PlatformOptions } from '../platform.ts'
+import type { Application, ApplicationEvents, DesktopWindow, SchemePrivileges } from '../types.ts'
+import { userDataFolder } from './folders.ts'
+import { InstanceLock } from './instance-lock.ts'
+import { startAgainAfterExit } from './relaunch.ts'
+
+/** A link that the system hands over comes as this argument; the launcher that is registered for links adds it. */
+const OPEN_URL = '--open-url='
+const LEAVE_MS = 5_000
+
+export interface Shell {
+  windows(): readonly DesktopWindow[]
+  registerScheme(scheme: string): void
+  closeBrowser(): Promise<void>
+}
+
+export class DesktopApplication extends EventEmitter<ApplicationEvents> implements Application {
+  readonly arguments = process.argv.slice(2)
+  readonly isPackaged: boolean
+  readonly version: string
+  readonly appPath: string
+  readonly resourcesPath: string | undefined
+  readonly userDataPath: string
+  readonly homePath = homedir()
+  readonly tempPath = tmpdir()
+  /** Appended for the browser, each with its dashes. */
+  readonly browserSwitches: string[] = []
+  readonly #shell: Shell
+  readonly #lock: InstanceLock
+  readonly #ready = new Promise<void>((resolve) => setImmediate(resolve))
+  #handedOver: Promise<void> | undefined
+  #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
+  #startsAgain = false
+
+  constructor(options: PlatformOptions, shell: Shell) {
+    super()
+    this.isPackaged = options.isPackaged
+    this.version = options.version
+    this.appPath = options.appPath
+    this.resourcesPath = options.resourcesPath
+    this.userDataPath =
+      options.userDataPath ?? this.#switchValue('user-data-dir') ?? userDataFolder(options.name)
+    this.#shell = shell
+    this.#lock = new InstanceLock(this.userDataPath, (args) => {
+      if (!this.#openUrls(args)) this.emit('second-instance', new CancellableEvent(), args)
+    })
+    void this.#ready.then(() => this.#openUrls(this.arguments))
+    process.once('exit', () => this.#startsAgain && startAgainAfterExit())
+  }
+
+  #openUrls(args: readonly string[]): boolean {
+    const urls = args.filter((arg) => arg.startsWith(OPEN_URL)).map((arg) => arg.slice(OPEN_URL.length))
+    for (const url of urls) this.emit('open-url', new CancellableEvent(), url)
+    return urls.length > 0
+  }
+
+  #switchValue(name: string): string | undefined {
+    const start = `--${name}=`
+    return this.arguments.find((arg) => arg.startsWith(start))?.slice(start.length) || undefined
+  }
+
+  hasSwitch(name: string): boolean {
+    const given = [...this.arguments, ...this.browserSwitches]
+    return given.some((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`))
+  }
+
+  appendSwitch(name: string, value?: string): void {
+    this.browserSwitches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
+  }
+
+  registerPrivilegedScheme(scheme: string, privileges: SchemePrivileges): void {
+    // Pages of such a scheme are ordinary secure pages of a host of their own, and cannot be made less or more.
+    const offered = privileges.standard && privileges.secure && privileges.supportFetchAPI
+    if (!offered || privileges.bypassCSP || privileges.allowExtensions) {
+      throw new Error(`The scheme ${scheme} asks for privileges that pages do not have here.`)
+    }
+    this.#shell.registerScheme(scheme)
+  }
+
+  whenReady(): Promise<void> {
+    return this.#ready
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const granted = this.#lock.request()
+    if (!granted) this.#handedOver = this.#lock.handOver(this.arguments)
+    return granted
+  }
+
+  releaseSingleInstanceLock(): void {
+    this.#lock.release()
+  }
+
+  quit(): void {
+    if (this.#quit !== 'no') return
+    this.#quit = 'asked'
+    setImmediate(() => {
+      this.#quit = 'no'
+      const event = new CancellableEvent()
+      this.emit('before-quit', event)
+      if (event.defaultPrevented || !this.#closeWindows()) return
+      this.#quit = 'certain'
+      this.emit('will-quit')
+      void this.#leave()
+    })
+  }
+
+  #closeWindows(): boolean {
+    this.#quit = 'closing windows'
+    const kept = this.#shell.windows().find((window) => {
+      window.close()
+      return !window.isDestroyed()
+    })
+    this.#quit = 'no'
+    return kept === undefined
+  }
+
+  /** The browser writes its files, and a refused instance hands over its arguments. */
+  async #leave(): Promise<void> {
+    await Promise.race([Promise.all([this.#shell.closeBrowser(), this.#handedOver]), sleep(LEAVE_MS)])
+    process.exit(0)
+  }
+
+  windowClosed(): void {
+    if (this.#shell.windows().length === 0 && this.#quit !== 'closing windows') this.emit('window-all-closed')
+  }
+
+  exit(status = 0): void {
+    process.exit(status)
+  }
+
+  relaunch(): void {
+    this.#startsAgain = true
+  }
+
+  // The main process has no icon of its own in the Dock; the browser has one, and a hidden browser has none.
+  setActivationPolicy(): void {}
+  hideDock(): void {}
+}

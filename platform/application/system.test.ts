@@ -1,0 +1,50 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { createLoginItems } from './login-items.ts'
+import { openExternal } from './open-external.ts'
+import { watchPower } from './power.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'system-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('a login item is a launch agent that starts this very command', () => {
+  const items = createLoginItems('My <App>', 'darwin', join(folder, 'agents'))
+  expect(items.get()).toMatchObject({ openAtLogin: false, wasOpenedAtLogin: false })
+  items.set({ openAtLogin: true, openAsHidden: false })
+  expect(items.get().openAtLogin).toBe(true)
+  const agent = readFileSync(join(folder, 'agents/my-app-.plist'), 'utf8')
+  expect(agent).toContain(`<string>${process.execPath}</string>`)
+  items.set({ openAtLogin: false, openAsHidden: false })
+  expect(items.get().openAtLogin).toBe(false)
+  expect(() => createLoginItems('My App', 'linux').get()).toThrow(/Only macOS/)
+})
+
+test('an address goes to the system as one argument, and a refusal is told', async () => {
+  const program = join(folder, 'opener')
+  writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$@" > ${folder}/seen\n[ "$1" != https://refused/ ]\n`)
+  chmodSync(program, 0o755)
+  await openExternal('https://example.org/?a=$(touch x)&b="c d"', program)
+  expect(readFileSync(join(folder, 'seen'), 'utf8')).toBe(
+    'https://example.org/?a=$(touch%20x)&b=%22c%20d%22|',
+  )
+  await expect(openExternal('https://refused', program)).rejects.toThrow(/found nothing that opens/)
+  await expect(openExternal('https://example.org', '/nowhere')).rejects.toThrow(/could not be run/)
+  await expect(openExternal('--help', program)).rejects.toThrow(/Invalid URL/)
+})
+
+test('a machine that was asleep is noticed by the next tick', () => {
+  vi.useFakeTimers()
+  try {
+    const resumed = vi.fn()
+    watchPower().on('resume', resumed)
+    vi.advanceTimersByTime(60_000)
+    expect(resumed).not.toHaveBeenCalled()
+    vi.setSystemTime(Date.now() + 3_600_000)
+    vi.advanceTimersByTime(5_000)
+    expect(resumed).toHaveBeenCalledTimes(1)
+  } finally {
+    vi.useRealTimers()
+  }
+})

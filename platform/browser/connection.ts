@@ -1,0 +1,131 @@
+import { EventEmitter } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+
+type Commands = ProtocolMapping.Commands
+export type ProtocolEvents = ProtocolMapping.Events
+
+export class ConnectionLost extends Error {
+  constructor() {
+    super('The browser is gone.')
+  }
+}
+
+interface Waiting {
+  readonly method: string
+  readonly resolve: (result: never) => void
+  readonly reject: (error: Error) => void
+}
+
+/** The DevTools protocol over a pair of pipes: JSON messages, each ended by a NUL byte. */
+export class Connection {
+  readonly browser: ProtocolSession
+  readonly #input: Writable
+  readonly #waiting = new Map<number, Waiting>()
+  readonly #sessions = new Map<string | undefined, ProtocolSession>()
+  #lastId = 0
+  #open = true
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input
+    this.browser = this.session(undefined)
+    let parts: Buffer[] = []
+    output.on('data', (chunk: Buffer) => {
+      let start = 0
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        parts.push(chunk.subarray(start, end))
+        start = end + 1
+        const message = Buffer.concat(parts).toString()
+        parts = []
+        this.#receive(JSON.parse(message))
+      }
+      if (start < chunk.length) parts.push(chunk.subarray(start))
+    })
+    // The end of either pipe is the end of the browser, which its own exit event reports.
+    input.on('error', () => {})
+    output.on('error', () => {})
+  }
+
+  session(id: string | undefined): ProtocolSession {
+    let session = this.#sessions.get(id)
+    if (!session) this.#sessions.set(id, (session = new ProtocolSession(this, id)))
+    return session
+  }
+
+  forget(session: ProtocolSession): void {
+    this.#sessions.delete(session.id)
+  }
+
+  send(method: string, params: unknown, sessionId: string | undefined): Promise<unknown> {
+    if (!this.#open) return Promise.reject(new ConnectionLost())
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(this.post(method, params, sessionId), { method, resolve, reject })
+    })
+  }
+
+  /** Sends without waiting for an answer or an error. */
+  post(method: string, params: unknown, sessionId: string | undefined): number {
+    const id = ++this.#lastId
+    if (this.#open) this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    return id
+  }
+
+  close(): void {
+    this.#open = false
+    for (const { reject } of this.#waiting.values()) reject(new ConnectionLost())
+    this.#waiting.clear()
+  }
+
+  #receive(message: {
+    id?: number
+    method: string
+    params: unknown
+    sessionId?: string
+    result: never
+    error?: { message: string; data?: string }
+  }): void {
+    if (message.id === undefined) {
+      this.#sessions.get(message.sessionId)?.events.emit(message.method, message.params)
+      return
+    }
+    const waiting = this.#waiting.get(message.id)
+    this.#waiting.delete(message.id)
+    if (message.error) waiting?.reject(new Error(`${waiting.method}: ${message.error.message}`))
+    else waiting?.resolve(message.result)
+  }
+}
+
+/** One page's share of the connection, or the browser's own. */
+export class ProtocolSession {
+  readonly id: string | undefined
+  readonly events = new EventEmitter()
+  readonly #connection: Connection
+
+  constructor(connection: Connection, id: string | undefined) {
+    this.#connection = connection
+    this.id = id
+  }
+
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...[params]: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']> {
+    return this.#connection.send(method, params ?? {}, this.id) as Promise<Commands[Method]['returnType']>
+  }
+
+  post<Method extends keyof Commands>(method: Method, ...[params]: Commands[Method]['paramsType']): void {
+    this.#connection.post(method, params ?? {}, this.id)
+  }
+
+  on<Name extends keyof ProtocolEvents>(
+    name: Name,
+    listener: (event: ProtocolEvents[Name][0]) => void,
+  ): void {
+    this.events.on(name, listener)
+  }
+
+  end(): void {
+    this.events.removeAllListeners()
+    this.#connection.forget(this)
+  }
+}

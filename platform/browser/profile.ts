@@ -1,0 +1,78 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readlinkSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** The browser writes its debugging port there. */
+export const PORT_FILE = 'DevToolsActivePort'
+const ROOM_NEEDED = 32 * 2 ** 20
+const FORMER_BROWSER_MS = 10_000
+
+/** What a browser for one application has no use for, and would otherwise ask its user about. */
+const PREFERENCES = {
+  browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+}
+
+/** Makes the folder ready for a browser to start in. The caller is the only one who starts browsers there. */
+export async function prepareProfile(folder: string): Promise<void> {
+  try {
+    mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+    const preferences = join(folder, 'Default', 'Preferences')
+    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw noRoom(folder)
+    throw new Error(`The folder ${folder} cannot be written; make it writable and start again.`, {
+      cause: error,
+    })
+  }
+  const { bavail, bsize } = statfsSync(folder)
+  if (bavail * bsize < ROOM_NEEDED) throw noRoom(folder)
+  await formerBrowserGone(folder)
+}
+
+const noRoom = (folder: string) =>
+  new Error(`The disk that holds ${folder} is full; free some space and start again.`)
+
+/**
+ * A browser outlives a killed main process by a moment, and a killed browser leaves its lock behind: under a
+ * new host name the next one would take that for another machine's.
+ */
+async function formerBrowserGone(folder: string): Promise<void> {
+  const deadline = Date.now() + FORMER_BROWSER_MS
+  for (
+    let owner = lockOwner(folder);
+    owner !== undefined && runsIn(folder, owner);
+    owner = lockOwner(folder)
+  ) {
+    if (Date.now() > deadline) {
+      throw new Error(
+        `Another browser (process ${owner}) still uses ${folder}; end that process and start again.`,
+      )
+    }
+    await sleep(50)
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie', PORT_FILE]) {
+    rmSync(join(folder, name), { force: true })
+  }
+}
+
+function lockOwner(folder: string): number | undefined {
+  try {
+    return Number(/-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock')))?.[1])
+  } catch {
+    return undefined
+  }
+}
+
+function runsIn(folder: string, pid: number): boolean {
+  try {
+    return execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' }).includes(
+      folder,
+    )
+  } catch {
+    return false
+  }
+}

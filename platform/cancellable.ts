@@ -1,0 +1,9 @@
+import type { Cancellable } from './types.ts'
+
+export class CancellableEvent implements Cancellable {
+  defaultPrevented = false
+
+  preventDefault(): void {
+    this.defaultPrevented = true
+  }
+}

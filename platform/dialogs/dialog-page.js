@@ -1,0 +1,128 @@
+// Runs in the bridge's world of a dialog's page and draws it.
+/* global bridgeContext, document, window */
+
+document.addEventListener('DOMContentLoaded', async () => {
+  const { kind, options, folder } = await bridgeContext.invoke('dialog')
+  document.title = options.title
+  if (kind === 'message') drawMessage(options)
+  else drawFolders(kind, options, folder)
+  // Without its fixed height the page is as high as what it shows.
+  document.body.style.height = 'auto'
+  const height = document.body.offsetHeight + window.outerHeight - window.innerHeight
+  document.body.style.height = ''
+  bridgeContext.send('drawn', height)
+})
+
+const answer = (value) => bridgeContext.send('answer', value)
+
+function add(parent, tag, properties = {}, ...children) {
+  const element = Object.assign(document.createElement(tag), properties)
+  element.append(...children)
+  parent.append(element)
+  return element
+}
+
+function drawMessage({ message, detail, buttons, defaultId, cancelId }) {
+  const { body } = document
+  add(body, 'h1', {}, message)
+  add(body, 'p', { id: 'detail' }, detail ?? '')
+  const row = add(body, 'div', { id: 'buttons' })
+  buttons.forEach((label, index) => {
+    const button = add(row, 'button', { onclick: () => answer(index) }, label)
+    if (index === defaultId) button.className = 'default'
+    if (index === defaultId) button.focus()
+  })
+  onEscape(() => answer(cancelId))
+}
+
+function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension }, start) {
+  const { body } = document
+  let current = ''
+  let selected
+  let replaced
+
+  add(body, 'h1', {}, title)
+  const name = kind === 'save' && add(add(body, 'div', { className: 'row' }), 'input', { value: defaultName })
+  name?.setAttribute?.('aria-label', 'Name')
+  const path = add(body, 'div', { className: 'row' })
+  const up = add(path, 'button', { onclick: () => open(`${current}/..`) }, 'Up')
+  const place = add(path, 'input', { onchange: () => open(place.value) })
+  place.setAttribute('aria-label', 'Folder')
+  const list = add(body, 'ul', { id: 'folders', tabIndex: 0, onkeydown: moveSelection })
+  list.setAttribute('role', 'listbox')
+  list.setAttribute('aria-label', 'Folders')
+  const row = add(body, 'div', { id: 'buttons' })
+  const note = add(row, 'span', { id: 'note', role: 'status' })
+  add(row, 'button', { onclick: create }, 'New folder')
+  add(row, 'button', { onclick: () => answer(undefined) }, 'Cancel')
+  add(row, 'button', { className: 'default', onclick: finish }, buttonLabel)
+  onEscape(() => answer(undefined))
+  void open(start)
+  ;(name || list).focus()
+
+  async function open(folder) {
+    try {
+      const { path: opened, folders } = await bridgeContext.invoke('folders', folder)
+      current = opened
+      place.value = opened
+      up.disabled = opened === '/'
+      note.textContent = ''
+      list.replaceChildren()
+      for (const label of folders) {
+        const item = add(
+          list,
+          'li',
+          { onclick: () => select(item), ondblclick: () => open(pathOf(item)) },
+          label,
+        )
+        item.setAttribute('role', 'option')
+      }
+      select(undefined)
+    } catch {
+      note.textContent = 'This folder cannot be opened.'
+    }
+  }
+
+  const pathOf = (item) => `${current}/${item.textContent}`
+
+  function select(item) {
+    selected?.removeAttribute('aria-selected')
+    selected = item
+    selected?.setAttribute('aria-selected', 'true')
+    selected?.scrollIntoView({ block: 'nearest' })
+  }
+
+  function moveSelection(event) {
+    if (event.key === 'ArrowDown') select(selected?.nextElementSibling ?? selected ?? list.firstElementChild)
+    else if (event.key === 'ArrowUp') select(selected?.previousElementSibling ?? selected)
+    else if ((event.key === 'ArrowRight' || event.key === 'Enter') && selected) void open(pathOf(selected))
+    else if (event.key === 'ArrowLeft') open(`${current}/..`)
+    else return
+    event.preventDefault()
+  }
+
+  async function create() {
+    try {
+      await open(await bridgeContext.invoke('create', current))
+    } catch {
+      note.textContent = 'No folder can be made here.'
+    }
+  }
+
+  async function finish() {
+    const folder = selected ? pathOf(selected) : current
+    if (!name) return answer(folder)
+    const typed = name.value.trim()
+    if (typed === '' || typed.includes('/')) return void (note.textContent = 'Give the file a name.')
+    const file = `${folder}/${extension && !typed.endsWith(extension) ? typed + extension : typed}`
+    if (replaced !== file && (await bridgeContext.invoke('exists', file))) {
+      replaced = file
+      return void (note.textContent = 'This file exists. Press again to replace it.')
+    }
+    answer(file)
+  }
+}
+
+function onEscape(close) {
+  window.addEventListener('keydown', ({ key }) => key === 'Escape' && close())
+}

@@ -1,0 +1,113 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
+import { startDesktop } from '../testing/desktop.ts'
+import { createMacDialogs } from './mac-dialogs.ts'
+import { createScriptedDialogs } from './scripted-dialogs.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'dialogs-'))
+const QUIT: MessageBoxOptions = {
+  type: 'warning',
+  title: 'Quit?',
+  message: 'Work is under way.',
+  detail: 'It stops.',
+  buttons: ['Cancel', 'Quit'],
+  defaultId: 0,
+  cancelId: 0,
+}
+const EXPORT: SavePathOptions = {
+  title: 'Export',
+  buttonLabel: 'Export backup',
+  defaultName: 'state',
+  filters: [{ name: 'SQLite database', extensions: ['db'] }],
+}
+
+describe('in windows of the browser', () => {
+  const desktop = startDesktop()
+  const { dialogs, windows } = desktop.platform
+  afterAll(async () => {
+    await desktop.end()
+    rmSync(folder, { recursive: true })
+  })
+
+  /** The user's view of the next dialog, once the one before has left the screen. */
+  async function dialog(): Promise<Page> {
+    await expect.poll(() => last?.isClosed() ?? true).toBe(true)
+    last = await desktop.userAt('/dialog')
+    return last
+  }
+  let last: Page | undefined
+
+  test('a message box answers with the pressed button, or with the one for closing', async () => {
+    const pressed = dialogs.messageBox(undefined, QUIT)
+    await (await dialog()).getByRole('button', { name: 'Quit' }).click()
+    expect(await pressed).toEqual({ response: 1 })
+    const escaped = dialogs.messageBox(undefined, { ...QUIT, defaultId: 1 })
+    const focused = (await dialog()).getByRole('button', { name: 'Quit' })
+    // The page may be gone before the key is up again.
+    await focused.press('Escape').catch(() => {})
+    expect(await escaped).toEqual({ response: 0 })
+    expect(windows()).toEqual([])
+  })
+
+  test('a folder is found by its address and by walking', async () => {
+    mkdirSync(join(folder, 'outer/inner'), { recursive: true })
+    const picked = dialogs.pickFolder(undefined, { title: 'Open a local folder' })
+    const page = await dialog()
+    await page.getByLabel('Folder', { exact: true }).fill(folder)
+    await page.getByLabel('Folder', { exact: true }).press('Enter')
+    await page.getByRole('option', { name: 'outer' }).dblclick()
+    await page.getByRole('option', { name: 'inner' }).click()
+    await page.getByRole('button', { name: 'Open' }).click()
+    expect(await picked).toEqual({ canceled: false, paths: [join(folder, 'outer/inner')] })
+  })
+
+  test('a file gets its extension, and an existing one is replaced only on a second press', async () => {
+    writeFileSync(join(folder, 'outer/state.db'), 'old')
+    const picked = dialogs.pickSavePath(undefined, EXPORT)
+    const page = await dialog()
+    // It begins where the last choice was made.
+    await expect
+      .poll(() => page.getByLabel('Folder', { exact: true }).inputValue())
+      .toBe(join(folder, 'outer/inner'))
+    await page.getByRole('button', { name: 'Up', exact: true }).click()
+    await page.getByRole('option', { name: 'inner' }).waitFor()
+    await page.getByRole('button', { name: 'Export backup' }).click()
+    await page.getByText('This file exists.').waitFor()
+    await page.getByRole('button', { name: 'Export backup' }).click()
+    expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/state.db') })
+  })
+})
+
+test('on macOS every text is an argument, and the answer is the index of its label', async () => {
+  const calls: (readonly string[])[] = []
+  const answers: (string | undefined)[] = ['Quit', undefined, '/a/', undefined]
+  const dialogs = createMacDialogs(async (_script, args) => {
+    calls.push(args)
+    return answers.shift()
+  })
+  expect(await dialogs.messageBox(undefined, { ...QUIT, message: '" & quit & "' })).toEqual({ response: 1 })
+  expect(await dialogs.messageBox(undefined, QUIT)).toEqual({ response: 0 })
+  expect(await dialogs.pickFolder(undefined, { title: 'Open' })).toEqual({ canceled: false, paths: ['/a/'] })
+  expect(await dialogs.pickSavePath(undefined, EXPORT)).toEqual({ canceled: true, path: undefined })
+  expect(calls[0]).toEqual(['warning', '" & quit & "', 'It stops.', 'Cancel', 'Quit'])
+})
+
+test('a test run’s answers are read anew for each dialog, and what was asked is kept', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'answers-')), 'answers.json')
+  const dialogs = createScriptedDialogs(file)
+  writeFileSync(file, '{"messageBox": 1}')
+  expect(await dialogs.messageBox(undefined, QUIT)).toEqual({ response: 1 })
+  expect(await dialogs.pickSavePath(undefined, EXPORT)).toEqual({ canceled: true, path: undefined })
+  writeFileSync(file, '{"pickFolder": "/picked"}')
+  expect(await dialogs.pickFolder(undefined, { title: 'Open' })).toEqual({
+    canceled: false,
+    paths: ['/picked'],
+  })
+  const asked = readFileSync(`${file}.asked`, 'utf8').trim().split('\n')
+  expect(asked.map((line) => JSON.parse(line).kind)).toEqual(['messageBox', 'pickSavePath', 'pickFolder'])
+  rmSync(join(file, '..'), { recursive: true })
+})

@@ -1,0 +1,97 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { ChannelRegistrar } from '../channels.ts'
+import type { DesktopWindow, Dialogs, WindowOptions } from '../types.ts'
+
+export const dialogPage = () => readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
+
+export interface DialogWindow extends DesktopWindow {
+  /** Gives the page the height that it asks for and puts the window in the middle of its owner. */
+  place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void>
+}
+
+export type OpenDialog = (options: WindowOptions, channels: ChannelRegistrar) => DialogWindow
+
+/** Dialogs drawn in windows of the application's own browser: the only thing that is sure to be there on Linux. */
+export function createPageDialogs(open: OpenDialog, address: string, start = homedir()): Dialogs {
+  let folder = start
+
+  /** Undefined when the window was closed without an answer. */
+  function ask(
+    owner: DesktopWindow | undefined,
+    size: { readonly width: number; readonly height: number },
+    question: { readonly kind: string; readonly options: { readonly title: string } },
+  ): Promise<unknown> {
+    const channels = new ChannelRegistrar()
+    const window = open(
+      { ...size, title: question.options.title, bridgeScript: join(import.meta.dirname, 'dialog-page.js') },
+      channels,
+    )
+    channels.handle('dialog', () => ({ ...question, folder }))
+    channels.handle('folders', (_, path) => foldersIn(path as string))
+    channels.handle('exists', (_, path) => existsSync(path as string))
+    channels.handle('create', (_, path) => newFolder(path as string))
+    channels.on('drawn', (_, height) => {
+      void window.place(owner, question.kind === 'message' ? (height as number) : undefined)
+    })
+    return new Promise((settle, reject) => {
+      channels.on('answer', (_, value) => {
+        settle(value)
+        window.destroy()
+      })
+      window.once('closed', () => settle(undefined))
+      window.loadUrl(address).catch((error: unknown) => {
+        reject(error)
+        window.destroy()
+      })
+    })
+  }
+
+  const choose = { width: 640, height: 520 }
+
+  return {
+    async messageBox(owner, options) {
+      const response = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options })
+      return { response: typeof response === 'number' ? response : options.cancelId }
+    },
+    async pickFolder(owner, options) {
+      const path = await ask(owner, choose, { kind: 'folder', options })
+      if (typeof path !== 'string') return { canceled: true, paths: [] }
+      folder = resolve(path)
+      return { canceled: false, paths: [folder] }
+    },
+    async pickSavePath(owner, options) {
+      const extension = options.filters[0]?.extensions[0]
+      const shown = { ...options, extension: extension && `.${extension}` }
+      const path = await ask(owner, choose, { kind: 'save', options: shown })
+      if (typeof path !== 'string') return { canceled: true, path: undefined }
+      folder = resolve(path, '..')
+      return { canceled: false, path: resolve(path) }
+    },
+  }
+}
+
+async function foldersIn(folder: string): Promise<{ path: string; folders: string[] }> {
+  const path = resolve(homedir(), folder.replace(/^~(?=\/|$)/, homedir()))
+  const entries = await readdir(path, { withFileTypes: true })
+  const isFolder = async (name: string) =>
+    (await stat(join(path, name)).catch(() => undefined))?.isDirectory()
+  const folders: string[] = []
+  for (const entry of entries) {
+    if (entry.name.startsWith('.')) continue
+    if (entry.isDirectory() || (entry.isSymbolicLink() && (await isFolder(entry.name))))
+      folders.push(entry.name)
+  }
+  return { path, folders: folders.toSorted(new Intl.Collator(undefined, { numeric: true }).compare) }
+}
+
+async function newFolder(parent: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const path = join(parent, number === 1 ? 'New folder' : `New folder ${number}`)
+    if (existsSync(path)) continue
+    await mkdir(path)
+    return path
+  }
+}

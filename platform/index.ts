@@ -1,0 +1,3 @@
+export type * from './types.ts'
+export { findBrowser } from './browser/find-browser.ts'
+export { createPlatform, testPort, type PlatformOptions } from './platform.ts'

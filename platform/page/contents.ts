@@ -1,0 +1,348 @@
+import { EventEmitter } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { OpenPage } from '../browser/browser.ts'
+import { CancellableEvent } from '../cancellable.ts'
+import type { Schemes } from '../session/schemes.ts'
+import type { ConsoleMessage, ContentsEvents, DesktopWindow, PageContents } from '../types.ts'
+import { createCodec } from './codec.ts'
+import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
+
+const { encode, createDecoder } = createCodec()
+
+const PING_MS = 5_000
+/** How many of them a page may leave unanswered. */
+const PINGS_MISSED = 3
+
+export interface ContentsHost {
+  readonly schemes: Schemes
+  /** What the page's side of the bridge sends, in its order. */
+  received(contents: Contents, message: PageMessage, reply: Reply): void
+  /** There is a new document, and none of its scripts has run. */
+  committed(contents: Contents): void
+  closeRequested(contents: Contents): void
+  /** A reload is wanted after the browser itself has ended. */
+  reopen(contents: Contents): void
+}
+
+export type PageMessage = readonly [kind: string, ...details: never[]]
+/** Answers the document that called; does nothing once that is gone. */
+export type Reply = (...message: unknown[]) => void
+
+interface Bridge {
+  readonly context: string
+  readonly contextId: number
+  readonly receive: (part: string) => void
+  loaded: boolean
+}
+
+/** One load of the main frame, from its start to its end. */
+interface Load {
+  readonly id: string
+  readonly url: string
+  committed: boolean
+  finished: boolean
+}
+
+let lastId = 0
+
+export class Contents extends EventEmitter<ContentsEvents> implements PageContents {
+  readonly id = ++lastId
+  readonly window: DesktopWindow
+  readonly #host: ContentsHost
+  readonly #bridgeScript: string | undefined
+  #page: OpenPage | undefined
+  #destroyed = false
+  #url = ''
+  #bridge: Bridge | undefined
+  #load: Load | undefined
+  /** Where the page was last not allowed to go. */
+  #refused: string | undefined
+  #openHandler: ((request: { readonly url: string }) => void) | undefined
+  #dialogs = 0
+
+  constructor(window: DesktopWindow, host: ContentsHost, bridgeScript: string | undefined) {
+    super()
+    this.setMaxListeners(0)
+    this.window = window
+    this.#host = host
+    this.#bridgeScript = bridgeScript
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  url(): string {
+    return this.#url
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#destroyed) throw new Error('The page is gone.')
+    this.#post(this.#bridge, ['push', channel, args])
+  }
+
+  reload(): void {
+    this.#refused = undefined
+    if (this.#page) this.#page.session.post('Page.reload')
+    else if (!this.#destroyed) this.#host.reopen(this)
+  }
+
+  setWindowOpenHandler(handler: (request: { readonly url: string }) => void): void {
+    this.#openHandler = handler
+  }
+
+  wantsWindow(url: string): void {
+    this.#openHandler?.({ url: this.#host.schemes.fromBrowser(url) })
+  }
+
+  destroy(): void {
+    this.#destroyed = true
+    this.#forgetPage()
+    this.emit('destroyed')
+  }
+
+  /** The process behind the page, or the whole browser, has ended. */
+  lost(reason: string, exitCode: number, browserToo: boolean): void {
+    this.#bridge = undefined
+    this.#load = undefined
+    if (browserToo) this.#forgetPage()
+    this.emit('render-process-gone', { reason, exitCode })
+  }
+
+  #forgetPage(): void {
+    this.#page?.session.end()
+    this.#page = undefined
+    this.#bridge = undefined
+  }
+
+  /** Takes over a page that is still blank. */
+  async attach(page: OpenPage): Promise<void> {
+    const { session } = page
+    this.#page = page
+    this.#watchNavigation(page)
+    this.#watchBridge(page)
+    this.#watchConsole(page)
+    this.#watchResponse(page)
+    const scripts = pageScripts(process.platform, this.#host.schemes.names())
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Log.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: BRIDGE_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+      this.#addToBridge(scripts.bridge),
+      this.#bridgeScript && this.#loadBridgeScript(this.#bridgeScript),
+    ])
+  }
+
+  #addToBridge(source: string): Promise<unknown> | undefined {
+    return this.#page?.session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+      worldName: BRIDGE_WORLD,
+    })
+  }
+
+  async #loadBridgeScript(path: string): Promise<void> {
+    try {
+      const script = await readFile(path, 'utf8')
+      const whole = `if (window === window.top) { (() => {\n${script}\n})(); ${BINDING}('') }\n//# sourceURL=${path}`
+      await this.#addToBridge(whole)
+    } catch (error) {
+      if (!this.#destroyed) this.emit('bridge-script-error', path, error as Error)
+    }
+  }
+
+  /** Fails when the address does not load. */
+  async load(url: string): Promise<void> {
+    this.#refused = undefined
+    const outcome = new Promise<void>((resolve, reject) => {
+      const settle = (error?: string) => {
+        this.off('did-finish-load', finished).off('did-fail-load', failed).off('destroyed', destroyed)
+        if (error === undefined) resolve()
+        else reject(new Error(`${url} did not load: ${error}`))
+      }
+      const finished = () => settle()
+      const failed = (error: string, _url: string, isMainFrame: boolean) => isMainFrame && settle(error)
+      const destroyed = () => settle('the window is gone')
+      this.on('did-finish-load', finished).on('did-fail-load', failed).on('destroyed', destroyed)
+    })
+    await Promise.all([
+      outcome,
+      this.#page?.session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }),
+    ])
+  }
+
+  // ---------------------------------------------------------------------------------------------- navigation
+
+  #watchNavigation({ id, session, address }: OpenPage): void {
+    const { schemes } = this.#host
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (frameId !== id || disposition !== 'currentTab') return
+      const event = new CancellableEvent()
+      this.emit('will-navigate', event, schemes.fromBrowser(url))
+      this.#refused = event.defaultPrevented ? url : undefined
+      if (event.defaultPrevented) session.post('Page.stopLoading')
+    })
+    session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
+      if (frameId !== id || /samedocument/i.test(navigationType) || this.refuses(url)) return
+      if (url === address) return
+      this.#load = { id: loaderId, url: schemes.fromBrowser(url), committed: false, finished: false }
+      this.emit('did-start-loading')
+      this.emit('did-start-navigation', this.#load.url, false, true)
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId || !this.#load || frame.loaderId !== this.#load.id) return
+      this.#load.committed = true
+      if (frame.unreachableUrl) {
+        this.#url = frame.url
+        this.#fail('it cannot be reached')
+        return
+      }
+      this.#url = schemes.fromBrowser(frame.url + (frame.urlFragment ?? ''))
+      // The browser asks before it closes a window only when somebody has ever touched the page.
+      session.post('Runtime.evaluate', { expression: '0', userGesture: true })
+      session.post('Page.resetNavigationHistory')
+      this.emit('did-navigate', this.#url)
+      this.#host.committed(this)
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === id) this.#url = schemes.fromBrowser(url)
+      this.emit('did-start-navigation', schemes.fromBrowser(url), true, frameId === id)
+    })
+    session.on('Page.loadEventFired', () => {
+      if (!this.#load?.committed || this.#load.finished) return
+      this.#load.finished = true
+      this.emit('did-finish-load')
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== id) return
+      if (!this.#load) return
+      if (!this.#load.finished) this.#fail('it was stopped')
+      this.#load = undefined
+      this.emit('did-stop-loading')
+    })
+  }
+
+  #fail(reason: string): void {
+    if (!this.#load || this.#load.finished) return
+    this.#load.finished = true
+    this.emit('did-fail-load', reason, this.#load.url, true)
+  }
+
+  refuses(url: string): boolean {
+    return this.#refused === url
+  }
+
+  /** Whether a redirect of the main frame may go on. */
+  redirects(url: string): boolean {
+    const event = new CancellableEvent()
+    this.emit('will-redirect', event, this.#host.schemes.fromBrowser(url), false, true)
+    return !event.defaultPrevented
+  }
+
+  // -------------------------------------------------------------------------------------------------- bridge
+
+  #watchBridge({ id, session }: OpenPage): void {
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name !== BRIDGE_WORLD || context.auxData.frameId !== id) return
+      const bridge: Bridge = {
+        context: context.uniqueId,
+        contextId: context.id,
+        loaded: this.#bridgeScript === undefined,
+        receive: createDecoder((message) => {
+          this.#host.received(this, message as PageMessage, (...reply) => {
+            if (this.#bridge === bridge) this.#post(bridge, reply)
+          })
+        }),
+      }
+      this.#bridge = bridge
+    })
+    session.on('Runtime.executionContextsCleared', () => (this.#bridge = undefined))
+    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+      const bridge = this.#bridge
+      if (executionContextId !== bridge?.contextId) return
+      if (payload === '') bridge.loaded = true
+      else bridge.receive(payload)
+    })
+  }
+
+  #post(bridge: Bridge | undefined, message: unknown[]): void {
+    const parts = encode(message)
+    if (!bridge) return
+    for (const part of parts) {
+      this.#page?.session.post('Runtime.evaluate', {
+        expression: `${RECEIVER}(${JSON.stringify(part)})`,
+        uniqueContextId: bridge.context,
+        silent: true,
+      })
+    }
+  }
+
+  // ------------------------------------------------------------------------------------------------- console
+
+  #watchConsole({ session }: OpenPage): void {
+    const report = (level: ConsoleMessage['level'], message: string, source = '', line = 0) =>
+      this.emit('console-message', { level, message, source: this.#host.schemes.fromBrowser(source), line })
+
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const place = stackTrace?.callFrames[0]
+      const text = args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ')
+      report(levelOf(type), text, place?.url, place && place.lineNumber + 1)
+    })
+    session.on('Log.entryAdded', ({ entry }) => {
+      report(levelOf(entry.level), entry.text, entry.url, entry.lineNumber)
+    })
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: details }) => {
+      const message = messageOf(details)
+      const bridge = this.#bridge
+      if (bridge && !bridge.loaded && details.executionContextId === bridge.contextId) {
+        this.emit('bridge-script-error', this.#bridgeScript!, new Error(message))
+      }
+      report('error', message, details.url, details.lineNumber + 1)
+    })
+  }
+
+  // ------------------------------------------------------------------------------------- hangs and questions
+
+  #watchResponse({ session }: OpenPage): void {
+    let missed = 0
+    const timer = setInterval(() => {
+      if (session !== this.#page?.session) return clearInterval(timer)
+      // A page that waits for its user's answer does not hang.
+      if (this.#dialogs > 0) return
+      if (missed++ === PINGS_MISSED) this.emit('unresponsive')
+      if (missed > 1) return
+      const answered = () => {
+        if (missed > PINGS_MISSED) this.emit('responsive')
+        missed = 0
+      }
+      session.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
+    }, PING_MS)
+    timer.unref()
+
+    session.on('Page.javascriptDialogClosed', () => (this.#dialogs = 0))
+    session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      this.#dialogs++
+      const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept })
+      if (type !== 'beforeunload') {
+        // Nobody sees the question of a hidden browser; a test program has a moment to answer it.
+        if (!hasBrowserHandler) setTimeout(answer, 1_000, false).unref()
+        return
+      }
+      if (this.#load && !this.#load.committed) return answer(true)
+      this.#host.closeRequested(this)
+      answer(this.#destroyed)
+    })
+  }
+}
+
+function levelOf(type: string): ConsoleMessage['level'] {
+  if (type === 'error' || type === 'assert') return 'error'
+  if (type === 'warning') return 'warning'
+  return type === 'debug' || type === 'verbose' ? 'debug' : 'info'
+}
+
+function messageOf({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
+  return exception?.description ?? (exception?.value === undefined ? text : String(exception.value))
+}

@@ -1,0 +1,265 @@
+import { randomUUID } from 'node:crypto'
+import { createCodec, type Codec } from './codec.ts'
+
+// The functions below run in the page, from their source text: nothing from outside a function is known to it.
+declare const document: EventTarget & { readonly baseURI: string }
+declare const window: EventTarget & {
+  readonly top: unknown
+  readonly outerWidth: number
+  readonly outerHeight: number
+  readonly navigation: EventTarget
+}
+declare const location: { readonly href: string }
+
+export const BRIDGE_WORLD = 'bridge'
+export const BINDING = 'toMainProcess'
+export const RECEIVER = 'fromMainProcess'
+
+export interface PageScripts {
+  /** For the page's own world, before anything else. */
+  readonly page: string
+  /** For the bridge's world, after it. */
+  readonly bridge: string
+}
+
+/** The two worlds of one document share nothing but its events; the names of these are secret. */
+export function pageScripts(platform: string, schemes: readonly string[]): PageScripts {
+  const toPage = randomUUID()
+  const toBridge = randomUUID()
+  const page = [toPage, toBridge].map((name) => JSON.stringify(name)).join()
+  const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
+  const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
+  return {
+    page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}))`,
+    bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${facts})`,
+  }
+}
+
+type Lent = ['value' | 'function' | 'promise' | 'thrown', unknown]
+type Answer = Lent | undefined
+
+/**
+ * Calls between the two worlds of a document. Data is copied; a function that stands as an argument or as a
+ * result stays where it is and is called from afar.
+ */
+function linkWorlds(here: string, there: string) {
+  const dispatch = document.dispatchEvent.bind(document)
+  const functions = new Map<number, (...args: unknown[]) => unknown>()
+  const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>()
+  const unused = new FinalizationRegistry<number>((id) => tell('drop', id))
+  const requests: Record<string, (subject: never, details: never) => unknown> = {
+    call: (id: number, args: Lent[]) => functions.get(id)!(...args.map(borrow)),
+    drop: (id: number) => void functions.delete(id),
+    resolve: (id: number, value: Lent) => settle(id).resolve(borrow(value)),
+    reject: (id: number, value: Lent) => settle(id).reject(borrow(value)),
+  }
+  let last = 0
+  let answer: Answer
+
+  document.addEventListener(here, (event) => {
+    const detail = (event as CustomEvent<[string, never, never] | null>).detail
+    // What cannot be copied arrives as null. The sender notices that it gets no answer.
+    if (!detail) return
+    if (detail[0] === 'answer') {
+      answer = detail[1]
+      return
+    }
+    let reply: Lent
+    try {
+      reply = lend(requests[detail[0]]!(detail[1], detail[2]))
+    } catch (error) {
+      reply = ['thrown', error]
+    }
+    dispatch(new CustomEvent(there, { detail: ['answer', reply] }))
+  })
+
+  function tell(request: string, subject: unknown, details?: unknown): unknown {
+    answer = undefined
+    dispatch(new CustomEvent(there, { detail: [request, subject, details] }))
+    if (!answer)
+      throw new TypeError('Only data can cross here, and functions that are arguments of their own')
+    if (answer[0] === 'thrown') throw answer[1]
+    return borrow(answer)
+  }
+
+  function settle(id: number) {
+    const promise = promises.get(id)!
+    promises.delete(id)
+    return promise
+  }
+
+  function lend(value: unknown): Lent {
+    if (typeof value === 'function') {
+      functions.set(++last, value as () => unknown)
+      return ['function', last]
+    }
+    if (typeof (value as { then?: unknown } | undefined | null)?.then !== 'function') return ['value', value]
+    const id = ++last
+    const tellOutcome = (outcome: string, result: unknown) => {
+      try {
+        tell(outcome, id, lend(result))
+      } catch (error) {
+        tell('reject', id, ['value', error])
+      }
+    }
+    ;(value as Promise<unknown>).then(
+      (result) => tellOutcome('resolve', result),
+      (error) => tellOutcome('reject', error),
+    )
+    return ['promise', id]
+  }
+
+  function borrow([kind, value]: Lent): unknown {
+    if (kind === 'promise') {
+      return new Promise((resolve, reject) => promises.set(value as number, { resolve, reject }))
+    }
+    if (kind !== 'function') return value
+    const call = (...args: unknown[]) => tell('call', value, args.map(lend))
+    unused.register(call, value as number)
+    return Object.freeze(call)
+  }
+
+  return { tell, lend, borrow, requests }
+}
+
+type Link = ReturnType<typeof linkWorlds>
+
+function servePage({ tell, borrow, requests }: Link) {
+  requests.expose = (name: string, members: [string, Lent][]) => {
+    const value = Object.freeze(Object.fromEntries(members.map(([key, member]) => [key, borrow(member)])))
+    Object.defineProperty(globalThis, name, { value, enumerable: true })
+  }
+  Object.defineProperty(globalThis, 'open', {
+    writable: true,
+    configurable: true,
+    value: (url?: string) => {
+      tell('open', url === undefined || url === '' ? 'about:blank' : new URL(url, document.baseURI).href)
+      return null
+    },
+  })
+}
+
+function serveBridge(
+  { tell, lend, requests }: Link,
+  { encode, createDecoder }: Codec,
+  facts: { platform: string; schemes: string[]; binding: string; receiver: string },
+) {
+  const world = globalThis as unknown as Record<string, (text: string) => void>
+  const toMain = world[facts.binding]!
+  const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
+  const listeners = new Map<string, Set<{ readonly listener: (...args: unknown[]) => void }>>()
+  let lastCall = 0
+
+  function post(...message: unknown[]) {
+    for (const part of encode(message)) toMain(part)
+  }
+
+  const receive = createDecoder((message) => {
+    const [kind, subject, details] = message as [string, never, never]
+    if (kind === 'push') {
+      for (const { listener } of new Set(listeners.get(subject))) {
+        try {
+          listener(...(details as unknown[]))
+        } catch (error) {
+          reportError(error)
+        }
+      }
+      return
+    }
+    const call = calls.get(subject)
+    calls.delete(subject)
+    if (kind === 'result') call?.resolve(details)
+    else call?.reject(details)
+  })
+  Object.defineProperty(globalThis, facts.receiver, { value: receive })
+
+  requests.open = (url: string) => post('open', url)
+
+  const [, host, scheme, path] = /^http:\/\/([^/:]+)\.([^./:]+)\.localhost(\/.*)$/.exec(location.href) ?? []
+  const documentUrl = scheme && facts.schemes.includes(scheme) ? `${scheme}://${host}${path}` : location.href
+
+  Object.defineProperty(globalThis, 'bridgeContext', {
+    value: Object.freeze({
+      platform: facts.platform,
+      documentUrl,
+      exposeToPage(name: string, members: Record<string, unknown>) {
+        tell(
+          'expose',
+          name,
+          Object.entries(members).map(([key, member]) => [key, lend(member)]),
+        )
+      },
+      invoke: (channel: string, ...args: unknown[]) =>
+        new Promise((resolve, reject) => {
+          post('invoke', ++lastCall, channel, args)
+          calls.set(lastCall, { resolve, reject })
+        }),
+      send: (channel: string, ...args: unknown[]) => post('send', channel, args),
+      on(channel: string, listener: (...args: unknown[]) => void) {
+        const entry = { listener }
+        const entries = listeners.get(channel) ?? new Set()
+        listeners.set(channel, entries.add(entry))
+        return () => void entries.delete(entry)
+      },
+    }),
+  })
+
+  // Asks the main process whether the window may close. A page that goes elsewhere needs no such question.
+  let leaving = false
+  window.navigation.addEventListener('navigate', (event) => {
+    if ((event as Event & { destination: { sameDocument: boolean } }).destination.sameDocument) return
+    leaving = true
+    setTimeout(() => (leaving = false))
+  })
+  window.addEventListener('beforeunload', (event) => leaving || event.preventDefault())
+
+  let resized: unknown
+  const tellSize = () => post('window', window.outerWidth, window.outerHeight)
+  const tellSizeSoon = () => {
+    clearTimeout(resized as number)
+    resized = setTimeout(tellSize, 200)
+  }
+  window.addEventListener('resize', tellSizeSoon)
+  document.addEventListener('visibilitychange', tellSize)
+  tellSize()
+
+  /** The listener runs after all others of the page, so that what the page took for itself stays untouched. */
+  function last(type: string, listener: (event: never) => void) {
+    window.addEventListener(
+      type,
+      () => {
+        window.removeEventListener(type, listener as () => void)
+        window.addEventListener(type, listener as () => void)
+      },
+      true,
+    )
+  }
+
+  interface Click extends Event {
+    readonly button: number
+    readonly ctrlKey: boolean
+    readonly metaKey: boolean
+    readonly shiftKey: boolean
+  }
+  const toNewWindow = (event: Click) => {
+    if (event.defaultPrevented || event.button > 1) return
+    const link = (
+      event.composedPath() as unknown as { tagName?: string; href: string; target: string }[]
+    ).find(({ tagName, href }) => tagName === 'A' && href)
+    if (!link) return
+    const modified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if (!modified && (link.target === '' || link.target === '_self')) return
+    event.preventDefault()
+    post('open', link.href)
+  }
+  last('click', toNewWindow)
+  last('auxclick', toNewWindow)
+
+  // Keys that would bring up parts of a browser which this window does not have.
+  last('keydown', (event: Click & { readonly key: string; readonly altKey: boolean }) => {
+    const command = facts.platform === 'darwin' ? event.metaKey : event.ctrlKey
+    if (command && !event.altKey && 'dhjnopstu'.includes(event.key.toLowerCase())) event.preventDefault()
+  })
+}
+
+declare const reportError: (error: unknown) => void

@@ -1,0 +1,175 @@
+import { join } from 'node:path'
+import { DesktopApplication } from './application/application.ts'
+import { createLoginItems } from './application/login-items.ts'
+import { openExternal } from './application/open-external.ts'
+import { watchPower } from './application/power.ts'
+import { Browser, debuggingPort } from './browser/browser.ts'
+import { ChannelRegistrar } from './channels.ts'
+import { createMacDialogs } from './dialogs/mac-dialogs.ts'
+import { createPageDialogs, dialogPage } from './dialogs/page-dialogs.ts'
+import { createScriptedDialogs } from './dialogs/scripted-dialogs.ts'
+import type { Contents, ContentsHost } from './page/contents.ts'
+import { Permissions } from './session/permissions.ts'
+import { interceptRequests } from './session/requests.ts'
+import { Schemes } from './session/schemes.ts'
+import type { Dialogs, Platform, WindowOptions } from './types.ts'
+import { Window, type WindowHost } from './window.ts'
+
+export interface PlatformOptions {
+  /** The name that users see, also that of the user-data directory. */
+  readonly name: string
+  readonly version: string
+  readonly appPath: string
+  readonly resourcesPath?: string
+  readonly isPackaged: boolean
+  /** By default the argument "--user-data-dir=…", then the system's place for application data. */
+  readonly userDataPath?: string
+}
+
+/** The browser's own folder in the user-data directory. */
+const PROFILE = 'browser'
+const DIALOG = 'dialog'
+
+/** Once for each process, while the main script loads. Starts nothing by itself. */
+export function createPlatform(options: PlatformOptions): Platform {
+  // A test run keeps its windows off the screen, and lets its driver in.
+  const tested = process.env.ORLEND_E2E === '1'
+  const hidden = tested && process.env.ORLEND_E2E_SHOW !== '1'
+  const ownHost = `${options.name.toLowerCase().replace(/[^a-z0-9]+/g, '-')}.localhost`
+
+  const channels = new ChannelRegistrar()
+  const schemes = new Schemes()
+  const permissions = new Permissions()
+  const windows = new Set<Window>()
+  const dialogWindows = new Set<Window>()
+  let running: Promise<Browser> | undefined
+
+  const app = new DesktopApplication(options, {
+    windows: () => [...windows],
+    registerScheme: (scheme) => schemes.register(scheme),
+    closeBrowser: async () => (await running?.catch(() => undefined))?.close(),
+  })
+
+  const everyWindow = () => [...windows, ...dialogWindows]
+
+  /** One browser for all windows; the next window starts another one if it has ended. */
+  function browser(): Promise<Browser> {
+    running ??= start().catch((error: unknown) => {
+      running = undefined
+      throw error
+    })
+    return running
+  }
+
+  async function start(): Promise<Browser> {
+    const started = await Browser.start({
+      profile: join(app.userDataPath, PROFILE),
+      hidden,
+      tested,
+      switches: app.browserSwitches,
+    })
+    void started.ended.then(() => {
+      running = undefined
+      for (const window of everyWindow()) window.browserEnded()
+    })
+    const { session } = started
+    const owner = (targetId: string) => everyWindow().find((window) => window.owns(targetId))
+    session.on('Target.targetDestroyed', ({ targetId }) => owner(targetId)?.destroy())
+    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      owner(targetId)?.contents.lost(status, errorCode, false),
+    )
+    session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url, openerId } }) => {
+      // A test program may open pages of its own in a hidden browser.
+      if (type !== 'page' || url.startsWith(`http://${ownHost}/`) || (hidden && !openerId)) return
+      session.post('Target.closeTarget', { targetId })
+      if (openerId === undefined && windows.size === 0) app.emit('activate')
+    })
+    await interceptRequests(session, {
+      schemes,
+      ownHost,
+      ownPage: (path) => (path === DIALOG ? dialogPage() : blankPage(path)),
+      contentsOf: (frameId) => owner(frameId)?.contents,
+    })
+    await session.send('Target.setDiscoverTargets', { discover: true })
+    return started
+  }
+
+  const received: ContentsHost['received'] = (contents, message, reply) => {
+    if (message[0] === 'open') contents.wantsWindow(message[1]!)
+    else channels.receive(contents, message, reply)
+  }
+
+  async function committed(contents: Contents): Promise<void> {
+    const origin = new URL(schemes.toBrowser(contents.url())).origin
+    const granted = await permissions.grantedTo(contents)
+    if (origin === 'null') return
+    const { session } = await browser()
+    session.post('Browser.grantPermissions', { origin, permissions: granted })
+  }
+
+  const windowHost: Omit<WindowHost, 'closed' | 'received'> = {
+    schemes,
+    browser,
+    blankPage: ({ title, backgroundColor = '' }) =>
+      `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor })}`,
+    committed: (contents) => void committed(contents),
+  }
+
+  function openWindow(windowOptions: WindowOptions): Window {
+    const window = new Window(windowOptions, {
+      ...windowHost,
+      received,
+      closed: (closed) => {
+        windows.delete(closed)
+        app.windowClosed()
+      },
+    })
+    windows.add(window)
+    return window
+  }
+
+  /** The application neither sees a dialog's window nor counts it. */
+  function openDialog(windowOptions: WindowOptions, own: ChannelRegistrar): Window {
+    const window = new Window(windowOptions, {
+      ...windowHost,
+      received: (contents, message, reply) => own.receive(contents, message, reply),
+      closed: (closed) => void dialogWindows.delete(closed),
+    })
+    dialogWindows.add(window)
+    return window
+  }
+
+  function createDialogs(): Dialogs {
+    const answers = process.env.ORLEND_DIALOGS
+    if (tested && answers) return createScriptedDialogs(answers)
+    if (process.platform === 'darwin' && !hidden) return createMacDialogs()
+    return createPageDialogs(openDialog, `http://${ownHost}/${DIALOG}`)
+  }
+
+  return {
+    app,
+    channels,
+    session: {
+      protocol: schemes,
+      setPermissionCheckHandler: (handler) => (permissions.check = handler),
+      setPermissionRequestHandler: (handler) => (permissions.request = handler),
+    },
+    dialogs: createDialogs(),
+    loginItems: createLoginItems(options.name),
+    power: watchPower(),
+    openWindow,
+    windows: () => [...windows],
+    openExternal,
+  }
+}
+
+/** What a new window shows until its first page is there. */
+function blankPage(query: string): string {
+  const { title = '', backgroundColor = '' } = Object.fromEntries(new URLSearchParams(query))
+  const text = title.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+  const color = /^#[0-9a-f]+$/i.test(backgroundColor) ? backgroundColor : 'Canvas'
+  return `<!doctype html><title>${text}</title><style>:root { background: ${color} }</style>`
+}
+
+/** The port on which a test program reaches the browser of an application that runs with ORLEND_E2E=1. */
+export const testPort = (userDataPath: string) => debuggingPort(join(userDataPath, PROFILE))

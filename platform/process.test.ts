@@ -1,0 +1,101 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { browserOf, isAlive } from './testing/desktop.ts'
+
+let folder: string
+const children: ChildProcess[] = []
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'application-'))
+})
+afterEach(() => {
+  for (const child of children.splice(0)) child.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+/** The small application as a process, and the lines it has said. */
+function start(args: string[] = [], env: Record<string, string> = {}, userData = folder) {
+  const script = join(import.meta.dirname, 'testing/application.ts')
+  const child = spawn(process.execPath, [script, `--user-data-dir=${userData}`, ...args], {
+    env: { ...process.env, ORLEND_E2E: '1', ...env },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  children.push(child)
+  const lines: string[] = []
+  child.stdout.on('data', (text: Buffer) => lines.push(...text.toString().trim().split('\n')))
+  const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
+  return { child, lines, ended, says: (line: string) => expect.poll(() => lines, SOON).toContain(line) }
+}
+
+const SOON = { timeout: 15_000 }
+
+test('quitting asks the application, then each window, and leaves no browser behind', async () => {
+  const { child, lines, ended, says } = start(['--stubborn'])
+  await says('shown')
+  const browser = browserOf(folder)!
+  child.kill('SIGUSR2')
+  await says('before-quit')
+  child.kill('SIGUSR2')
+  expect(await ended).toBe(0)
+  expect(lines.slice(1)).toEqual(['before-quit', 'before-quit', 'close', 'closed', 'will-quit', 'exit'])
+  expect(isAlive(browser)).toBe(false)
+})
+
+test('a second start hands over its arguments; a killed holder leaves neither lock nor browser', async () => {
+  // Deeper than a socket address can be long.
+  const deep = join(folder, 'a'.repeat(120))
+  const first = start([], {}, deep)
+  await first.says('shown')
+  const browser = browserOf(deep)!
+
+  const second = start(['orlend://node', '--open-url=link://a'], {}, deep)
+  expect(await second.ended).toBe(0)
+  expect(second.lines).toEqual(['refused'])
+  await first.says('url link://a')
+  const third = start(['plain words'], {}, deep)
+  await third.ended
+  await first.says('second plain words')
+
+  first.child.kill('SIGKILL')
+  const next = start([], {}, deep)
+  await next.says('shown')
+  expect(isAlive(browser)).toBe(false)
+})
+
+test('a relaunch starts the same command once the old process has ended', async () => {
+  const { lines, says } = start(['--relaunch'])
+  await says('shown')
+  expect(lines).toEqual(['exit', 'shown'])
+  process.kill(browserOf(folder)!, 'SIGKILL')
+})
+
+describe('a browser that cannot start is explained in one sentence', () => {
+  const program = (text: string) => {
+    const path = join(folder, 'browser-program')
+    writeFileSync(path, `#!/bin/sh\n${text}\n`)
+    chmodSync(path, 0o755)
+    return path
+  }
+  const CASES: [string, () => string, RegExp][] = [
+    ['missing', () => '/nowhere/chromium', /ORLEND_CHROMIUM names \/nowhere\/chromium.*start again\.$/],
+    [
+      'ends at once',
+      () => program('echo "no display" >&2; exit 1'),
+      /could not start \(no display\); run it/,
+    ],
+    [
+      'too old',
+      () => program(`printf '{"id":1,"result":{"product":"Chrome/99.0"}}\\0' >&4; exec sleep 60`),
+      /is version 99, and at least \d+ is needed; update it and start again\.$/,
+    ],
+  ]
+
+  test.each(CASES)('%s', async (_, browser, sentence) => {
+    const { lines, ended } = start([], { ORLEND_CHROMIUM: browser() })
+    expect(await ended).toBe(1)
+    expect(lines[0]).toMatch(sentence)
+    expect(lines).toEqual([lines[0], 'exit'])
+  })
+})

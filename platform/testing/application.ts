@@ -1,0 +1,45 @@
+// A whole small application in a process of its own. It says what happens on standard output.
+import { createPlatform } from '../index.ts'
+
+const { app, openWindow } = createPlatform({
+  name: 'Small Application',
+  version: '1.0.0',
+  appPath: import.meta.dirname,
+  isPackaged: false,
+})
+
+const say = (...words: unknown[]) => console.log(words.join(' '))
+
+if (!app.requestSingleInstanceLock()) {
+  say('refused')
+  app.quit()
+} else {
+  let preventions = app.hasSwitch('stubborn') ? 1 : 0
+  app.on('second-instance', (_, args) => say('second', ...args.slice(1)))
+  app.on('open-url', (_, url) => say('url', url))
+  app.on('before-quit', (event) => {
+    say('before-quit')
+    if (preventions-- > 0) event.preventDefault()
+  })
+  app.on('will-quit', () => say('will-quit'))
+  app.on('window-all-closed', () => say('all closed'))
+  process.on('SIGUSR2', () => app.quit())
+  process.once('exit', () => say('exit'))
+
+  await app.whenReady()
+  if (app.hasSwitch('relaunch') && !process.env.RELAUNCHED) {
+    process.env.RELAUNCHED = '1'
+    app.relaunch()
+    app.exit(0)
+  }
+  const window = openWindow({ width: 400, height: 300, title: 'Small' })
+  window.on('close', () => say('close'))
+  window.on('closed', () => say('closed'))
+  try {
+    await window.loadUrl('data:text/html,<title>Small</title>small')
+    say('shown')
+  } catch (error) {
+    say('failed:', (error as Error).message)
+    app.exit(1)
+  }
+}

@@ -1,0 +1,215 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
+import type { ContentsEvents, DesktopWindow } from './index.ts'
+import { next, ORIGIN, startDesktop } from './testing/desktop.ts'
+
+const desktop = startDesktop()
+const { pages, platform } = desktop
+afterEach(() => {
+  for (const window of platform.windows()) window.destroy()
+})
+afterAll(() => desktop.end())
+
+const NAVIGATION = [
+  'will-navigate',
+  'did-start-loading',
+  'did-start-navigation',
+  'will-redirect',
+  'did-navigate',
+  'did-finish-load',
+  'did-fail-load',
+  'did-stop-loading',
+] satisfies (keyof ContentsEvents)[]
+
+function record({ contents }: DesktopWindow): string[] {
+  const seen: string[] = []
+  for (const name of NAVIGATION) contents.on(name, () => seen.push(name))
+  return seen
+}
+
+const LOAD = [
+  'did-start-loading',
+  'did-start-navigation',
+  'did-navigate',
+  'did-finish-load',
+  'did-stop-loading',
+]
+
+describe('navigation', () => {
+  test('tells its steps in order, the calls of the page after the commit', async () => {
+    pages.early = '<script>desktop.send("early")</script>'
+    const window = desktop.open()
+    const seen = record(window)
+    platform.channels.on('early', ({ sender }) => seen.push(`call from ${sender.url()}`))
+    await window.loadUrl(`${ORIGIN}/early`)
+    await expect.poll(() => seen).toHaveLength(6)
+    expect(seen).toEqual([...LOAD.slice(0, 3), `call from ${ORIGIN}/early`, ...LOAD.slice(3)])
+  })
+
+  test('of the page’s own can be refused, and nothing more follows', async () => {
+    pages.links = '<a href="two">two</a>'
+    pages.two = 'two'
+    const window = desktop.open()
+    await Promise.all([next(window.contents, 'did-stop-loading'), window.loadUrl(`${ORIGIN}/links`)])
+    const seen = record(window)
+    window.contents.once('will-navigate', (event, url) => {
+      seen.push(url)
+      event.preventDefault()
+    })
+    const page = await desktop.userAt('/links')
+    await page.click('a', { noWaitAfter: true })
+    await sleep(500)
+    expect(seen).toEqual(['will-navigate', `${ORIGIN}/two`])
+    expect(window.contents.url()).toBe(`${ORIGIN}/links`)
+
+    await page.click('a')
+    await expect.poll(() => seen.slice(2)).toEqual(['will-navigate', ...LOAD])
+    expect(window.contents.url()).toBe(`${ORIGIN}/two`)
+  })
+
+  test('to where nobody answers fails', async () => {
+    const window = desktop.open()
+    const seen = record(window)
+    await expect(window.loadUrl('http://127.0.0.1:9/')).rejects.toThrow(/did not load/)
+    await expect.poll(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
+    expect(seen).not.toContain('did-navigate')
+  })
+})
+
+test('a page opens no windows: the handler is told instead', async () => {
+  pages.opener =
+    '<a id=blank target=_blank href="https://example.org/a">a</a> <a id=plain href="https://example.org/b">b</a>'
+  const window = desktop.open()
+  await window.loadUrl(`${ORIGIN}/opener`)
+  const asked: string[] = []
+  window.contents.setWindowOpenHandler(({ url }) => asked.push(url))
+  const page = await desktop.userAt('/opener')
+  expect(await page.evaluate('window.open("https://example.org/c")')).toBeNull()
+  await page.click('#blank')
+  await page.click('#plain', { modifiers: ['Control'] })
+  await page.click('#plain', { button: 'middle' })
+  await expect.poll(() => asked).toEqual(['c', 'a', 'b', 'b'].map((name) => `https://example.org/${name}`))
+  expect(
+    page
+      .context()
+      .pages()
+      .filter((open) => open.url().includes('example.org')),
+  ).toEqual([])
+})
+
+describe('closing', () => {
+  test('by the user can be held back and repeated', async () => {
+    pages.kept = 'kept'
+    const window = desktop.open()
+    await window.loadUrl(`${ORIGIN}/kept`)
+    const closes = vi.fn()
+    window.once('close', (event) => event.preventDefault())
+    window.on('close', closes)
+    const page = await desktop.userAt('/kept')
+    page.on('dialog', () => {})
+    await page.close({ runBeforeUnload: true })
+    await expect.poll(() => closes.mock.calls.length).toBe(1)
+    await sleep(200)
+    expect(window.isDestroyed()).toBe(false)
+    expect(await page.evaluate('document.body.textContent')).toBe('kept')
+
+    await page.close({ runBeforeUnload: true })
+    await expect.poll(() => window.isDestroyed()).toBe(true)
+    await expect.poll(() => page.isClosed()).toBe(true)
+    expect(closes).toHaveBeenCalledTimes(2)
+  })
+
+  test('a reload is no closing', async () => {
+    pages.again = 'again'
+    const window = desktop.open()
+    await Promise.all([next(window.contents, 'did-stop-loading'), window.loadUrl(`${ORIGIN}/again`)])
+    const closes = vi.fn()
+    window.on('close', closes)
+    const seen = record(window)
+    window.contents.reload()
+    await expect.poll(() => seen).toEqual(LOAD)
+    const page = await desktop.userAt('/again')
+    await page.evaluate('location.reload()').catch(() => {})
+    await expect.poll(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
+    expect(closes).not.toHaveBeenCalled()
+  })
+
+  test('destroy takes effect at once, and says when no window is left', async () => {
+    pages.last = 'last'
+    const window = desktop.open()
+    await window.loadUrl(`${ORIGIN}/last`)
+    const seen: string[] = []
+    window.on('close', () => seen.push('close'))
+    window.on('closed', () => seen.push('closed'))
+    window.contents.on('destroyed', () => seen.push('destroyed'))
+    platform.app.once('window-all-closed', () => seen.push('all'))
+    window.destroy()
+    expect([window.isDestroyed(), platform.windows(), seen]).toEqual([
+      true,
+      [],
+      ['destroyed', 'closed', 'all'],
+    ])
+    expect(() => window.contents.send('late')).toThrow(/gone/)
+  })
+})
+
+test('a page whose process has died comes back with a reload, as the same contents', async () => {
+  pages.crash = '<script>desktop.send("alive")</script>'
+  const window = desktop.open()
+  const alive = vi.fn()
+  platform.channels.on('alive', ({ sender }) => alive(sender))
+  await window.loadUrl(`${ORIGIN}/crash`)
+  const gone = new Promise((resolve) => window.contents.once('render-process-gone', resolve))
+  const page = await desktop.userAt('/crash')
+  page.goto('chrome://crash').catch(() => {})
+  expect(await gone).toMatchObject({ reason: expect.any(String), exitCode: expect.any(Number) })
+  expect(window.isDestroyed()).toBe(false)
+  window.contents.send('into the void')
+  window.contents.reload()
+  await expect.poll(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
+})
+
+test('a browser that has died is started anew by a reload; a window that nobody reloads is closed', async () => {
+  pages.phoenix = 'phoenix'
+  const kept = desktop.open()
+  const left = desktop.open()
+  await Promise.all([kept.loadUrl(`${ORIGIN}/phoenix`), left.loadUrl(`${ORIGIN}/phoenix`)])
+  kept.contents.once('render-process-gone', () => kept.contents.reload())
+  const back = next(kept.contents, 'did-finish-load')
+  desktop.killBrowser()
+  await back
+  expect([kept.isDestroyed(), kept.contents.url(), left.isDestroyed()]).toEqual([
+    false,
+    `${ORIGIN}/phoenix`,
+    true,
+  ])
+})
+
+test('a page has only the permissions that both handlers grant', async () => {
+  pages.permission = 'p'
+  const wanted = 'clipboard-sanitized-write'
+  platform.session.setPermissionCheckHandler(
+    (_, permission) => permission === wanted || permission === 'midi',
+  )
+  platform.session.setPermissionRequestHandler((_, permission, answer) => answer(permission === wanted))
+  const window = desktop.open()
+  await window.loadUrl(`${ORIGIN}/permission`)
+  const page = await desktop.userAt('/permission')
+  const states = () =>
+    page.evaluate(`Promise.all(['clipboard-write', 'midi', 'notifications', 'geolocation'].map((name) =>
+      navigator.permissions.query({ name }).then(({ state }) => state)))`)
+  await expect.poll(states).toEqual(['granted', 'denied', 'denied', 'denied'])
+})
+
+test('console messages and uncaught errors are reported with their place', async () => {
+  pages.noise = '<script>console.warn("careful", 1)\nthrow new Error("oops")</script>'
+  const window = desktop.open()
+  const seen: unknown[] = []
+  window.contents.on('console-message', (message) => seen.push(message))
+  await window.loadUrl(`${ORIGIN}/noise`)
+  const source = `${ORIGIN}/noise`
+  expect(seen).toMatchObject([
+    { level: 'warning', message: 'careful 1', source, line: 1 },
+    { level: 'error', message: expect.stringContaining('oops'), source, line: 2 },
+  ])
+})

@@ -1,0 +1,182 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { Browser, OpenPage } from './browser/browser.ts'
+import { CancellableEvent } from './cancellable.ts'
+import { Contents, type ContentsHost } from './page/contents.ts'
+import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
+
+export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
+  browser(): Promise<Browser>
+  /** A blank page for a new window, to be seen until the first load is done. */
+  blankPage(options: WindowOptions): string
+  closed(window: Window): void
+}
+
+export class Window extends EventEmitter<WindowEvents> implements DesktopWindow {
+  readonly contents: Contents
+  readonly #options: WindowOptions
+  readonly #host: WindowHost
+  #browser: Browser | undefined
+  #page: OpenPage | undefined
+  #opened: Promise<void>
+  #minimized = false
+
+  constructor(options: WindowOptions, host: WindowHost) {
+    super()
+    this.#options = options
+    this.#host = host
+    this.contents = new Contents(
+      this,
+      {
+        schemes: host.schemes,
+        received: (contents, message, reply) => {
+          if (message[0] === 'window') this.#changed(...(message.slice(1) as never as [number, number]))
+          else host.received(contents, message, reply)
+        },
+        committed: host.committed,
+        closeRequested: () => this.close(),
+        reopen: (contents) => {
+          const url = contents.url()
+          this.#opened = this.#open()
+          this.loadUrl(url).catch(() => this.destroy())
+        },
+      },
+      options.bridgeScript,
+    )
+    this.#opened = this.#open()
+    // Whoever loads something into the window gets the failure.
+    this.#opened.catch(() => {})
+  }
+
+  async #open(): Promise<void> {
+    const browser = await this.#host.browser()
+    const page = await browser.openPage({ ...this.#options, address: this.#host.blankPage(this.#options) })
+    if (this.isDestroyed()) {
+      browser.session.post('Target.closeTarget', { targetId: page.id })
+      return
+    }
+    this.#browser = browser
+    this.#page = page
+    const { width, height } = this.#options
+    await this.#bounds((session, windowId) =>
+      session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
+    )
+    await this.contents.attach(page)
+    if (this.#options.show === false) await this.#setState('minimized')
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    await this.#opened
+    await this.contents.load(url)
+  }
+
+  owns(targetId: string): boolean {
+    return this.#page?.id === targetId
+  }
+
+  isDestroyed(): boolean {
+    return this.contents.isDestroyed()
+  }
+
+  close(): void {
+    if (this.isDestroyed()) return
+    const event = new CancellableEvent()
+    this.emit('close', event)
+    if (!event.defaultPrevented) this.destroy()
+  }
+
+  destroy(): void {
+    if (this.isDestroyed()) return
+    if (this.#page) this.#browser?.session.post('Target.closeTarget', { targetId: this.#page.id })
+    this.contents.destroy()
+    this.emit('closed')
+    this.#host.closed(this)
+  }
+
+  /** The browser has ended. Unless somebody asks for the page again at once, the window has gone with it. */
+  browserEnded(): void {
+    this.#browser = undefined
+    this.#page = undefined
+    const before = this.#opened
+    this.contents.lost('crashed', 0, true)
+    if (this.#opened === before) this.destroy()
+  }
+
+  show(): void {
+    this.restore()
+  }
+
+  focus(): void {
+    if (this.#page) this.#browser?.session.post('Target.activateTarget', { targetId: this.#page.id })
+  }
+
+  minimize(): void {
+    void this.#setState('minimized')
+  }
+
+  restore(): void {
+    if (this.#minimized) void this.#setState('normal')
+  }
+
+  isMinimized(): boolean {
+    return this.#minimized
+  }
+
+  async place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void> {
+    const over = owner instanceof Window ? await owner.#placeOnScreen() : undefined
+    await this.#bounds(async (session, windowId, { width = 0, height: present = 0 }) => {
+      const bounds: Protocol.Browser.Bounds = { width, height: height ?? present }
+      if (over?.windowState === 'normal') {
+        bounds.left = Math.max(0, Math.round(over.left! + (over.width! - width) / 2))
+        bounds.top = Math.max(0, Math.round(over.top! + (over.height! - bounds.height!) / 3))
+      }
+      await session.send('Browser.setWindowBounds', { windowId, bounds })
+    })
+    this.focus()
+  }
+
+  async #placeOnScreen(): Promise<Protocol.Browser.Bounds | undefined> {
+    let found: Protocol.Browser.Bounds | undefined
+    await this.#bounds(async (_session, _windowId, bounds) => (found = bounds))
+    return found
+  }
+
+  async #setState(windowState: 'normal' | 'minimized'): Promise<void> {
+    this.#minimized = windowState === 'minimized'
+    await this.#bounds((session, windowId) =>
+      session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
+    )
+  }
+
+  /** The page has noticed that the window changed its size or came in or out of sight. */
+  #changed(width: number, height: number): void {
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    void this.#bounds(async (session, windowId, bounds) => {
+      this.#minimized = bounds.windowState === 'minimized'
+      if (bounds.windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return
+      await session.send('Browser.setWindowBounds', {
+        windowId,
+        bounds: { width: Math.max(width, minWidth), height: Math.max(height, minHeight) },
+      })
+    })
+  }
+
+  async #bounds(
+    change: (
+      session: Browser['session'],
+      windowId: number,
+      bounds: Protocol.Browser.Bounds,
+    ) => Promise<unknown>,
+  ): Promise<void> {
+    const session = this.#browser?.session
+    if (!session || !this.#page) return
+    try {
+      const { windowId, bounds } = await session.send('Browser.getWindowForTarget', {
+        targetId: this.#page.id,
+      })
+      await change(session, windowId, bounds)
+    } catch {
+      // The window closed meanwhile.
+    }
+  }
+}
