@@ -1,0 +1,351 @@
+import { randomBytes } from 'node:crypto'
+import { createServer } from 'node:net'
+import type { Server, Socket } from 'node:net'
+import type { TerminalEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
+import { allSettledBefore, boundedRuntimeValue } from '../socket/bounds.ts'
+import { rotateControlFileToken, safeEqualToken } from '../socket/control-token.ts'
+import { jsonLine } from '../socket/json-line.ts'
+import type { LeaseOptions } from '../socket/listener-lease.ts'
+import { OwnedListener } from '../socket/owned-listener.ts'
+import {
+  eventLine,
+  isTermMaintenanceRequest,
+  isTermRequest,
+  membersOf,
+  TERM_CONTROL_PROTOCOL,
+  termControlSocketPath,
+  termControlTokenPath,
+  wireJournal,
+} from './control-protocol.ts'
+import type {
+  TermMaintenanceAcquirePayload,
+  TermMaintenanceFencePayload,
+  TermRequest,
+} from './control-protocol.ts'
+import { LineReader } from './line-reader.ts'
+import type { MaintenanceEvidence, MaintenanceLease } from './maintenance.ts'
+import { openInputOf } from './open-input.ts'
+import { observeLinuxReleaseFence } from './release-fence.ts'
+import type { LocalSessionHost } from './session-host.ts'
+
+/** In UTF-16 code units. */
+export const TERM_MAX_FRAME_BYTES = 2 * 1024 * 1024
+export const TERM_CONTROL_MAX_CLIENTS = 32
+export const TERM_CONTROL_SHUTDOWN_GRACE_MS = 100
+export const TERM_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
+/** A client that follows a busy session without reading would fill the memory. */
+export const TERM_MAX_UNREAD_BYTES = 64 * 1024 * 1024
+
+export interface TermControlOptions extends LeaseOptions {
+  /** Holds `.orlend/term`. */
+  readonly home?: string
+  readonly observeReleaseFence?: typeof observeLinuxReleaseFence
+  /** These may lower their limits, never raise them. */
+  readonly maxActiveClients?: number
+  readonly maxUnreadBytes?: number
+  readonly shutdownGraceMs?: number
+  readonly shutdownDeadlineMs?: number
+}
+
+export interface TermControlDrainReceipt {
+  readonly clean: boolean
+  /** Of "listener", "socket" and "socket-path". */
+  readonly retainedLabels: readonly string[]
+  readonly diagnostics: readonly string[]
+}
+
+interface Connection {
+  readonly socket: Socket
+  readonly closed: Promise<void>
+  /** By lease id. */
+  readonly leases: Map<string, TerminalLease>
+  authenticated: boolean
+  maintenance?: { readonly lease: MaintenanceLease; readonly evidence: MaintenanceEvidence }
+}
+
+/** Listens, and only then tells its new token: whoever knows it talks to the right server. */
+export async function startTermControlServer(
+  host: LocalSessionHost,
+  options: TermControlOptions = {},
+): Promise<TermControlServer> {
+  const server = new TermControlServer(host, options)
+  await server.listen()
+  return server
+}
+
+/** Lets another station, or another program of the same user, use the sessions of this one. */
+export class TermControlServer {
+  readonly socketPath: string
+  readonly token = randomBytes(32).toString('hex')
+  readonly #host: LocalSessionHost
+  readonly #options: TermControlOptions
+  readonly #server: Server
+  readonly #connections = new Set<Connection>()
+  readonly #diagnostics: string[] = []
+  #listener: OwnedListener | undefined
+  #unsubscribe = () => {}
+  #closing = false
+  #drainFlight: Promise<TermControlDrainReceipt> | undefined
+
+  constructor(host: LocalSessionHost, options: TermControlOptions) {
+    this.#host = host
+    this.#options = options
+    this.socketPath = termControlSocketPath(options.home)
+    this.#server = createServer((socket) => this.#accept(socket))
+  }
+
+  async listen(): Promise<void> {
+    const { spawnChild, home } = this.#options
+    this.#listener = await OwnedListener.open(this.#server, this.socketPath, {
+      label: 'terminal control',
+      spawnChild,
+    })
+    this.#server.on('error', (error) => this.#diagnostics.push(`listener: ${error.message}`))
+    try {
+      rotateControlFileToken(termControlTokenPath(home), this.token)
+    } catch (error) {
+      await this.drainOnQuit()
+      throw error
+    }
+    this.#unsubscribe = this.#host.subscribe((event) => this.#pushEvent(event))
+  }
+
+  #accept(socket: Socket): void {
+    const { maxActiveClients } = this.#options
+    socket.on('error', () => {})
+    if (
+      this.#closing ||
+      this.#connections.size >= boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS)
+    ) {
+      socket.end()
+      return
+    }
+    const closed = Promise.withResolvers<void>()
+    const connection: Connection = {
+      socket,
+      closed: closed.promise,
+      leases: new Map(),
+      authenticated: false,
+    }
+    this.#connections.add(connection)
+    socket.on('close', () => {
+      this.#connections.delete(connection)
+      this.#releaseMaintenance(connection)
+      for (const lease of connection.leases.values()) this.#host.release(lease)
+      connection.leases.clear()
+      closed.resolve()
+    })
+
+    const reader = new LineReader(TERM_MAX_FRAME_BYTES)
+    socket.setEncoding('utf8')
+    socket.on('data', (text: string) => {
+      const lines = reader.take(text)
+      if (!lines) this.#refuse(connection, 'frame too large')
+      for (const line of lines ?? []) {
+        if (!socket.writable || this.#closing) return
+        this.#takeLine(connection, line)
+      }
+    })
+  }
+
+  #takeLine(connection: Connection, line: string): void {
+    let frame: unknown
+    try {
+      frame = JSON.parse(line)
+    } catch {
+      this.#refuse(connection, 'invalid json')
+      return
+    }
+    if (!connection.authenticated) {
+      if (!safeEqualToken(membersOf(frame).token, this.token)) {
+        this.#refuse(connection, 'unauthorized')
+        return
+      }
+      connection.authenticated = true
+      this.#send(connection, { v: TERM_CONTROL_PROTOCOL, id: 'auth', ok: true })
+    } else if (isTermRequest(frame)) {
+      this.#send(connection, this.#answer(connection, frame))
+    } else {
+      this.#refuse(connection, 'invalid request')
+    }
+  }
+
+  #answer(connection: Connection, request: TermRequest): object {
+    const reply = { v: TERM_CONTROL_PROTOCOL, id: request.id }
+    try {
+      return { ...reply, ok: true, data: this.#perform(connection, request) }
+    } catch (error) {
+      return { ...reply, ok: false, error: error instanceof Error ? error.message : String(error) }
+    }
+  }
+
+  #perform(connection: Connection, request: TermRequest): unknown {
+    const host = this.#host
+    const bindingId = textOf(request.bindingId)
+    switch (request.op) {
+      case 'ping':
+        return { pong: true }
+      case 'list':
+        return { sessions: host.list() }
+      case 'get':
+        return host.get(bindingId) ?? null
+      case 'create': {
+        const { hostId: _hostId, title: _title, ...input } = openInputOf(request)
+        return host.create(input)
+      }
+      case 'kill':
+        return host.kill(bindingId)
+      case 'bindCanvas': {
+        const { canvasName, nodeId } = membersOf(request.ref)
+        const isPlace = typeof canvasName === 'string' && typeof nodeId === 'string'
+        return host.bindCanvas(bindingId, isPlace ? { canvasName, nodeId } : null)
+      }
+      case 'attach':
+        return this.#attach(connection, bindingId, request)
+      case 'release':
+        return this.#release(textOf(request.leaseId))
+      case 'write':
+        return host.write(this.#leaseOf(request), textOf(request.data))
+      case 'resize':
+        return host.resize(this.#leaseOf(request), Number(request.cols), Number(request.rows))
+      case 'maintenance.acquire':
+      case 'maintenance.fence':
+      case 'maintenance.release':
+        if (!isTermMaintenanceRequest(request)) throw new Error('invalid maintenance request')
+        if (request.op === 'maintenance.acquire') return this.#acquireMaintenance(connection)
+        if (request.op === 'maintenance.fence') return this.#acknowledgeFence(connection)
+        return { released: this.#releaseMaintenance(connection) }
+      case 'shutdown':
+        throw new Error('shutdown not allowed over control socket')
+      default:
+        throw new Error('unknown op')
+    }
+  }
+
+  #attach(connection: Connection, bindingId: string, { mode, takeover }: TermRequest): object {
+    const attached = this.#host.attach(
+      { bindingId, mode: mode === 'control' ? 'control' : 'observe', takeover: takeover === true },
+      'journal',
+    )
+    if (!attached.ok) throw new Error(attached.message)
+    const { lease, cols, rows, status, pid, journal } = attached
+    connection.leases.set(lease.leaseId, lease)
+    return { ...lease, cols, rows, status, pid, journal: wireJournal(journal) }
+  }
+
+  /** A lease may be used over any connection, and ends with the one that took it. */
+  #leaseOf({ leaseId }: TermRequest): TerminalLease {
+    for (const { leases } of this.#connections) {
+      const lease = leases.get(textOf(leaseId))
+      if (lease) return lease
+    }
+    throw new Error('unknown lease')
+  }
+
+  #release(leaseId: string): void {
+    for (const { leases } of this.#connections) {
+      const lease = leases.get(leaseId)
+      if (lease && leases.delete(leaseId)) this.#host.release(lease)
+    }
+  }
+
+  #acquireMaintenance(connection: Connection): TermMaintenanceAcquirePayload {
+    const admission = this.#host.acquireMaintenanceLease()
+    if (!admission.acquired) return admission
+    const { lease, evidence } = admission
+    connection.maintenance = { lease, evidence }
+    return { acquired: true, evidence }
+  }
+
+  #acknowledgeFence({ maintenance }: Connection): TermMaintenanceFencePayload {
+    if (!maintenance) throw new Error('terminal maintenance lease required')
+    if (this.#host.runningCount() > 0) throw new Error('terminal maintenance lost quiescence')
+    const observation = (this.#options.observeReleaseFence ?? observeLinuxReleaseFence)()
+    if (
+      observation.state !== 'active' ||
+      observation.fence.targetUid !== process.getuid!() ||
+      observation.fence.targetGid !== process.getgid!()
+    ) {
+      throw new Error('root release fence is not exact for this machine')
+    }
+    return { acknowledged: true, evidence: maintenance.evidence, fence: observation.fence }
+  }
+
+  #releaseMaintenance(connection: Connection): boolean {
+    const { maintenance } = connection
+    delete connection.maintenance
+    return maintenance !== undefined && this.#host.releaseMaintenanceLease(maintenance.lease)
+  }
+
+  /** Once for every lease on this run of the session. */
+  #pushEvent(event: TerminalEvent): void {
+    let frame: string | undefined
+    for (const connection of this.#connections) {
+      for (const { bindingId, epoch } of connection.leases.values()) {
+        if (bindingId === event.bindingId && epoch === event.epoch) {
+          this.#write(connection, (frame ??= eventLine(event)))
+        }
+      }
+    }
+  }
+
+  #refuse(connection: Connection, error: string): void {
+    this.#send(connection, { v: TERM_CONTROL_PROTOCOL, id: '0', ok: false, error })
+    connection.socket.destroySoon()
+  }
+
+  #send(connection: Connection, frame: object): void {
+    this.#write(connection, jsonLine(frame))
+  }
+
+  #write({ socket }: Connection, frame: string): void {
+    if (!socket.writable) return
+    socket.write(frame)
+    const limit = boundedRuntimeValue(this.#options.maxUnreadBytes, TERM_MAX_UNREAD_BYTES)
+    if (socket.writableLength > limit) socket.destroy()
+  }
+
+  beginShutdown(): void {
+    if (this.#closing) return
+    this.#closing = true
+    this.#unsubscribe()
+    void this.#closeListener()
+    for (const { socket } of this.#connections) socket.end()
+  }
+
+  drainOnQuit(): Promise<TermControlDrainReceipt> {
+    this.#drainFlight ??= this.#drain().finally(() => {
+      this.#drainFlight = undefined
+    })
+    return this.#drainFlight
+  }
+
+  async #drain(): Promise<TermControlDrainReceipt> {
+    const { shutdownGraceMs, shutdownDeadlineMs } = this.#options
+    const start = performance.now()
+    const deadline = start + boundedRuntimeValue(shutdownDeadlineMs, TERM_CONTROL_SHUTDOWN_DEADLINE_MS)
+    const grace = start + boundedRuntimeValue(shutdownGraceMs, TERM_CONTROL_SHUTDOWN_GRACE_MS)
+    this.beginShutdown()
+    const listenerClosed = this.#closeListener()
+    const allClosed = () => Array.from(this.#connections, ({ closed }) => closed)
+    await allSettledBefore(allClosed(), Math.min(grace, deadline))
+    for (const { socket } of this.#connections) socket.destroy()
+    await allSettledBefore([listenerClosed, ...allClosed()], deadline)
+
+    const { listener, socketPath } = this.#listener!.retained
+    const retainedLabels = [
+      ...(listener ? ['listener'] : []),
+      ...(this.#connections.size > 0 ? ['socket'] : []),
+      ...(socketPath ? ['socket-path'] : []),
+    ]
+    const diagnostics = [...this.#diagnostics]
+    return { clean: retainedLabels.length + diagnostics.length === 0, retainedLabels, diagnostics }
+  }
+
+  /** A refusal shows in what is retained. */
+  #closeListener(): Promise<void> {
+    return this.#listener!.close().catch(() => {})
+  }
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')

@@ -1,0 +1,317 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, lstatSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { createConnection, createServer } from 'node:net'
+import type { Socket } from 'node:net'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import { createAppProcessPlane } from '../process/app-process-plane.ts'
+import { until } from '../process/testing/running.ts'
+import { TermControlClient } from './control-client.ts'
+import { startTermControlServer } from './control-server.ts'
+import type { TermControlOptions, TermControlServer } from './control-server.ts'
+import { LocalSessionHost } from './session-host.ts'
+
+const processes = createAppProcessPlane({ termGraceMs: 300 })
+let home: string
+let host: LocalSessionHost
+let server: TermControlServer
+
+const start = async (options: TermControlOptions = {}) => {
+  server = await startTermControlServer(host, { home, ...options })
+}
+const restart = async (options: TermControlOptions) => {
+  await server.drainOnQuit()
+  await start(options)
+}
+beforeEach(async () => {
+  home = mkdtempSync('/tmp/tc-')
+  host = new LocalSessionHost({ processes, killGraceMs: 100 })
+  await start()
+})
+afterEach(async () => {
+  await server.drainOnQuit()
+  await host.shutdownAll()
+  rmSync(home, { recursive: true })
+})
+afterAll(() => processes.drainOnQuit())
+
+const token = () => readFileSync(join(home, '.orlend/term/token'), 'utf8').trim()
+const connect = () => TermControlClient.connect({ socketPath: server.socketPath, token: token() })
+const open = (script: string) =>
+  host.create({ bindingId: 'b', launch: { kind: 'command', argv: ['/bin/sh', '-c', script] } })
+
+/** A program that speaks the protocol by itself. */
+async function speak({ authenticate = true } = {}) {
+  const socket = createConnection(server.socketPath)
+  socket.on('error', () => {})
+  await once(socket, 'connect')
+  const frames: any[] = []
+  const lines = createInterface(socket).on('line', (line) => frames.push(JSON.parse(line)))
+  lines.on('error', () => {})
+  let ids = 0
+  const ask = async (op: string, fields: object = {}) => {
+    const id = `q${++ids}`
+    socket.write(`${JSON.stringify({ v: 1, id, op, ...fields })}\n`)
+    await until(() => frames.some((frame) => frame.id === id))
+    return frames.find((frame) => frame.id === id)
+  }
+  if (authenticate) {
+    socket.write(`${JSON.stringify({ token: token() })}\r\n\n`)
+    await until(() => frames.length === 1)
+    expect(frames).toEqual([{ v: 1, id: 'auth', ok: true }])
+  }
+  return { socket, frames, ask }
+}
+
+it('lets a second program drive a session that the first one has opened', async () => {
+  const [client, other] = [await connect(), await speak()]
+  const events: TerminalEvent[] = []
+  client.subscribe((event) => events.push(event))
+  const launch = { kind: 'command', argv: ['/bin/cat'], cwd: '/', env: { A: 'é' } } as const
+  const summary = await client.create({ bindingId: 'b', launch, cols: 100, title: 'not sent' })
+  expect(summary).toEqual(host.get('b'))
+  expect(summary).toMatchObject({ hostId: 'local', cwd: '/', status: 'running' })
+
+  const mine = await client.attach({ bindingId: 'b', mode: 'control' })
+  if (!mine.ok) throw new Error(mine.message)
+  expect(mine).toMatchObject({ cols: 100, rows: 32, journal: [] })
+  expect(await other.ask('attach', { bindingId: 'b', mode: 'control' })).toMatchObject({
+    ok: false,
+    error: 'control lease held (pass takeover)',
+  })
+  expect(await client.write(mine.lease.leaseId, 'from the client é\r')).toBe(true)
+  await until(() => events.length > 0)
+
+  const theirs = await other.ask('attach', { bindingId: 'b', mode: 'control', takeover: true })
+  expect(theirs.data.journal).toContainEqual({
+    seq: expect.stringMatching(/^\d+$/),
+    type: 'output',
+    data: expect.stringContaining('from the client é'),
+  })
+  expect(await client.write(mine.lease.leaseId, 'refused\r')).toBe(false)
+  const { leaseId } = theirs.data
+  expect(await other.ask('write', { leaseId, data: 'from the other\r' })).toMatchObject({ data: true })
+  expect(await other.ask('resize', { leaseId, cols: 90, rows: 20 })).toMatchObject({ data: true })
+  await until(() => events.some(({ type }) => type === 'resize'))
+  expect(JSON.stringify(events)).toContain('from the other')
+  expect(JSON.stringify(events)).not.toContain('refused')
+  await until(() => other.frames.some(({ payload }) => payload?.cols === 90))
+
+  other.socket.destroy()
+  await until(() => host.attach({ bindingId: 'b', mode: 'control' }).ok)
+  expect(await client.kill('b')).toBe(true)
+  await until(() => events.some(({ type }) => type === 'exit'))
+  expect(await client.get('b')).toMatchObject({ status: 'exited' })
+  expect(await client.drainOnQuit()).toMatchObject({ clean: true })
+})
+
+it('gives everything that a session prints to a client that attaches in the middle', async () => {
+  open('i=0; while [ $i -lt 3000 ]; do echo "line $i"; i=$((i+1)); done; read x')
+  const client = await connect()
+  let output = ''
+  const attached = await client.attach({ bindingId: 'b', mode: 'observe' })
+  if (!attached.ok) throw new Error(attached.message)
+  for (const entry of attached.journal) if (entry.type === 'output') output += entry.data
+  client.subscribe((event) => {
+    if (event.type === 'output') output += event.data
+  })
+  await until(() => output.endsWith('line 2999\r\n'))
+  expect(output).toBe(Array.from({ length: 3000 }, (_, line) => `line ${line}\r\n`).join(''))
+  client.close()
+})
+
+it('is private, and tells its token only there', async () => {
+  expect(lstatSync(join(home, '.orlend/term')).mode & 0o777).toBe(0o700)
+  expect(lstatSync(server.socketPath).mode & 0o777).toBe(0o600)
+  expect(lstatSync(join(home, '.orlend/term/token')).mode & 0o777).toBe(0o600)
+  await expect(TermControlClient.connect({ socketPath: server.socketPath, token: 'guess' })).rejects.toThrow(
+    'unauthorized',
+  )
+})
+
+describe('ends a connection that', () => {
+  it.each([
+    ['knows no token', false, '{"v":1,"id":"a","op":"list"}\n', 'unauthorized'],
+    ['gives no text for a token', false, '{"token":{"length":64}}\n', 'unauthorized'],
+    ['sends no JSON', true, `${'['.repeat(100_000)}\n`, 'invalid json'],
+    ['sends bytes that are no text', true, Buffer.from([0xff, 0xfe, 0x0a]), 'invalid json'],
+    ['sends a list', true, '[]\n', 'invalid request'],
+    ['speaks another version', true, '{"v":2,"id":"a","op":"ping"}\n', 'invalid request'],
+    ['never ends its line', true, 'x'.repeat(2 * 1024 * 1024 + 1), 'frame too large'],
+  ])('%s', async (_, authenticate, line, error) => {
+    const { socket, frames } = await speak({ authenticate })
+    socket.write(line)
+    socket.write('{"v":1,"id":"after","op":"list"}\n')
+    await once(socket, 'close')
+    expect(frames.at(-1)).toEqual({ v: 1, id: '0', ok: false, error })
+    expect((await (await speak()).ask('ping')).data).toEqual({ pong: true })
+  })
+})
+
+describe('answers', () => {
+  it.each([
+    ['constructor', {}, { ok: false, error: 'unknown op' }],
+    ['shutdown', {}, { ok: false, error: 'shutdown not allowed over control socket' }],
+    ['get', { bindingId: '__proto__' }, { ok: true, data: null }],
+    ['kill', { bindingId: 7 }, { ok: true, data: false }],
+    ['release', { leaseId: 'ls_0' }, { ok: true }],
+    ['write', { leaseId: 'ls_0', data: 'x' }, { ok: false, error: 'unknown lease' }],
+    ['create', { bindingId: ' ' }, { ok: false, error: 'bindingId required' }],
+    ['create', { bindingId: 'b', launch: { kind: 'command', argv: 'rm' } }, { ok: false }],
+    ['create', { bindingId: 'b', launch: { kind: 'shell', argv: ['sh'] } }, { ok: false }],
+    ['attach', { bindingId: 'b' }, { ok: false, error: 'session not found' }],
+    ['maintenance.acquire', { force: true }, { ok: false, error: 'invalid maintenance request' }],
+    ['maintenance.acquire', { id: 'i'.repeat(129) }, { ok: false, error: 'invalid maintenance request' }],
+    ['maintenance.fence', {}, { ok: false, error: 'terminal maintenance lease required' }],
+    ['maintenance.release', {}, { ok: true, data: { released: false } }],
+  ])('%s %o', async (op, fields, answer) => {
+    const { socket, frames } = await speak()
+    socket.write(`${JSON.stringify({ v: 1, id: 'a', op, ...fields })}\n`)
+    await until(() => frames.length === 2)
+    expect(frames[1]).toMatchObject(answer)
+    expect(host.list()).toEqual([])
+  })
+})
+
+it('closes the door to the one too many, and to a client that follows but never reads', async () => {
+  await restart({ maxActiveClients: 2, maxUnreadBytes: 1_000_000 })
+  open('sleep 0.3; yes "a line that nobody reads"')
+  const lazy = await speak()
+  const client = await connect()
+  const third = createConnection(server.socketPath)
+  expect(await text(third)).toBe('')
+  await lazy.ask('attach', { bindingId: 'b', mode: 'observe' })
+  lazy.socket.pause()
+  await until(() => {
+    lazy.socket.write('{"v":1,"id":"a","op":"ping"}\n')
+    return lazy.socket.destroyed
+  })
+  expect(await client.list()).toHaveLength(1)
+  client.close()
+})
+
+describe('maintenance', () => {
+  const fence = {
+    schema: 'orlend/linux-release-fence/v1',
+    fenceId: 'a'.repeat(32),
+    transactionId: 'b'.repeat(32),
+    operation: 'install',
+    targetUid: 1000,
+    targetGid: 1000,
+    stationId: 'station',
+    machineIdSha256: 'c'.repeat(64),
+    bootId: '00000000-0000-4000-8000-000000000000',
+    candidateDigest: 'd'.repeat(64),
+  } as const
+
+  it('is granted to one client, and ends with its connection', async () => {
+    const [client, other] = [await connect(), await connect()]
+    const granted = await client.acquireMaintenance()
+    expect(granted).toMatchObject({ acquired: true, evidence: { activeTerminalSessions: 0 } })
+    expect(await other.acquireMaintenance()).toMatchObject({ acquired: false, reason: 'maintenance_held' })
+    await expect(other.create({ bindingId: 'b' })).rejects.toThrow('admission closed for maintenance')
+    if (!granted.acquired) return
+    await expect(granted.lease.acknowledgeFence()).rejects.toThrow('root release fence is not exact')
+    await until(() => host.acquireMaintenanceLease().acquired)
+    await expect(client.list()).rejects.toThrow('term control client closed')
+    other.close()
+  })
+
+  it('knows the fence that is meant for this user', async () => {
+    await restart({ observeReleaseFence: () => ({ state: 'active', fence }) })
+    const ids = [vi.spyOn(process, 'getuid'), vi.spyOn(process, 'getgid')]
+    for (const id of ids) id.mockReturnValue(1000)
+    const client = await connect()
+    const granted = await client.acquireMaintenance()
+    if (!granted.acquired) throw new Error(granted.reason)
+    expect(await granted.lease.acknowledgeFence()).toEqual({
+      acknowledged: true,
+      evidence: granted.evidence,
+      fence,
+    })
+    expect(await Promise.all([granted.lease.release(), granted.lease.release()])).toEqual([
+      { released: true },
+      { released: true },
+    ])
+    client.close()
+    for (const id of ids) id.mockRestore()
+  })
+})
+
+describe('the end', () => {
+  it('comes although a client holds on', async () => {
+    const script = `
+      const socket = require('node:net').connect({ path: process.argv[1], allowHalfOpen: true })
+      socket.on('connect', () => console.log('up')).on('end', () => {}).resume()`
+    const holdsOn = spawn(process.execPath, ['-e', script, server.socketPath])
+    await once(holdsOn.stdout, 'data')
+    const start = performance.now()
+    expect(await server.drainOnQuit()).toEqual({ clean: true, retainedLabels: [], diagnostics: [] })
+    expect(performance.now() - start).toBeLessThan(1000)
+    expect(existsSync(server.socketPath)).toBe(false)
+    holdsOn.kill()
+  })
+
+  it('leaves alone what has taken the place of the socket', async () => {
+    renameSync(server.socketPath, `${server.socketPath}.old`)
+    writeFileSync(server.socketPath, 'mine')
+    expect(await server.drainOnQuit()).toMatchObject({
+      clean: false,
+      retainedLabels: ['listener', 'socket-path'],
+    })
+    expect(readFileSync(server.socketPath, 'utf8')).toBe('mine')
+    rmSync(server.socketPath)
+    expect(await server.drainOnQuit()).toMatchObject({ clean: true })
+  })
+})
+
+describe('the client', () => {
+  async function serve(answer: (socket: Socket, line: any) => void): Promise<string> {
+    const path = join(home, 'fake.sock')
+    const fake = createServer((socket) => {
+      socket.on('error', () => {})
+      createInterface(socket).on('line', (line) => answer(socket, JSON.parse(line)))
+    })
+    fake.listen(path).unref()
+    await once(fake, 'listening')
+    return path
+  }
+
+  it.each([
+    ['says nothing', () => {}],
+    ['hangs up', (socket: Socket) => socket.end()],
+  ])('gives up on a server that %s', async (_, answer) => {
+    const socketPath = await serve(answer)
+    await expect(TermControlClient.connect({ socketPath, token: 't', timeoutMs: 50 })).rejects.toThrow(
+      `term control connect timeout: ${socketPath}`,
+    )
+  })
+
+  it('takes only what it understands, and fails what stays open at the end', async () => {
+    const socketPath = await serve((socket, { token: isToken, id, op }) => {
+      if (isToken) socket.write('{"id":"auth","ok":true}\n')
+      else if (op === 'list') {
+        const event = (payload: object) => `${JSON.stringify({ type: 'event', payload })}\n`
+        const output = { type: 'output', bindingId: 'b', epoch: 'e', data: 'x' }
+        socket.write('no json\n{"id":"unknown"}\n')
+        socket.write(event({ ...output, epoch: '' }) + event({ ...output, seq: '12' }) + event(output))
+        socket.write(`{"id":"${id}","ok":true}\n${event({ ...output, data: 'after' })}`)
+      } else socket.end()
+    })
+    const client = await TermControlClient.connect({ socketPath, token: 't' })
+    const events: TerminalEvent[] = []
+    client.subscribe((event) => events.push(event))
+    expect(await client.list()).toEqual([])
+    // What came right behind the answer waits until the caller has had it.
+    expect(events).toMatchObject([{ seq: 12 }, { seq: 0 }])
+    await sleep(10)
+    expect(events).toHaveLength(3)
+    await expect(client.kill('b')).rejects.toThrow('term control socket closed')
+    expect(await client.drainOnQuit()).toMatchObject({ clean: true, closeObserved: true, pendingRequests: 0 })
+  })
+})

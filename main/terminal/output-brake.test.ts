@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, expect, it } from 'vitest'
+import { createAppProcessPlane } from '../process/app-process-plane.ts'
+import { until } from '../process/testing/running.ts'
+import { OutputBrake } from './output-brake.ts'
+
+const processes = createAppProcessPlane({ termGraceMs: 300 })
+afterAll(() => processes.drainOnQuit())
+
+const LIMIT = 2_000_000
+
+function print(script: string) {
+  const { io } = processes.spawnTerminal({
+    source: 'test',
+    purpose: 'flood',
+    command: '/bin/sh',
+    args: ['-c', script],
+    cwd: '/',
+    cols: 80,
+    rows: 24,
+  })
+  const brake = new OutputBrake(io, LIMIT)
+  const printed = { chars: 0, seq: 0 }
+  io.onData((text) => {
+    printed.chars += text.length
+    brake.printed(++printed.seq, text.length)
+  })
+  return { io, brake, printed }
+}
+
+it('makes a flood wait for its screen, and loses nothing of it', async () => {
+  const { io, brake, printed } = print('yes 12345678 | head -n 500000')
+  await until(() => printed.chars > LIMIT)
+  await sleep(100)
+  const held = printed.chars
+  await sleep(100)
+  expect(printed.chars).toBe(held)
+  expect(held).toBeLessThan(2 * LIMIT)
+  const screen = setInterval(() => brake.shown(printed.seq), 10)
+  await io.exited
+  clearInterval(screen)
+  expect(printed.chars).toBe(5_000_000)
+})
+
+it('leaves the output stopped that the user has stopped', async () => {
+  const { io, brake, printed } = print('yes')
+  brake.write('\x13')
+  await sleep(50)
+  const held = printed.chars
+  brake.shown(printed.seq)
+  brake.release()
+  await sleep(50)
+  expect(printed.chars).toBe(held)
+  brake.write('\x11')
+  await until(() => printed.chars > held)
+  brake.write('\x03')
+  brake.forget()
+  brake.release()
+  await io.exited
+})

@@ -1,0 +1,76 @@
+import type { AppTerminalIo } from '../process/leases.ts'
+
+/** The terminal takes these two for itself: it stops and goes on reading what the program prints. */
+const STOP = '\x13'
+const GO_ON = '\x11'
+
+/** Of all sessions together; a text may take two bytes for each. */
+export const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024
+/** Whoever has less than this waiting is not the one who floods. */
+const FAIR_CHARS = 1024 * 1024
+
+let unshownOfAll = 0
+
+/**
+ * To work out a screen takes longer than to print. Up to a limit the output waits for its screen; beyond it the
+ * program waits, or one that prints without end would take all memory.
+ */
+export class OutputBrake {
+  readonly #io: AppTerminalIo
+  readonly #limit: number
+  readonly #unshown: { readonly seq: number; readonly chars: number }[] = []
+  #unshownChars = 0
+  #isOn = false
+  #stoppedByUser = false
+
+  constructor(io: AppTerminalIo, limit = MAX_UNSHOWN_CHARS) {
+    this.#io = io
+    this.#limit = limit
+  }
+
+  /** What the user types. He may stop the output himself. */
+  write(text: string): void {
+    if (text === STOP || text === GO_ON) this.#stoppedByUser = text === STOP
+    if (text !== GO_ON || !this.#isOn) this.#io.write(text)
+  }
+
+  printed(seq: number, chars: number): void {
+    this.#unshown.push({ seq, chars })
+    this.#unshownChars += chars
+    unshownOfAll += chars
+    if (this.#isOn || unshownOfAll <= this.#limit || this.#unshownChars < FAIR_CHARS) return
+    this.#isOn = true
+    this.#io.write(STOP)
+  }
+
+  /** The screen holds everything up to this output. */
+  shown(seq: number): void {
+    while (this.#unshown.length > 0 && this.#unshown[0]!.seq <= seq) {
+      const { chars } = this.#unshown.shift()!
+      this.#unshownChars -= chars
+      unshownOfAll -= chars
+    }
+    if (unshownOfAll <= this.#limit || !isAlive(this.#io.pidForDiagnostics)) this.release()
+  }
+
+  release(): void {
+    if (this.#isOn && !this.#stoppedByUser) this.#io.write(GO_ON)
+    this.#isOn = false
+  }
+
+  /** Nobody works out the screen any more. */
+  forget(): void {
+    unshownOfAll -= this.#unshownChars
+    this.#unshownChars = 0
+    this.#unshown.length = 0
+  }
+}
+
+/** The last words of a program that has ended are lost unless they are read soon. */
+function isAlive(pid: number | undefined): boolean {
+  try {
+    return pid !== undefined && process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,292 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import headless from '@xterm/headless'
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import { peekFirstTypedMessage } from '../harness/first-typed-message.ts'
+import { deriveActorSeatId } from '../canvas/actor-seats.ts'
+import { ensureManagedSeatRunning } from '../harness/managed-spawn.ts'
+import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
+import { createAppProcessPlane } from '../process/app-process-plane.ts'
+import { getProcessIdentityMap } from '../process/identity-map.ts'
+import { makeMarker, runningWith, until } from '../process/testing/running.ts'
+import { LocalSessionHost } from './session-host.ts'
+import type { SessionOpenInput } from './session-host.ts'
+
+const home = mkdtempSync('/tmp/th-')
+const processes = createAppProcessPlane({ termGraceMs: 300 })
+let host: LocalSessionHost
+let events: TerminalEvent[]
+
+seatStateRuntime.start()
+beforeEach(() => {
+  host = new LocalSessionHost({ processes, killGraceMs: 100 })
+  events = []
+  host.subscribe((event) => events.push(event))
+})
+afterEach(async () => expect(await host.shutdownAll()).toEqual({ clean: true, stragglers: [] }))
+afterAll(async () => {
+  expect(await processes.drainOnQuit()).toMatchObject({ clean: true })
+  rmSync(home, { recursive: true })
+})
+
+const open = (script: string, input: Partial<SessionOpenInput> = {}) =>
+  host.create({
+    bindingId: 'b',
+    launch: { kind: 'command', argv: ['/bin/sh', '-c', script], cwd: home },
+    ...input,
+  })
+const attach = (mode: 'control' | 'observe' = 'control', takeover = false) => {
+  const result = host.attach({ bindingId: 'b', mode, takeover })
+  if (!result.ok) throw new Error(result.message)
+  return result
+}
+const exited = (epoch: string) =>
+  until(() => events.some((event) => event.epoch === epoch && event.type === 'exit'))
+const outputOf = (list: readonly (TerminalEvent | JournalEntry)[]) =>
+  list.map((entry) => (entry.type === 'output' ? entry.data : '')).join('')
+
+/** What a viewer shows who attaches now and follows the events from here on. */
+function view(attached: TerminalAttachResult & { ok: true }, since = events.length) {
+  const terminal = new headless.Terminal({ cols: 120, rows: 32, scrollback: 100_000, allowProposedApi: true })
+  const { screen, journal, lease } = attached
+  terminal.write(screen ? screen.lines.join('\r\n') : outputOf(journal))
+  return async () => {
+    const later = events.slice(since).filter(({ epoch }) => epoch === lease.epoch)
+    await new Promise<void>((resolve) => terminal.write(outputOf(later), resolve))
+    const { active } = terminal.buffer
+    return Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true))
+  }
+}
+
+describe('a terminal', () => {
+  it('runs a login shell that several look at and one types into', async () => {
+    const { epoch, pid } = host.create({
+      bindingId: ' b ',
+      canvasName: 'main',
+      nodeId: 'n',
+      cols: 10,
+      rows: 500,
+    })
+    expect(events.slice(0, 2)).toEqual([
+      { type: 'session', bindingId: 'b', epoch, status: 'starting', pid },
+      { type: 'session', bindingId: 'b', epoch, status: 'running', pid },
+    ])
+    expect(getProcessIdentityMap().resolve(pid!)).toEqual({ bindingId: 'b', canvasName: 'main', nodeId: 'n' })
+    const first = attach()
+    expect(first).toMatchObject({ cols: 20, rows: 120, status: 'running' })
+    expect(() => attach()).toThrow('control lease held (pass takeover)')
+    const observer = attach('observe')
+    expect(host.resize(first.lease, 120.9, 32)).toBe(true)
+    expect(host.resize(first.lease, 120, 32)).toBe(true)
+    expect(events.filter(({ type }) => type === 'resize')).toMatchObject([{ cols: 120, rows: 32 }])
+    expect(host.write(observer.lease, 'no\r')).toBe(false)
+    expect(host.write(first.lease, 'stty size; echo $((6*7))-é\r')).toBe(true)
+    await until(() => /32 120\r\n42-é/.test(outputOf(events)))
+
+    const second = attach('control', true)
+    expect(host.write(first.lease, 'no\r')).toBe(false)
+    host.release(first.lease)
+    expect(host.write(second.lease, 'exit 3\r')).toBe(true)
+    await exited(epoch)
+    expect(events.slice(-2)).toMatchObject([{ type: 'exit', code: 3 }, { status: 'exited' }])
+    expect(host.get('b')).toMatchObject({ status: 'exited', epoch })
+    expect(outputOf(attach('observe').journal)).toContain('42-é')
+    expect(getProcessIdentityMap().resolve(pid!)).toBeUndefined()
+  })
+
+  it.each([
+    ['a little', 'line', 400],
+    ['more than the journal holds', `${'='.repeat(100)} line`, 7000],
+  ])('shows everybody the same, whenever they come, of a program that prints %s', async (_, text, count) => {
+    const lines = `seq -f "${text} %.0f ●" $i $((i+99)); i=$((i+100))`
+    open(`i=0; while [ $i -lt ${count} ]; do ${lines}; done; read x; echo end; read x`)
+    const views = [view(attach('observe'))]
+    for (let round = 0; round < 5; round++) {
+      await sleep(5 * round)
+      views.push(view(attach('observe')))
+    }
+    await until(() => outputOf(events).includes(`line ${count - 1} ●\r\n`))
+    await terminalObserverPlane.get('b')!.snapshot()
+    views.push(view(attach('observe')))
+    host.write(attach().lease, '\r')
+    await until(() => outputOf(events).endsWith('end\r\n'))
+    const expected = [...Array.from({ length: count }, (_line, line) => `${text} ${line} ●`), 'end']
+    for (const lines of await Promise.all(views.map((show) => show()))) {
+      const shown = lines.filter((line) => line !== '')
+      expect(shown.length).toBeGreaterThan(Math.min(count, 4000))
+      expect(shown.slice(-4000)).toEqual(expected.slice(-4000))
+    }
+  })
+
+  it.each([
+    ['us when somebody only types', 'none', '1'],
+    ['the viewer in control', 'screen', '9'],
+  ] as const)('hears where its cursor is from %s, and from nobody else', async (_, view, row) => {
+    const read = (count: number) => `dd bs=1 count=${count} 2>/dev/null`
+    const { epoch } = open(
+      `stty raw -echo; ${read(1)}; printf "ab\\033[6n"; ${read(6)} | od -c; stty min 0 time 3; ${read(1)} | od -c`,
+    )
+    await sleep(100)
+    const attached = host.attach({ bindingId: 'b', mode: 'control' }, view)
+    if (!attached.ok) throw new Error(attached.message)
+    host.write(attached.lease, '|')
+    await until(() => outputOf(events).includes('\x1b[6n'))
+    if (view === 'screen') host.write(attached.lease, '\x1b[9;3R')
+    await exited(epoch)
+    const output = outputOf(attach('observe').journal).replaceAll(/\s+/g, ' ')
+    expect(output).toBe(`|ab0000000 033 [ ${row} ; ${view === 'none' ? 4 : 3} R 0000006 0000000 `)
+  })
+
+  it('replaces the one that runs for its binding, which ends unheard', async () => {
+    const old = open('trap "" TERM HUP; echo up; while :; do sleep 0.05; done')
+    await until(() => outputOf(events).includes('up'))
+    const before = attach()
+    const { epoch } = open('echo new; read x', { firstTypedMessage: 'hello' })
+    expect(host.runningCount()).toBe(2)
+    expect(host.write(before.lease, 'x')).toBe(false)
+    await until(() => host.runningCount() === 1)
+    expect(events.filter((event) => event.epoch === old.epoch && event.type === 'exit')).toEqual([])
+    expect(host.get('b')).toMatchObject({ epoch, status: 'running' })
+    expect(peekFirstTypedMessage('b')).toBe('hello')
+    await until(() => outputOf(attach('observe').journal) === 'new\r\n')
+  })
+
+  it.each([
+    [
+      'a command that does not exist',
+      { kind: 'command', argv: ['no-such-tool'] },
+      'command not found: no-such-tool',
+    ],
+    [
+      'a folder that does not exist',
+      { kind: 'command', argv: ['ls'], cwd: '/no/where' },
+      'directory does not exist',
+    ],
+  ] as const)('says in its journal why it did not start: %s', (_, launch, reason) => {
+    expect(host.create({ bindingId: 'b', launch })).toMatchObject({ status: 'exited' })
+    expect(outputOf(attach('observe').journal)).toContain(`[orlend] failed to spawn: native PTY`)
+    expect(outputOf(attach('observe').journal)).toContain(reason)
+    expect(events).toMatchObject([{ type: 'exit', seq: 1, code: 1 }, { status: 'exited' }])
+    expect(host.runningCount()).toBe(0)
+  })
+
+  it('stays when its successor names no real shell', () => {
+    const { epoch } = open('read x')
+    const launch = { kind: 'shell', argv: ['zsh'] } as const
+    expect(() => host.create({ bindingId: 'b', launch })).toThrow('shell not absolute')
+    expect(host.get('b')).toMatchObject({ epoch, status: 'running' })
+    expect(attach().ok).toBe(true)
+  })
+
+  it('belongs to a node or to nobody', () => {
+    const { pid } = open('read x')
+    host.bindCanvas('b', { canvasName: ' main ', nodeId: 'n' })
+    expect(host.get('b')).toMatchObject({ detached: false, canvasName: 'main', nodeId: 'n' })
+    expect(getProcessIdentityMap().resolve(pid!)).toMatchObject({ nodeId: 'n' })
+    host.bindCanvas('b', null)
+    expect(host.get('b')).toMatchObject({ detached: true })
+    expect(getProcessIdentityMap().resolve(pid!)).toBeUndefined()
+    host.kill('b')
+    expect(host.attach({ bindingId: 'b', mode: 'observe' })).toEqual({
+      ok: false,
+      message: 'session interaction revoked during stop',
+    })
+    expect(host.attach({ bindingId: 'c', mode: 'observe' })).toMatchObject({ message: 'session not found' })
+  })
+})
+
+describe('the seat of an agent', () => {
+  const standIns = join(import.meta.dirname, '../../test/stand-ins')
+  const env = { HOME: home, PATH: `${standIns}:${process.env.PATH}`, STAND_IN_LOG: join(home, 'log') }
+  const seat = (argv: readonly string[]) =>
+    host.createAgentSeat({
+      bindingId: 'b',
+      harness: 'grok',
+      agentKey: 'local:grok',
+      canvasName: 'main',
+      nodeId: 'n',
+      launch: { kind: 'harness', argv, cwd: home, env },
+    })
+
+  it('starts a session of its own when there is none to resume', async () => {
+    const first = seat(['grok', '-r', 'never-seen'])
+    await until(() => host.get('b')!.epoch !== first.epoch)
+    expect(host.get('b')).toMatchObject({ status: 'running', canvasName: 'main', nodeId: 'n' })
+    await vi.waitFor(() => expect(seatStateRuntime.getState('b')).toBe('idle'), 5000)
+  })
+
+  it('is started once for a node that needs it', () => {
+    const launch = { kind: 'harness', argv: ['codex'], env } as const
+    const terminal = { bindingId: 'b', harness: 'codex', launch } as const
+    const place = { x: 0, y: 0, width: 1, height: 1, text: '' }
+    const node = {
+      id: 'n',
+      type: 'text',
+      ...place,
+      devev: { entity: { kind: 'agent', name: 'local:codex' }, terminal },
+    } as const
+    const actor = { seatId: deriveActorSeatId('here', 'b'), canvasName: 'main', nodeId: 'n' }
+    const authority = { actor, installationId: 'here', hostId: 'local' }
+    const ensure = () => ensureManagedSeatRunning('main', { nodes: [node], edges: [] }, node, authority, host)
+    expect(ensure()).toBe(true)
+    const { epoch } = host.get('b')!
+    expect(ensure()).toBe(true)
+    expect(host.get('b')).toMatchObject({ epoch, status: 'running', canvasName: 'main', nodeId: 'n' })
+  })
+
+  it('is not tried over and over', async () => {
+    const script = join(home, 'grok')
+    writeFileSync(script, `#!/bin/sh\necho "$@" >> ${home}/starts; exit 1\n`)
+    chmodSync(script, 0o755)
+    seat([script, '-r', 'x'])
+    await sleep(600)
+    expect(readFileSync(join(home, 'starts'), 'utf8')).toBe('-r x\n--session-id x\n')
+  })
+
+  it.each([
+    [undefined, 'the seat carries no launch profile'],
+    [{ kind: 'shell' }, "the seat's launch profile is a shell"],
+    [{ kind: 'harness', argv: [''] }, "the seat's launch profile carries no argv"],
+  ] as const)('never becomes a shell: %o', (launch, reason) => {
+    host.createAgentSeat({ bindingId: 'b', harness: 'codex', agentKey: 'local:codex', launch })
+    expect(outputOf(attach('observe').journal)).toBe(
+      `\r\n[orlend] failed to spawn: codex seat launch unresolvable: ${reason}\r\n`,
+    )
+  })
+})
+
+it('closes for maintenance only when nothing runs, and opens nothing meanwhile', async () => {
+  open('read x')
+  const evidence = { activeTerminalSessions: 1, observationId: expect.stringMatching(/^tm_[0-9a-f]{16}$/) }
+  expect(host.acquireMaintenanceLease()).toEqual({ acquired: false, evidence, reason: 'active_sessions' })
+  host.kill('b')
+  await until(() => host.runningCount() === 0)
+  const held = host.acquireMaintenanceLease()
+  if (!held.acquired) throw new Error(held.reason)
+  expect(host.acquireMaintenanceLease()).toMatchObject({ reason: 'maintenance_held' })
+  expect(() => open('true')).toThrow('terminal admission closed for maintenance')
+  expect(host.releaseMaintenanceLease({} as never)).toBe(false)
+  expect(host.releaseMaintenanceLease(held.lease)).toBe(true)
+  expect(open('true').status).toBe('running')
+})
+
+it('leaves no process of any session alive', async () => {
+  const marker = makeMarker()
+  const plane = createAppProcessPlane({ termGraceMs: 300 })
+  host = new LocalSessionHost({ processes: plane, killGraceMs: 100 })
+  open(`trap "" TERM HUP; (trap "" TERM HUP; sleep ${marker}) & while :; do sleep ${marker}; done`)
+  host.create({ bindingId: 'shell' })
+  const shell = host.attach({ bindingId: 'shell', mode: 'control' })
+  if (shell.ok) host.write(shell.lease, `sleep ${marker} & nohup sleep ${marker} & sleep ${marker}\r`)
+  await until(() => runningWith(marker).length >= 5)
+  const ending = host.shutdownAll()
+  expect(() => open('true')).toThrow('terminal host shutting down')
+  expect(host.acquireMaintenanceLease()).toMatchObject({ reason: 'shutting_down' })
+  expect(await ending).toEqual({ clean: true, stragglers: [] })
+  // What a shell has put into the background is nobody's session any more, and ends with the other processes.
+  expect(await plane.drainOnQuit()).toMatchObject({ clean: true })
+  expect(runningWith(marker)).toEqual([])
+})

@@ -1,0 +1,428 @@
+import { randomBytes } from 'node:crypto'
+import type { HarnessId } from '../../shared/canvas/types.ts'
+import type {
+  JournalEntry,
+  SessionStatus,
+  SessionSummary,
+  TerminalAttachInput,
+  TerminalAttachResult,
+  TerminalCreateInput,
+  TerminalLease,
+  TerminalScreen,
+} from '../../shared/ipc/records/terminal.ts'
+import {
+  clearCapturedSessionId,
+  extractSessionIdFromText,
+  getCapturedSessionId,
+  recordCapturedSessionId,
+} from '../harness/captured-session-id.ts'
+import { armFirstTypedMessage, clearFirstTypedMessage } from '../harness/first-typed-message.ts'
+import { launchWithNewSession } from '../harness/managed-spawn.ts'
+import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { getProcessIdentityMap } from '../process/identity-map.ts'
+import type { SignalReceipt, TerminalExit } from '../process/leases.ts'
+import {
+  seatCommand,
+  seatEnvironment,
+  terminalCommand,
+  terminalEnvironment,
+  workingDirectory,
+} from './launch.ts'
+import { observe } from './maintenance.ts'
+import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
+import { linuxReleaseFenceActive } from './release-fence.ts'
+import { SessionRun } from './session-run.ts'
+import type { ProcessAuthority } from './session-run.ts'
+import { Subscriptions } from './subscriptions.ts'
+import type { TerminalEventListener } from './subscriptions.ts'
+
+export const KILL_GRACE_MS = 400
+export const SHUTDOWN_GRACE_MS = 1500
+export const LATE_EXIT_GRACE_MS = 1500
+
+export interface SessionOpenInput extends Omit<TerminalCreateInput, 'harness' | 'agentKey'> {
+  /** To be typed once the program listens. */
+  readonly firstTypedMessage?: string
+}
+
+export interface AgentSeatOpenInput extends SessionOpenInput {
+  readonly harness: HarnessId
+  readonly agentKey?: string
+}
+
+export interface CanvasPlace {
+  readonly canvasName: string
+  readonly nodeId: string
+}
+
+export interface ShutdownStraggler {
+  readonly bindingId: string
+  readonly epoch: string
+  readonly status: SessionStatus
+  readonly pid?: number
+  readonly term?: SignalReceipt
+  readonly kill?: SignalReceipt
+}
+
+export interface HostShutdownReceipt {
+  readonly clean: boolean
+  readonly stragglers: readonly ShutdownStraggler[]
+}
+
+export interface LocalSessionHostOptions {
+  readonly processes?: ProcessAuthority
+  readonly killGraceMs?: number
+  readonly shutdownGraceMs?: number
+  readonly lateExitGraceMs?: number
+  /** Asked at every opening: while it is so, no session is opened. */
+  readonly isFenced?: () => boolean
+}
+
+/**
+ * The terminals of this station: plain ones and the seats of agents. Each belongs to a binding, and runs on
+ * whether anybody looks at it or not.
+ */
+export class LocalSessionHost {
+  /** The newest run of each binding, ended or not. */
+  readonly #sessions = new Map<string, SessionRun>()
+  /** Every run whose program has not ended, replaced ones too. */
+  readonly #live = new Set<SessionRun>()
+  readonly #subscriptions = new Subscriptions()
+  readonly #identities = getProcessIdentityMap()
+  readonly #processes: ProcessAuthority
+  readonly #graces: { readonly kill: number; readonly shutdown: number; readonly lateExit: number }
+  readonly #isFenced: () => boolean
+  readonly #waitingForRest = new Set<() => void>()
+  #maintenance: MaintenanceLease | undefined
+  #shuttingDown = false
+  #shutdown: Promise<HostShutdownReceipt> | undefined
+
+  constructor(options: LocalSessionHostOptions = {}) {
+    this.#processes = options.processes ?? appProcessPlane
+    this.#graces = {
+      kill: Math.max(0, options.killGraceMs ?? KILL_GRACE_MS),
+      shutdown: Math.max(0, options.shutdownGraceMs ?? SHUTDOWN_GRACE_MS),
+      lateExit: Math.max(0, options.lateExitGraceMs ?? LATE_EXIT_GRACE_MS),
+    }
+    this.#isFenced = options.isFenced ?? linuxReleaseFenceActive
+  }
+
+  /**
+   * Opens a plain terminal; one that runs for the binding is stopped. A program that cannot be started gives a
+   * session that has ended and says why in its journal.
+   */
+  create(input: SessionOpenInput): SessionSummary {
+    return this.#open(input)
+  }
+
+  createAgentSeat(input: AgentSeatOpenInput): SessionSummary {
+    return this.#open(input, input)
+  }
+
+  list(): readonly SessionSummary[] {
+    return Array.from(this.#sessions.values(), (run) => run.summary())
+  }
+
+  get(bindingId: string): SessionSummary | undefined {
+    return this.#sessions.get(bindingId)?.summary()
+  }
+
+  runningCount(): number {
+    return this.#live.size
+  }
+
+  subscribe(listener: TerminalEventListener): () => void {
+    return this.#subscriptions.add(listener)
+  }
+
+  /** Whoever only types needs no view; whoever gets the output over a slow road is served best by the journal. */
+  attach(
+    { bindingId, mode, takeover }: Omit<TerminalAttachInput, 'hostId'>,
+    view: 'screen' | 'journal' | 'none' = 'screen',
+  ): TerminalAttachResult {
+    const run = this.#sessions.get(bindingId)
+    if (!run) return refusal('session not found')
+    if (run.stopRequested) return refusal('session interaction revoked during stop')
+    const leaseId = `ls_${randomBytes(8).toString('hex')}`
+    if (mode === 'control') {
+      if (run.control && takeover !== true) return refusal('control lease held (pass takeover)')
+      run.control = { leaseId, isViewer: view !== 'none' }
+    }
+    const { epoch, cols, rows, status, pid, journal } = run
+    const screen = view === 'screen' ? screenOf(run) : undefined
+    return {
+      ok: true,
+      lease: { leaseId, bindingId, epoch, mode: mode === 'control' ? 'control' : 'observe' },
+      cols,
+      rows,
+      ...(screen && { screen }),
+      journal: screen || view === 'none' ? [] : journal.entries(),
+      status,
+      ...(pid !== undefined && { pid }),
+    }
+  }
+
+  release({ bindingId, leaseId }: TerminalLease): void {
+    const run = this.#sessions.get(bindingId)
+    if (run?.control?.leaseId === leaseId) run.control = undefined
+  }
+
+  write(lease: TerminalLease, text: string): boolean {
+    return this.#controlledBy(lease)?.write(text) ?? false
+  }
+
+  resize(lease: TerminalLease, cols: number, rows: number): boolean {
+    return this.#controlledBy(lease)?.resize(cols, rows) ?? false
+  }
+
+  #controlledBy({ bindingId, epoch, leaseId, mode }: TerminalLease): SessionRun | undefined {
+    const run = this.#sessions.get(bindingId)
+    const holds = mode === 'control' && run?.control?.leaseId === leaseId && run.epoch === epoch
+    return holds && run.isWritable ? run : undefined
+  }
+
+  /** False for a binding that never had a session. */
+  kill(bindingId: string): boolean {
+    const run = this.#sessions.get(bindingId)
+    if (run) this.#stop(run)
+    return run !== undefined
+  }
+
+  /** Without a place the session belongs to no node any more. */
+  bindCanvas(bindingId: string, place?: CanvasPlace | null): void {
+    const run = this.#sessions.get(bindingId)
+    if (!run || run.stopRequested) return
+    const canvasName = place?.canvasName?.trim()
+    const nodeId = place?.nodeId?.trim()
+    run.place = canvasName && nodeId ? { canvasName, nodeId } : undefined
+    this.#identify(run)
+  }
+
+  #open(input: SessionOpenInput, seat?: AgentSeatOpenInput): SessionSummary {
+    const { launch, firstTypedMessage } = input
+    const bindingId = this.#admit(input.bindingId)
+    // A bad shell is refused before anything else happens, so that what runs for the binding goes on.
+    const terminal = seat ? undefined : terminalCommand(launch)
+    const earlier = this.#sessions.get(bindingId)
+    if (earlier) this.#stop(earlier)
+
+    const facts = {
+      ...input,
+      bindingId,
+      hostId: input.hostId?.trim() || 'local',
+      cwd: workingDirectory(launch),
+      agentKey: seat?.agentKey,
+    }
+    const run = new SessionRun(facts, this.#processes, {
+      onEntry: (entry) => this.#publishEntry(run, entry, seat),
+      onExit: (exit) => this.#finish(run, exit, seat),
+    })
+    this.#sessions.set(bindingId, run)
+    this.#live.add(run)
+    try {
+      const command = terminal ?? seatCommand(seat!.harness, launch)
+      run.start(command, seat ? seatEnvironment(seat, launch) : terminalEnvironment(launch))
+    } catch (error) {
+      this.#forget(run)
+      this.#subscriptions.publish(run.failToStart(error))
+      this.#subscriptions.publish(run.sessionEvent('exited'))
+      return run.summary()
+    }
+    const { epoch, cols, rows } = run
+    const onReply = (text: string) => this.#answer(run, text)
+    const observer = terminalObserverPlane.attach({ bindingId, epoch, cols, rows, onReply })
+    observer.subscribe(({ seq }) => run.screenShows(seq))
+    if (seat) seatStateRuntime.bindHarness(bindingId, seat.harness, epoch)
+    clearFirstTypedMessage(bindingId)
+    if (firstTypedMessage) armFirstTypedMessage(bindingId, firstTypedMessage)
+    this.#identify(run)
+    this.#subscriptions.publish(run.sessionEvent('starting'))
+    this.#subscriptions.publish(run.sessionEvent('running'))
+    return run.summary()
+  }
+
+  #admit(bindingId: string): string {
+    if (this.#shuttingDown) throw new Error('terminal host shutting down')
+    if (this.#maintenance || this.#isFenced()) throw new Error('terminal admission closed for maintenance')
+    const trimmed = typeof bindingId === 'string' ? bindingId.trim() : ''
+    if (!trimmed) throw new Error('bindingId required')
+    return trimmed
+  }
+
+  /** Tells whoever asks, at the sockets for agents, for whom this process acts. */
+  #identify(run: SessionRun): void {
+    const { pid, place, agentKey, bindingId, status } = run
+    if (!pid || status !== 'running') return
+    this.#identities.unbind(pid)
+    if (place) this.#identities.bind(pid, { ...(agentKey ? { agentKey } : { bindingId }), ...place })
+  }
+
+  #publishEntry(run: SessionRun, entry: JournalEntry, seat?: AgentSeatOpenInput): void {
+    const { bindingId } = run
+    if (entry.type === 'output') {
+      terminalObserverPlane.feed(bindingId, entry.data, entry.seq)
+      if (seat) captureSessionId(run, entry.data)
+    } else if (entry.type === 'resize') {
+      terminalObserverPlane.resize(bindingId, entry.cols, entry.rows)
+    }
+    this.#subscriptions.publish(run.event(entry))
+  }
+
+  /** What a program asks its terminal is answered by the viewer in control, and without one by us. */
+  #answer(run: SessionRun, text: string): void {
+    if (run.isWritable && !run.control?.isViewer) run.write(text)
+  }
+
+  #stop(run: SessionRun): void {
+    if (run.status === 'exited') return
+    if (run.pid) this.#identities.unbind(run.pid)
+    run.stop(this.#graces.kill)
+  }
+
+  #finish(run: SessionRun, exit: TerminalExit, seat?: AgentSeatOpenInput): void {
+    const { bindingId, pid, epoch } = run
+    const state = seatStateRuntime.machine.getSlot(bindingId)
+    const neverCameUp = state?.epoch === epoch && !state.hasComeUp
+    this.#forget(run)
+    const current = this.#sessions.get(bindingId)
+    if (pid && (current === run || current?.pid !== pid)) this.#identities.unbind(pid)
+    if (current !== run) return
+    this.#subscriptions.publish(run.event(run.exit(exit)))
+    this.#subscriptions.publish(run.sessionEvent('exited'))
+    if (seat && neverCameUp && exit.code && !exit.signal) this.#openWithNewSession(run, seat)
+  }
+
+  /** Agent tools refuse to resume a session that they never saw, as at the first start of a new seat. */
+  #openWithNewSession(run: SessionRun, seat: AgentSeatOpenInput): void {
+    const launch = launchWithNewSession(seat.harness, seat.launch)
+    if (!launch || run.stopRequested || this.#sessions.get(run.bindingId) !== run) return
+    try {
+      const { cols, rows, place } = run
+      this.createAgentSeat({
+        ...seat,
+        launch,
+        cols,
+        rows,
+        canvasName: undefined,
+        nodeId: undefined,
+        ...place,
+      })
+    } catch (error) {
+      console.error(`[term] ${run.name} could not be started with a new session:`, error)
+    }
+  }
+
+  /** The program has ended, or never started. */
+  #forget(run: SessionRun): void {
+    const { bindingId, epoch } = run
+    terminalObserverPlane.detach(bindingId, epoch)
+    seatStateRuntime.unbind(bindingId, epoch, 'generation_exited')
+    if (this.#sessions.get(bindingId) === run) {
+      clearFirstTypedMessage(bindingId)
+      clearCapturedSessionId(bindingId)
+    }
+    this.#live.delete(run)
+    if (this.#live.size > 0) return
+    for (const tell of this.#waitingForRest) tell()
+  }
+
+  /** For an update of the station's software: granted only when nothing runs. */
+  acquireMaintenanceLease(): MaintenanceAdmission {
+    const evidence = observe(this.#live.size)
+    const refuse = (reason: 'shutting_down' | 'maintenance_held' | 'active_sessions') =>
+      ({ acquired: false, evidence, reason }) as const
+    if (this.#shuttingDown) return refuse('shutting_down')
+    if (this.#maintenance) return refuse('maintenance_held')
+    if (this.#live.size > 0) return refuse('active_sessions')
+    const lease = Object.freeze({}) as MaintenanceLease
+    this.#maintenance = lease
+    return { acquired: true, evidence, lease }
+  }
+
+  releaseMaintenanceLease(lease: MaintenanceLease): boolean {
+    if (this.#maintenance === undefined || this.#maintenance !== lease) return false
+    this.#maintenance = undefined
+    return true
+  }
+
+  /** Ends every session, for good: none can be opened afterwards. Asked again, it goes on with what is left. */
+  shutdownAll(reason = 'app_quit'): Promise<HostShutdownReceipt> {
+    this.#shuttingDown = true
+    this.#maintenance = undefined
+    this.#shutdown ??= Promise.resolve()
+      .then(() => this.#endAll(reason))
+      .finally(() => {
+        this.#shutdown = undefined
+      })
+    return this.#shutdown
+  }
+
+  async #endAll(reason: string): Promise<HostShutdownReceipt> {
+    for (const run of this.#live) this.#stop(run)
+    if (await this.waitForAllExitsWithin(this.#graces.shutdown)) return { clean: true, stragglers: [] }
+    for (const run of this.#live) run.forceStop()
+    if (await this.waitForAllExitsWithin(this.#graces.shutdown + this.#graces.lateExit)) {
+      return { clean: true, stragglers: [] }
+    }
+    const stragglers = Array.from(this.#live, ({ bindingId, epoch, status, pid, receipts }) => ({
+      bindingId,
+      epoch,
+      status,
+      ...(pid !== undefined && { pid }),
+      ...receipts,
+    }))
+    const names = stragglers.map(
+      ({ bindingId, epoch, pid }) => `${bindingId}@${epoch}${pid === undefined ? '' : ` pid=${pid}`}`,
+    )
+    console.error(
+      `[term] ${reason} retained ${names.length} local terminal generation(s): ${names.join(', ')}`,
+    )
+    return { clean: false, stragglers }
+  }
+
+  waitForAllExitsWithin(ms: number): Promise<boolean> {
+    if (this.#live.size === 0 || ms <= 0) return Promise.resolve(this.#live.size === 0)
+    return new Promise((resolve) => {
+      const settle = () => {
+        clearTimeout(timer)
+        this.#waitingForRest.delete(settle)
+        resolve(this.#live.size === 0)
+      }
+      const timer = setTimeout(settle, ms)
+      this.#waitingForRest.add(settle)
+    })
+  }
+}
+
+const refusal = (message: string) => ({ ok: false, message }) as const
+
+/**
+ * A screen is text alone. As long as the journal is whole it shows more: colours, cursor and modes. While the screen
+ * lags it would lack what was published before this viewer came.
+ */
+function screenOf({ bindingId, epoch, journal }: SessionRun): TerminalScreen | undefined {
+  if (journal.isWhole) return undefined
+  const screen = terminalObserverPlane.attachScreen(bindingId)
+  if (!screen || screen.epoch !== epoch || screen.seq < journal.lastOutput) return undefined
+  const { cols, rows, seq, signals } = screen
+  const [first = '', ...others] = screen.lines
+  // The program will not say these again: that it takes pasted text as such, and where it stopped writing.
+  const lines = [signals.modes.bracketedPaste ? `${BRACKETED_PASTE_ON}${first}` : first, ...others]
+  if (journal.endsLine && lines.at(-1) !== '') lines.push('')
+  return { bindingId, epoch, cols, rows, seq, lines }
+}
+
+const BRACKETED_PASTE_ON = '\x1b[?2004h'
+
+const CAPTURE_TAIL_CHARS = 1024
+
+/** The id may be cut in two by the way in which output arrives. */
+function captureSessionId(run: SessionRun, output: string): void {
+  if (getCapturedSessionId(run.bindingId) !== undefined) return
+  const text = run.captureTail + output
+  const sessionId = extractSessionIdFromText(text)
+  if (sessionId) recordCapturedSessionId(run.bindingId, sessionId)
+  run.captureTail = text.slice(-CAPTURE_TAIL_CHARS)
+}
