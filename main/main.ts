@@ -69,7 +69,7 @@ const nodeRefs = makeNodeRefIngress((ref) =>
 const authoring = createAuthoringCommit(
   mainAuthoringGate,
   async (epoch) => {
-    const window = windows.currentTrustedMainWindow()
+    const window = windows.windowToSave()
     if (window !== undefined) await flushes.requestCanvasQuiesceAndFlush(window, epoch)
   },
   () => productStarted,
@@ -116,6 +116,7 @@ const quit = createQuit({
   quitApp: () => app.quit(),
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
   recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
+  resumeWindow: windows.resumeWindow,
   isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
 })
 

@@ -1,19 +1,24 @@
 import type { Platform } from '../../platform/index.ts'
 import { type CanvasControlServer, startCanvasControlServer } from '../canvas/control-server.ts'
+import { setSeatResourcesPath } from '../harness/seat-environment.ts'
 import { answerForAbsentServices } from '../ipc/absent-services.ts'
 import { createBroadcast } from '../ipc/broadcast.ts'
 import { registerCanvasIpc } from '../ipc/canvas-ipc.ts'
 import { registerDoctorIpc } from '../ipc/doctor-ipc.ts'
+import { registerTerminalIpc } from '../ipc/terminal-ipc.ts'
 import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
+import { registerUsageIpc } from '../ipc/usage-ipc.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { terminateAdapterChildrenOnQuit } from '../process/owned-file-run.ts'
 import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
 import { configurePeerPidHelperRoots } from '../process/unix-peer.ts'
 import { registerSettingsIpc } from '../state/settings-ipc.ts'
+import { termPlane, termPlaneBlocksAppExit } from '../terminal/term-plane.ts'
 import type { Installation } from './installation.ts'
 import type { QuitComponent } from './quit/components.ts'
 import { assessLiveWork } from './quit/live-work.ts'
 import type { AppRuntime } from './runtime.ts'
+import { wireSeats } from './seats.ts'
 import type { StartStep } from './start/steps.ts'
 import { wireServices } from './wiring.ts'
 
@@ -44,7 +49,16 @@ export function createComponents({ platform, installation, runtime, controlHome 
         registerSettingsIpc({ channels, broadcast, dialogs, loginItems, run })
         registerCanvasIpc({ channels, run, snapshots: { current: nothingKnown, refresh: nothingKnown } })
         registerDoctorIpc({ channels, dialogs, run })
+        registerUsageIpc({ channels, broadcast, run })
+        registerTerminalIpc({ channels, run, plane: termPlane })
         answerForAbsentServices(channels, installation.version)
+      },
+    },
+    {
+      name: 'seats',
+      run: () => {
+        setSeatResourcesPath(installation.resourcesPath)
+        wireSeats(termPlane, broadcast)
       },
     },
     { name: 'services', run: () => wireServices(runtime, broadcast) },
@@ -61,9 +75,31 @@ export function createComponents({ platform, installation, runtime, controlHome 
       onQuit: () => canvasControl?.beginShutdown(),
       failure: { message: '[canvas-control] failed to start:', exitReason: 'canvas-control-startup-failure' },
     },
+    {
+      name: 'terminal control',
+      run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),
+      onQuit: () => termPlane.beginShutdown(),
+      failure: { message: '[term] control socket failed to start:' },
+    },
   ]
 
   const end: readonly QuitComponent[] = [
+    {
+      name: 'terminals',
+      beginShutdown: (reason) => termPlane.beginShutdown(reason),
+      drain: async (reason) => {
+        const receipt = await termPlane.drainOnQuit(reason)
+        if (receipt.clean) return undefined
+        const detail =
+          [...new Set([...receipt.retainedLabels, ...receipt.diagnostics])].join('; ') || 'unknown resource'
+        return termPlaneBlocksAppExit(receipt)
+          ? { message: `terminal plane shutdown retained ${detail}` }
+          : {
+              message: `[term] quit continues with non-host terminal retention (${reason}): ${detail}`,
+              harmless: true,
+            }
+      },
+    },
     {
       name: 'canvas control',
       drain: async () => {
@@ -109,7 +145,7 @@ export function createComponents({ platform, installation, runtime, controlHome 
         armed: new Map(),
         nextFire: new Map(),
         attachedHerdrStreams: 0,
-        localTerminalSessions: 0,
+        localTerminalSessions: termPlane.runningCount(),
       }),
   }
 }

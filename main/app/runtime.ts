@@ -1,6 +1,8 @@
 import { Layer, ManagedRuntime } from 'effect'
 import type { Application } from '../../platform/index.ts'
 import { CanvasesLive } from '../canvas/canvases-live.ts'
+import { UsageCacheLive } from '../harness/usage/usage-cache.ts'
+import { StationUsageSourcesLive, UsageServiceLive } from '../harness/usage/usage-service.ts'
 import { CodexService } from '../process/doctor/codex-service.ts'
 import { FolderService } from '../process/doctor/folder-service.ts'
 import { TavikService } from '../process/doctor/tavik-service.ts'
@@ -15,8 +17,9 @@ export function createAppRuntime(app: Application) {
   const repositories = Layer.mergeAll(SettingsLive, WorkRepositoryLive).pipe(
     Layer.provideMerge(StateEngineLive),
   )
-  const canvases = CanvasesLive.pipe(Layer.provideMerge(repositories))
+  const usage = UsageServiceLive.pipe(Layer.provide([StationUsageSourcesLive, UsageCacheLive]))
+  const overRepositories = Layer.mergeAll(CanvasesLive, usage).pipe(Layer.provideMerge(repositories))
   return ManagedRuntime.make(
-    Layer.mergeAll(canvases, FolderService.layer, CodexService.layer, TavikService.layerOf(app)),
+    Layer.mergeAll(overRepositories, FolderService.layer, CodexService.layer, TavikService.layerOf(app)),
   )
 }

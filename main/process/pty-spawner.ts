@@ -1,6 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { resolve } from 'node:path'
+import { readBeforeClose } from './last-output.ts'
 import type { TerminalSpec } from './leases.ts'
 import { commandWithoutTerminals } from './terminal-descriptors.ts'
 import type { Pty } from './terminal-io.ts'
@@ -28,7 +29,9 @@ export function spawnPty({ command, args = [], cwd, env = process.env, cols, row
     const { spawn } = load('@lydell/node-pty') as typeof import('@lydell/node-pty')
     const given = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
     const options = { name: 'xterm-256color', cols, rows, cwd, env: given, handleFlowControl: true }
-    return spawn(...commandWithoutTerminals(command, args), options) as Pty
+    const terminal = spawn(...commandWithoutTerminals(command, args), options) as Pty
+    readBeforeClose(terminal._socket)
+    return terminal
   } catch (cause) {
     throw new TerminalBackendUnavailableError(cause)
   }

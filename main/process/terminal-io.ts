@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import type { IPty } from '@lydell/node-pty'
 import type { AppTerminalIo, TerminalExit } from './leases.ts'
 import { Listeners, nothingToUnsubscribe, tell } from './listeners.ts'
@@ -7,6 +8,7 @@ export interface Pty extends IPty {
   /** Errors of the terminal's socket; without a listener the library throws them at nobody. */
   readonly on: (event: 'error', listener: (error: Error) => void) => void
   readonly fd: number
+  readonly _socket: Socket
 }
 
 export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo {

@@ -48,6 +48,17 @@ describe('terminal', () => {
     expect(() => io.resize(80, 24)).toThrow('terminal process already exited')
   })
 
+  it('loses no output when the main process is busy at its end', async () => {
+    const { io, output } = start('seq 1 20000')
+    const busy = setInterval(() => {
+      const end = performance.now() + 250
+      while (performance.now() < end);
+    }, 1)
+    await io.exited
+    clearInterval(busy)
+    expect(output().endsWith('\r\n20000\r\n')).toBe(true)
+  })
+
   it('takes input and a new size', async () => {
     const { io, output } = start('read line; echo "got $line"; stty size')
     io.resize(100, 40)

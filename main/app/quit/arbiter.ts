@@ -50,6 +50,8 @@ export function createQuitPreparationArbiter() {
       signal = 'idle'
     },
     signalPrecommit: () => signal === 'precommit',
+    /** A quit is under way that may still be given up. */
+    preparing: () => normal === 'precommit' || signal === 'precommit',
 
     committed: () => normal === 'committed' || signal === 'committed',
 

@@ -26,7 +26,7 @@ export function createAuthoringCommit(
   let epoch: number | undefined
   let committed = false
   let commit: Promise<void> | undefined
-  let recovery: Promise<void> | undefined
+  let recovery: Promise<boolean> | undefined
 
   const drainClean = async (closed: number, stage: string, unknown: string) => {
     const { clean, activeLabels } = await gate.drain(closed)
@@ -52,16 +52,17 @@ export function createAuthoringCommit(
     },
 
     /** Opens the canvases again. When the gate still refuses, the next quit goes on in the same closure. */
-    recover(): Promise<void> {
+    recover(): Promise<boolean> {
       const closed = epoch
-      if (closed === undefined || committed) return Promise.resolve()
+      if (closed === undefined || committed) return Promise.resolve(!committed)
       recovery ??= (async () => {
         try {
           await gate.drain(closed)
           gate.recover(closed)
           epoch = undefined
-        } catch (error) {
-          console.error('[quit] canvases stay closed to edits:', error)
+          return true
+        } catch {
+          return false
         } finally {
           recovery = undefined
         }

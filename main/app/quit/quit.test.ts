@@ -80,6 +80,7 @@ function application(overrides: { work?: typeof idle; answer?: number; component
     quitApp: () => log.push('quit'),
     destroyQuiescedRenderer: () => log.push('window destroyed'),
     recreateWindowIfEmpty: () => log.push('window kept'),
+    resumeWindow: () => log.push('window kept'),
     isQuiescedFailure: (error) => error instanceof QuiesceFailure,
   })
   const request = async () => {
@@ -116,11 +117,14 @@ describe('an ordinary quit', () => {
     expect(declined.gate.phase()).toBe('open')
   })
 
-  test('that fails to save opens the canvases again, and the next one works', async () => {
+  test.each([
+    ['a page that does not answer', new Error('renderer canvas quiesce timed out')],
+    ['a page that has closed itself to edits', new QuiesceFailure('revision conflict')],
+  ])('given up over %s opens the canvases again, and the next one works', async (_, failure) => {
     const app = application()
     const { flush } = app.page
     app.page.flush = async () => {
-      throw new Error('renderer canvas quiesce timed out')
+      throw failure
     }
     await app.request()
     expect(app.log.at(-1)).toBe('window kept')
@@ -132,11 +136,14 @@ describe('an ordinary quit', () => {
     expect(app.log.slice(-4)).toEqual(['flush', 'window destroyed', 'services', 'quit'])
   })
 
-  test('keeps the canvases closed when the page takes no more edits, and retries the flush', async () => {
+  test('goes on in the same closure when the canvases cannot be opened again', async () => {
     const app = application()
     const { flush } = app.page
     app.page.flush = async () => {
       throw new QuiesceFailure('revision conflict')
+    }
+    app.gate.recover = () => {
+      throw new Error('active_operations')
     }
     app.quit.onBeforeQuit({ preventDefault() {} })
     await vi.waitFor(() =>

@@ -23,6 +23,8 @@ interface Options {
   /** The page has saved and takes no more edits: its window goes without another question. */
   readonly destroyQuiescedRenderer: () => void
   readonly recreateWindowIfEmpty: () => void
+  /** The quit was given up: the operator goes on in the window that is there. */
+  readonly resumeWindow: () => void
   /** Whether a failed flush left the page closed to edits. */
   readonly isQuiescedFailure: (error: unknown) => boolean
 }
@@ -134,12 +136,20 @@ export function createQuit(options: Options) {
     if (preparation !== mine) return
     preparation = undefined
     forgetConfirmation()
-    if (arbiter.rendererGateQuiesced()) {
-      console.error('[canvas] quiesced canvas drain must retry before normal quit:', error)
-      return
-    }
-    void authoring.recover().then(options.recreateWindowIfEmpty)
-    console.error('[canvas] quit blocked:', error)
+    void giveUp().then((reopened) =>
+      console.error(
+        reopened ? '[canvas] quit blocked:' : '[canvas] quiesced canvas drain must retry before normal quit:',
+        error,
+      ),
+    )
+  }
+
+  /** A window that the operator still has must be able to save. Answers whether it is. */
+  const giveUp = async () => {
+    const reopened = await authoring.recover()
+    const quitsAgain = preparation !== undefined || arbiter.signalPrecommit()
+    if (reopened && !quitsAgain) options.resumeWindow()
+    return reopened
   }
 
   /** Resolves when the process may be asked to quit; fails when the operator's work is not safe yet. */
@@ -188,13 +198,11 @@ export function createQuit(options: Options) {
       console.error(`[quit] committed signal teardown stalled (${signal}):`, error)
       return
     }
-    if (disposition !== 'stale') forgetConfirmation()
-    if (disposition === 'recover') await authoring.recover()
     if (arbiter.signalPrecommit()) arbiter.recoverSignal()
-    if (disposition === 'retry') console.error(`[quit] quiesced canvas drain must retry (${signal}):`, error)
-    if (disposition === 'recover') {
-      options.recreateWindowIfEmpty()
-      console.error(`[quit] signal attempt blocked (${signal}):`, error)
+    if (disposition !== 'stale') {
+      forgetConfirmation()
+      const what = (await giveUp()) ? 'signal attempt blocked' : 'quiesced canvas drain must retry'
+      console.error(`[quit] ${what} (${signal}):`, error)
     }
     throw error
   }

@@ -93,6 +93,8 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
       const { contents } = window
       const pending = flushes.get(contents.id)
       if (pending !== undefined) return pending.outcome
+      // The page takes edits again from here on.
+      acknowledged.delete(contents.id)
 
       const flush = begin(flushes, contents.id, () => new Error('renderer canvas flush timed out'))
       try {

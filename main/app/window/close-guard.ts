@@ -3,13 +3,13 @@ import type { DesktopWindow } from '../../../platform/index.ts'
 interface Options {
   /** The page has nothing to save, or saves on another road. */
   readonly mayClose: () => boolean
-  /** A quit by signal is asking the page already. */
-  readonly signalPending: () => boolean
+  /** A quit is asking the page already, and takes the window with it. */
+  readonly quitPending: () => boolean
   readonly flush: () => Promise<void>
 }
 
 /** Holds a close back until the page has saved. A window whose page cannot save stays open. */
-export function saveBeforeClose(window: DesktopWindow, { mayClose, signalPending, flush }: Options): void {
+export function saveBeforeClose(window: DesktopWindow, { mayClose, quitPending, flush }: Options): void {
   let saved = false
   let saving = false
 
@@ -17,7 +17,7 @@ export function saveBeforeClose(window: DesktopWindow, { mayClose, signalPending
     saving = true
     try {
       await flush()
-      if (signalPending() || window.isDestroyed()) return
+      if (quitPending() || window.isDestroyed()) return
       saved = true
       window.close()
     } catch (error) {
@@ -30,6 +30,6 @@ export function saveBeforeClose(window: DesktopWindow, { mayClose, signalPending
   window.on('close', (event) => {
     if (saved || mayClose()) return
     event.preventDefault()
-    if (!saving && !signalPending()) void save()
+    if (!saving && !quitPending()) void save()
   })
 }

@@ -63,6 +63,7 @@ function application({ isolateFocus = false } = {}) {
   const open = () => {
     const window = windows.createWindow() as FakeWindow
     window.contents.navigate(HOME)
+    mounted(window)
     return window
   }
   const answerFlush = async (window: FakeWindow, ok: boolean) => {
@@ -119,6 +120,14 @@ describe('closing the window', () => {
     expect(window.isDestroyed()).toBe(true)
   })
 
+  test('needs no answer of a page that is not up yet', () => {
+    const { windows } = application()
+    const window = windows.createWindow() as FakeWindow
+    window.contents.navigate(HOME)
+    window.close()
+    expect(window.isDestroyed()).toBe(true)
+  })
+
   test('leaves the page to a quit by signal that has begun', async () => {
     const { open, answerFlush, arbiter } = application()
     const window = open()
@@ -148,7 +157,6 @@ describe('a page whose process died', () => {
   test('is counted anew after five minutes', () => {
     const { open, mounted } = application()
     const window = open()
-    mounted(window)
     for (let crashes = 0; crashes < 3; crashes++) crash(window)
     window.contents.navigate(HOME)
     mounted(window)
@@ -167,11 +175,13 @@ describe('a page whose process died', () => {
   })
 
   test('ends a close that waited for it, so that the next one asks the new page', async () => {
-    const { open } = application()
+    const { open, mounted } = application()
     const window = open()
     window.close()
     crash(window)
     await vi.advanceTimersByTimeAsync(0)
+    window.contents.navigate(HOME)
+    mounted(window)
     window.close()
     expect(window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested)).toHaveLength(2)
   })

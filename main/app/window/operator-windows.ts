@@ -29,7 +29,7 @@ interface Options {
   readonly isolateFocus: boolean
   readonly arbiter: Pick<
     QuitArbiter,
-    'signalPrecommit' | 'committed' | 'rendererGateQuiesced' | 'forgetRendererGateAfterProcessLoss'
+    'preparing' | 'committed' | 'rendererGateQuiesced' | 'forgetRendererGateAfterProcessLoss'
   >
   readonly signalState: Pick<SignalQuitState, 'rendererQuiesced' | 'forgetRendererGateAfterProcessLoss'>
   readonly teardown: Pick<Teardown, 'shutdownAdmissionClosed' | 'exitAfterDetach' | 'disposed'>
@@ -59,8 +59,8 @@ export function createOperatorWindows(options: Options) {
   /** The window is ended on purpose; losing it does not end the application. */
   let replacing = false
   let closesWithoutSaving = false
-  /** Windows whose page is gone for good: there is nobody left to ask for unsaved edits. */
-  const deadPages = new WeakSet<DesktopWindow>()
+  /** A page that is not up yet holds no edits, and hears no request to save them. */
+  let pageIsUp = () => false
 
   const exit = (status: number, reason: string) => void teardown.exitAfterDetach(status, reason)
 
@@ -68,6 +68,9 @@ export function createOperatorWindows(options: Options) {
     if (mainWindow?.isDestroyed()) mainWindow = undefined
     return mainWindow
   }
+
+  /** The window whose page may hold unsaved edits. */
+  const windowToSave = () => (pageIsUp() ? currentTrustedMainWindow() : undefined)
 
   const present = (window: DesktopWindow) => {
     if (options.isolateFocus) return
@@ -111,12 +114,12 @@ export function createOperatorWindows(options: Options) {
     mainWindow = window
     bindBrowserViews(window)
     saveBeforeClose(window, {
-      mayClose: () => !options.productStarted() || closesWithoutSaving || deadPages.has(window),
-      signalPending: arbiter.signalPrecommit,
+      mayClose: () => closesWithoutSaving || windowToSave() === undefined,
+      quitPending: arbiter.preparing,
       flush: () => flushes.requestCanvasFlush(window),
     })
     openLinksOutside(window)
-    trustPage(window, {
+    pageIsUp = trustPage(window, {
       channels: platform.channels,
       origin,
       timeoutMs: options.surfaceTimeoutMs,
@@ -204,7 +207,6 @@ export function createOperatorWindows(options: Options) {
       flushes.pageCrashed(contents.id)
       forgetQuiescedPage()
       const next = reason === 'clean-exit' ? 'give-up' : afterCrash()
-      if (next === 'give-up') deadPages.add(window)
       if (next === 'reload') contents.reload()
       if (next === 'relaunch') {
         platform.app.relaunch()
@@ -271,6 +273,7 @@ export function createOperatorWindows(options: Options) {
     },
     createWindow,
     currentTrustedMainWindow,
+    windowToSave,
     recreateWindowIfEmpty(): void {
       if (currentTrustedMainWindow() === undefined) createWindow()
     },
@@ -279,6 +282,16 @@ export function createOperatorWindows(options: Options) {
       const window = currentTrustedMainWindow()
       if (window === undefined) createWindow()
       else present(window)
+    },
+    /** After a quit that was given up: the page saves what waits and can be edited again. */
+    resumeWindow(): void {
+      forgetQuiescedPage()
+      if (currentTrustedMainWindow() === undefined) createWindow()
+      const window = windowToSave()
+      if (window === undefined) return
+      flushes
+        .requestCanvasFlush(window)
+        .catch((error) => console.error('[canvas] edits are still unsaved:', error))
     },
     createRendererFailureWindow,
     quitWhenNoOperatorWindow,

@@ -15,8 +15,11 @@ interface Options {
   readonly onTimeout: (phase: 'load' | 'mount') => void
 }
 
-/** Trusts the window's page while its document is ours, and watches that the page comes up. Ends with the window. */
-export function trustPage(window: DesktopWindow, options: Options): void {
+/**
+ * Trusts the window's page while its document is ours, and watches that the page comes up. Ends with the window.
+ * Answers whether the page is up.
+ */
+export function trustPage(window: DesktopWindow, options: Options): () => boolean {
   const { channels, origin, timeoutMs, isCurrent, onReady, onTimeout } = options
   const { contents } = window
   const available = () => !window.isDestroyed() && !contents.isDestroyed()
@@ -68,4 +71,5 @@ export function trustPage(window: DesktopWindow, options: Options): void {
 
   // The first load has its deadline too.
   readiness.documentStarted()
+  return readiness.ready
 }
