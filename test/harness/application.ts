@@ -1,10 +1,11 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { testPort } from '../../platform/index.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -100,15 +101,48 @@ export class RunningApplication implements AsyncDisposable {
     }
   }
 
-  /** Finds the page again, also after the window was made anew. */
+  /** A canvas as it stands in the database. */
+  async canvas(name = 'factory'): Promise<CanvasDoc> {
+    const request = { protocol_version: 'orlend-canvas-control/v1', op: 'read', args: { name } }
+    const answer = (await this.ask('canvas', request)) as { data?: { doc: CanvasDoc } }
+    if (answer.data === undefined) throw new Error(`No canvas ${name}: ${JSON.stringify(answer)}`)
+    return answer.data.doc
+  }
+
+  /** Finds the page again, also after it lost its process or the window was made anew. */
   async connect(): Promise<Page> {
-    this.#browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${await testPort(this.userData)}`)
-    const context = this.#browser.contexts()[0]!
+    await this.#browser?.close()
+    // The port of an earlier run may still be written there.
+    const reach = async () => chromium.connectOverCDP(`http://127.0.0.1:${await testPort(this.userData)}`)
+    await until(
+      async () => (this.#browser = await reach().catch(() => undefined)) !== undefined,
+      20_000,
+      'no browser',
+    )
+    const context = this.#browser!.contexts()[0]!
     const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
     await until(() => ours() !== undefined, 20_000, 'no page of the application')
     this.#page = ours()!
     await this.#page.locator('#root > *').first().waitFor()
     return this.#page
+  }
+
+  /** Closes the window as its user does; the page may object. */
+  async closeWindow(): Promise<void> {
+    await this.page.close({ runBeforeUnload: true })
+  }
+
+  /** Ends the page's process from one moment to the next. */
+  async killPage(): Promise<void> {
+    const session = await this.#browser!.newBrowserCDPSession()
+    const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+    for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+  }
+
+  /** The processes that work for this run, with their arguments. */
+  processes(): string[] {
+    const all = execFileSync('ps', ['-Ao', 'pid=,args=', '-ww'], { encoding: 'utf8' }).split('\n')
+    return all.filter((line) => line.includes(`${this.home}/`) && !line.includes('<defunct>'))
   }
 
   /** Ends the application as a service manager would, and by force when that takes too long. */

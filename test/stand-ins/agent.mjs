@@ -203,11 +203,10 @@ async function run(command) {
 
 /** Until somebody settles it. */
 async function become(next) {
-  const { promise, resolve } = Promise.withResolvers()
-  settle = resolve
+  const settled = new Promise((resolve) => (settle = resolve))
   state = next
   show()
-  const result = await promise
+  const result = await settled
   settle = () => {}
   state = 'idle'
   return result

@@ -1,0 +1,102 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
+import { addNote, becomeCenter } from './harness/canvas.ts'
+
+const CLEAN = { code: 0, signal: null }
+
+/** The notes in the database, as a start without a window finds them. */
+async function notesAfterwards(home: string): Promise<number> {
+  await using app = launch({ home, args: ['--orlend-headless'] })
+  let notes = -1
+  await until(
+    () =>
+      app.canvas().then(
+        ({ nodes }) => (notes = nodes.length) >= 0,
+        () => false,
+      ),
+    15_000,
+    app.log(),
+  )
+  return notes
+}
+
+test('every way out saves what was drawn a moment before, and leaves nothing behind', async () => {
+  await using first = await startApplication()
+  const { home } = first
+  await becomeCenter(first.page)
+
+  await addNote(first.page)
+  await first.killPage()
+  await first.logged('[renderer:gone] in-place reload 1/3')
+  await first.connect()
+  await first.page.getByRole('group', { name: 'new note' }).waitFor()
+
+  const ways: readonly ((app: RunningApplication) => unknown)[] = [
+    (app) => app.closeWindow(),
+    (app) => app.process.kill('SIGTERM'),
+    (app) => app.process.kill('SIGINT'),
+  ]
+  let app = first
+  for (const [index, leave] of ways.entries()) {
+    if (index > 0) app = await startApplication({ home })
+    await addNote(app.page)
+    const asked = performance.now()
+    await leave(app)
+    expect(await app.exited).toEqual(CLEAN)
+    expect(performance.now() - asked).toBeLessThan(2000)
+    expect(app.processes()).toEqual([])
+    expect(existsSync(join(home, '.orlend/canvas/control.sock'))).toBe(false)
+  }
+  expect(await notesAfterwards(home)).toBe(4)
+})
+
+test('a quit that cannot save leaves a window that can, and the next one ends', async () => {
+  await using app = await startApplication()
+  await becomeCenter(app.page)
+  const state = join(app.home, '.orlend/state')
+  const file = readdirSync(state).find((name) => name.endsWith('.db'))!
+  const other = new DatabaseSync(join(state, file))
+  other.exec('BEGIN IMMEDIATE')
+  await addNote(app.page)
+  app.process.kill('SIGTERM')
+  await app.logged('[quit] signal attempt blocked (SIGTERM)')
+  other.exec('ROLLBACK')
+  other.close()
+
+  await addNote(app.page)
+  await app.page.getByRole('status').getByText('saved').waitFor()
+  app.process.kill('SIGTERM')
+  expect(await app.exited).toEqual(CLEAN)
+  expect(await notesAfterwards(app.home)).toBe(2)
+})
+
+test('a killed application leaves nothing that the next start stumbles over', async () => {
+  await using app = await startApplication()
+  await becomeCenter(app.page)
+  await addNote(app.page)
+  await until(async () => (await app.canvas()).nodes.length === 1, 10_000, 'nothing was saved')
+  app.process.kill('SIGKILL')
+  await app.exited
+  await using next = await startApplication({ home: app.home })
+  await next.page.getByRole('group', { name: 'new note' }).waitFor()
+  next.process.kill('SIGTERM')
+  expect(await next.exited).toEqual(CLEAN)
+  expect(next.processes()).toEqual([])
+})
+
+test('a start can be broken off at any moment', async () => {
+  for (const delay of [600, 1200, 1800, 2400]) {
+    await using app = launch()
+    await sleep(delay)
+    app.process.kill('SIGTERM')
+    const end = await app.exited
+    // Before its first line has run, the signal itself ends the process.
+    expect([CLEAN, { code: null, signal: 'SIGTERM' }]).toContainEqual(end)
+    expect(app.log()).toBe('')
+    expect(app.processes()).toEqual([])
+  }
+})
