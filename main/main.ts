@@ -134,6 +134,7 @@ if (disabled !== undefined) {
   console.error(`[sandbox] packaged startup rejected -- ${disabled}`)
   void app.whenReady().then(() => teardown.exitAfterDetach(1, 'packaged-sandbox-policy'))
 } else if (app.requestSingleInstanceLock()) {
+  if (!headless) platform.warmUp()
   app.on('second-instance', (_event, commandLine) => {
     openNodeRef(commandLine)
     if (!headless) windows.presentOrCreate()

@@ -89,6 +89,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       ownHost,
       ownPage: (path) => (path === DIALOG ? dialogPage() : blankPage(path)),
       contentsOf: (frameId) => owner(frameId)?.contents,
+      confirm,
     })
     await session.send('Target.setDiscoverTargets', { discover: true })
     return started
@@ -99,12 +100,11 @@ export function createPlatform(options: PlatformOptions): Platform {
     else channels.receive(contents, message, reply)
   }
 
-  async function committed(contents: Contents): Promise<void> {
-    const origin = new URL(schemes.toBrowser(contents.url())).origin
+  async function grantPermissions(contents: Contents): Promise<void> {
+    const { origin } = new URL(schemes.toBrowser(contents.url()))
     const granted = await permissions.grantedTo(contents)
-    if (origin === 'null') return
-    const { session } = await browser()
-    session.post('Browser.grantPermissions', { origin, permissions: granted })
+    const session = (await running)?.session
+    if (origin !== 'null') session?.post('Browser.grantPermissions', { origin, permissions: granted })
   }
 
   const windowHost: Omit<WindowHost, 'closed' | 'received'> = {
@@ -112,11 +112,16 @@ export function createPlatform(options: PlatformOptions): Platform {
     browser,
     blankPage: ({ title, backgroundColor = '' }) =>
       `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor })}`,
-    committed: (contents) => void committed(contents),
+    committed: (contents) => {
+      grantPermissions(contents).catch((error: unknown) => {
+        console.error('[platform] the permissions of a page were not settled:', error)
+      })
+    },
   }
 
   function openWindow(windowOptions: WindowOptions): Window {
-    const window = new Window(windowOptions, {
+    // In a hidden browser no window is in sight anyway, and a minimised one would hardly draw its page.
+    const window = new Window(hidden ? { ...windowOptions, show: true } : windowOptions, {
       ...windowHost,
       received,
       closed: (closed) => {
@@ -139,12 +144,26 @@ export function createPlatform(options: PlatformOptions): Platform {
     return window
   }
 
+  async function confirm({ window }: Contents, question: string): Promise<boolean> {
+    const { response } = await dialogs.messageBox(window, {
+      type: 'warning',
+      title: options.name,
+      message: question,
+      buttons: ['Cancel', 'OK'],
+      defaultId: 1,
+      cancelId: 0,
+    })
+    return response === 1
+  }
+
   function createDialogs(): Dialogs {
     const answers = process.env.ORLEND_DIALOGS
     if (tested && answers) return createScriptedDialogs(answers)
     if (process.platform === 'darwin' && !hidden) return createMacDialogs()
     return createPageDialogs(openDialog, `http://${ownHost}/${DIALOG}`)
   }
+
+  const dialogs = createDialogs()
 
   return {
     app,
@@ -154,10 +173,12 @@ export function createPlatform(options: PlatformOptions): Platform {
       setPermissionCheckHandler: (handler) => (permissions.check = handler),
       setPermissionRequestHandler: (handler) => (permissions.request = handler),
     },
-    dialogs: createDialogs(),
+    dialogs,
     loginItems: createLoginItems(options.name),
     power: watchPower(),
     openWindow,
+    // Whoever opens a window gets the failure.
+    warmUp: () => void browser().catch(() => {}),
     windows: () => [...windows],
     openExternal,
   }

@@ -62,6 +62,8 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   const next = start([], {}, deep)
   await next.says('shown')
   expect(isAlive(browser)).toBe(false)
+  next.child.kill('SIGUSR2')
+  await next.ended
 })
 
 test('a relaunch starts the same command once the old process has ended', async () => {
@@ -69,6 +71,7 @@ test('a relaunch starts the same command once the old process has ended', async 
   await says('shown')
   expect(lines).toEqual(['exit', 'shown'])
   process.kill(browserOf(folder)!, 'SIGKILL')
+  await expect.poll(() => lines.at(-1), SOON).toBe('exit')
 })
 
 describe('a browser that cannot start is explained in one sentence', () => {

@@ -13,6 +13,8 @@ export interface Platform {
   readonly power: Emits<{ resume: [] }>
   /** Returns at once; the browser starts in the background and `loadUrl` waits for it. */
   openWindow(options: WindowOptions): DesktopWindow
+  /** Starts the browser ahead of the first window, which then comes half a second sooner. */
+  warmUp(): void
   /** Every window that is not destroyed, the oldest first. */
   windows(): readonly DesktopWindow[]
   /** Hands the address to the system's own browser; rejects when nothing takes it. */
@@ -81,9 +83,8 @@ export interface Application extends Emits<ApplicationEvents> {
   /** Notes that the application starts again, with the same arguments, once this process has ended. */
   relaunch(): void
 
-  /** macOS only; does nothing elsewhere. May throw. */
+  /** For macOS. Only a browser with windows stands in the Dock, so there is nothing to do at present. */
   setActivationPolicy(policy: 'regular' | 'accessory'): void
-  /** macOS only; does nothing elsewhere. May throw. */
   hideDock(): void
 }
 

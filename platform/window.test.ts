@@ -73,6 +73,12 @@ describe('navigation', () => {
     await expect(window.loadUrl('http://127.0.0.1:9/')).rejects.toThrow(/did not load/)
     await expect.poll(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
     expect(seen).not.toContain('did-navigate')
+    await expect(window.loadUrl('no address')).rejects.toThrow(/did not load/)
+
+    const early = desktop.open()
+    const load = early.loadUrl(`${ORIGIN}/early`)
+    early.destroy()
+    await expect(load).rejects.toThrow(/the window is gone/)
   })
 })
 
@@ -138,6 +144,9 @@ describe('closing', () => {
     pages.last = 'last'
     const window = desktop.open()
     await window.loadUrl(`${ORIGIN}/last`)
+    const page = await desktop.userAt('/last')
+    await page.click('body')
+    page.on('dialog', () => {})
     const seen: string[] = []
     window.on('close', () => seen.push('close'))
     window.on('closed', () => seen.push('closed'))
@@ -150,6 +159,7 @@ describe('closing', () => {
       ['destroyed', 'closed', 'all'],
     ])
     expect(() => window.contents.send('late')).toThrow(/gone/)
+    await expect.poll(() => page.isClosed()).toBe(true)
   })
 })
 

@@ -85,7 +85,12 @@ export class Connection {
     error?: { message: string; data?: string }
   }): void {
     if (message.id === undefined) {
-      this.#sessions.get(message.sessionId)?.events.emit(message.method, message.params)
+      try {
+        this.#sessions.get(message.sessionId)?.events.emit(message.method, message.params)
+      } catch (error) {
+        // The messages behind this one belong to others.
+        console.error(`[platform] a listener failed at ${message.method}:`, error)
+      }
       return
     }
     const waiting = this.#waiting.get(message.id)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
-import { startDesktop } from '../testing/desktop.ts'
+import { ORIGIN, startDesktop } from '../testing/desktop.ts'
 import { createMacDialogs } from './mac-dialogs.ts'
 import { createScriptedDialogs } from './scripted-dialogs.ts'
 
@@ -51,6 +51,18 @@ describe('in windows of the browser', () => {
     await focused.press('Escape').catch(() => {})
     expect(await escaped).toEqual({ response: 0 })
     expect(windows()).toEqual([])
+  })
+
+  test('a question of the page holds it up until the user has answered', async () => {
+    desktop.pages.question = '<script>document.title = confirm("Delete this node?")</script>'
+    const window = desktop.open()
+    const loaded = window.loadUrl(`${ORIGIN}/question`)
+    const page = await dialog()
+    await page.getByText('Delete this node?').waitFor()
+    await page.getByRole('button', { name: 'OK' }).click()
+    await loaded
+    expect(await (await desktop.userAt('/question')).title()).toBe('true')
+    window.destroy()
   })
 
   test('a folder is found by its address and by walking', async () => {

@@ -106,6 +106,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   lost(reason: string, exitCode: number, browserToo: boolean): void {
     this.#bridge = undefined
     this.#load = undefined
+    this.#dialogs = 0
     if (browserToo) this.#forgetPage()
     this.emit('render-process-gone', { reason, exitCode })
   }
@@ -154,9 +155,9 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   /** Fails when the address does not load. */
-  async load(url: string): Promise<void> {
+  load(url: string): Promise<void> {
     this.#refused = undefined
-    const outcome = new Promise<void>((resolve, reject) => {
+    return new Promise((resolve, reject) => {
       const settle = (error?: string) => {
         this.off('did-finish-load', finished).off('did-fail-load', failed).off('destroyed', destroyed)
         if (error === undefined) resolve()
@@ -166,11 +167,13 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       const failed = (error: string, _url: string, isMainFrame: boolean) => isMainFrame && settle(error)
       const destroyed = () => settle('the window is gone')
       this.on('did-finish-load', finished).on('did-fail-load', failed).on('destroyed', destroyed)
+      if (!this.#page) return destroyed()
+      this.#page.session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }).then(
+        // Without a loader it stays in the same document, or never gets as far as the steps above.
+        ({ loaderId, errorText }) => loaderId ?? settle(errorText),
+        (error: Error) => settle(error.message),
+      )
     })
-    await Promise.all([
-      outcome,
-      this.#page?.session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }),
-    ])
   }
 
   // ---------------------------------------------------------------------------------------------- navigation
@@ -216,8 +219,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.emit('did-finish-load')
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId !== id) return
-      if (!this.#load) return
+      if (frameId !== id || !this.#load) return
       if (!this.#load.finished) this.#fail('it was stopped')
       this.#load = undefined
       this.emit('did-stop-loading')
@@ -305,6 +307,20 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   // ------------------------------------------------------------------------------------- hangs and questions
 
+  async whileAsking<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    this.#dialogs++
+    try {
+      return await answer
+    } finally {
+      this.#questionAnswered()
+    }
+  }
+
+  #questionAnswered(): void {
+    // A page that was lost has taken its questions with it.
+    this.#dialogs = Math.max(0, this.#dialogs - 1)
+  }
+
   #watchResponse({ session }: OpenPage): void {
     let missed = 0
     const timer = setInterval(() => {
@@ -321,7 +337,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     }, PING_MS)
     timer.unref()
 
-    session.on('Page.javascriptDialogClosed', () => (this.#dialogs = 0))
+    session.on('Page.javascriptDialogClosed', () => this.#questionAnswered())
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
       this.#dialogs++
       const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept })

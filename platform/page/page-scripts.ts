@@ -10,10 +10,19 @@ declare const window: EventTarget & {
   readonly navigation: EventTarget
 }
 declare const location: { readonly href: string }
+declare const XMLHttpRequest: new () => {
+  readonly status: number
+  readonly responseText: string
+  open(method: string, url: string, later: boolean): void
+  send(text: string): void
+}
 
 export const BRIDGE_WORLD = 'bridge'
 export const BINDING = 'toMainProcess'
 export const RECEIVER = 'fromMainProcess'
+
+/** On the page's own host; holds the page up until its user has answered. */
+export const QUESTION_PATH = '/.question'
 
 export interface PageScripts {
   /** For the page's own world, before anything else. */
@@ -30,7 +39,7 @@ export function pageScripts(platform: string, schemes: readonly string[]): PageS
   const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
   const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
   return {
-    page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}))`,
+    page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}), ${JSON.stringify(QUESTION_PATH)})`,
     bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${facts})`,
   }
 }
@@ -124,7 +133,7 @@ function linkWorlds(here: string, there: string) {
 
 type Link = ReturnType<typeof linkWorlds>
 
-function servePage({ tell, borrow, requests }: Link) {
+function servePage({ tell, borrow, requests }: Link, questionPath: string) {
   requests.expose = (name: string, members: [string, Lent][]) => {
     const value = Object.freeze(Object.fromEntries(members.map(([key, member]) => [key, borrow(member)])))
     Object.defineProperty(globalThis, name, { value, enumerable: true })
@@ -135,6 +144,24 @@ function servePage({ tell, borrow, requests }: Link) {
     value: (url?: string) => {
       tell('open', url === undefined || url === '' ? 'about:blank' : new URL(url, document.baseURI).href)
       return null
+    },
+  })
+
+  // The browser would put the page's inner address above the question.
+  const original = (globalThis as unknown as { confirm(text?: string): boolean }).confirm
+  Object.defineProperty(globalThis, 'confirm', {
+    writable: true,
+    configurable: true,
+    value: (text = '') => {
+      try {
+        const question = new XMLHttpRequest()
+        question.open('POST', questionPath, false)
+        question.send(String(text))
+        if (question.status === 200) return question.responseText === 'true'
+      } catch {
+        // A page from elsewhere has nobody to ask at that address.
+      }
+      return original(text)
     },
   })
 }
@@ -255,11 +282,24 @@ function serveBridge(
   last('click', toNewWindow)
   last('auxclick', toNewWindow)
 
-  // Keys that would bring up parts of a browser which this window does not have.
+  // Keys and menus that would bring up parts of a browser which this window does not have.
   last('keydown', (event: Click & { readonly key: string; readonly altKey: boolean }) => {
     const command = facts.platform === 'darwin' ? event.metaKey : event.ctrlKey
     if (command && !event.altKey && 'dhjnopstu'.includes(event.key.toLowerCase())) event.preventDefault()
   })
+  last('contextmenu', (event: Event) => {
+    const target = event.composedPath()[0] as unknown as { isContentEditable: boolean; tagName: string }
+    if (!target.isContentEditable && !/^(INPUT|TEXTAREA)$/.test(target.tagName)) event.preventDefault()
+  })
+
+  // A file that is dropped where nobody wants it would take the place of the page.
+  const refuseFiles = (event: Event & { dataTransfer: { types: readonly string[]; dropEffect: string } }) => {
+    if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return
+    event.dataTransfer.dropEffect = 'none'
+    event.preventDefault()
+  }
+  last('dragover', refuseFiles)
+  last('drop', refuseFiles)
 }
 
 declare const reportError: (error: unknown) => void

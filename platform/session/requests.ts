@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolSession } from '../browser/connection.ts'
 import type { Contents } from '../page/contents.ts'
+import { QUESTION_PATH } from '../page/page-scripts.ts'
 import type { SchemeResponse } from '../types.ts'
 import type { Schemes } from './schemes.ts'
 
@@ -10,6 +11,7 @@ export interface RequestRules {
   readonly ownHost: string
   ownPage(path: string): Promise<string> | string
   contentsOf(frameId: string): Contents | undefined
+  confirm(contents: Contents, question: string): Promise<boolean>
 }
 
 /** Answers for the private schemes, and stands between a page and where it wants to go. */
@@ -57,6 +59,11 @@ async function answerTo(paused: Protocol.Fetch.RequestPausedEvent, rules: Reques
   }
   const address = rules.schemes.fromBrowser(url)
   if (address === url) return 'go on'
+  const contents = rules.contentsOf(paused.frameId)
+  if (contents && new URL(url).pathname === QUESTION_PATH) {
+    const confirmed = await contents.whileAsking(rules.confirm(contents, paused.request.postData ?? ''))
+    return fulfil({ status: 200, headers: {}, body: Buffer.from(String(confirmed)) })
+  }
   const answer = await rules.schemes.answer({ url: address, method })
   return answer ? fulfil(answer) : 'stop'
 }

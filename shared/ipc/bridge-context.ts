@@ -10,8 +10,8 @@ export interface BridgeContext {
 
   /**
    * Gives the page a global that it can neither change nor replace. Members are functions and plain values.
-   * Arguments and results are copied; functions among them stay callable from the other side, where a call
-   * always answers with a promise unless the function belongs to an exposed object and returns at once.
+   * Arguments and results are copied. A function that is itself an argument or a result stays callable from the
+   * other side; one inside an object or a list makes the call fail. Calls return at once, also with a promise.
    */
   exposeToPage(name: string, members: Readonly<Record<string, unknown>>): void
 

@@ -1,0 +1,115 @@
+import { Effect, Layer, ManagedRuntime } from 'effect'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { ChannelHandler } from '../../platform/index.ts'
+import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
+import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
+import { defaultSettings } from '../../shared/settings/defaults.ts'
+import type { StationSettings } from '../../shared/settings/types.ts'
+import { mainAuthoringGate } from '../canvas/authoring-gate.ts'
+import { openCanvases } from '../canvas/canvases.fixture.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { SettingsService } from '../state/settings-service.ts'
+import { registerCanvasIpc } from './canvas-ipc.ts'
+
+const PAGE = 7
+const DOC = { nodes: [{ id: 'n', type: 'text', text: 'hi', x: 0, y: 0, width: 10, height: 10 }], edges: [] }
+
+let store: Awaited<ReturnType<typeof openCanvases>>
+let role: StationSettings['role']
+let call: (key: keyof typeof IPC_CHANNELS, ...args: unknown[]) => Promise<unknown>
+
+beforeEach(async () => {
+  store = await openCanvases()
+  role = 'command-center'
+  const settings = Effect.sync(() => ({
+    ...defaultSettings(),
+    station: { ...defaultSettings().station, role },
+  }))
+  const runtime = ManagedRuntime.make(
+    Layer.merge(
+      Layer.succeed(CanvasesService)(store.service),
+      Layer.succeed(SettingsService)({ get: settings } as Partial<
+        SettingsService['Service']
+      > as SettingsService['Service']),
+    ),
+  )
+  const handlers = new Map<string, ChannelHandler>()
+  const nothingKnown = async () => ({ bundles: [] })
+  registerCanvasIpc({
+    channels: { handle: (channel, handler) => void handlers.set(channel, handler) },
+    run: (operation) => runtime.runPromise(operation),
+    snapshots: { current: nothingKnown, refresh: nothingKnown },
+  })
+  call = async (key, ...args) =>
+    handlers.get(IPC_CHANNELS[key])!({ sender: { id: PAGE } } as Parameters<ChannelHandler>[0], ...args)
+})
+afterEach(() => store.discard())
+
+test('a canvas is made, written under its revision, read and removed', async () => {
+  const { revision } = (await call('createCanvas', 'a')) as CanvasRead
+  const written = await call('writeCanvas', 'a', DOC, revision)
+  expect(await call('readCanvas', 'a')).toMatchObject({
+    doc: DOC,
+    revision: (written as CanvasRead).revision,
+  })
+  await expect(call('writeCanvas', 'a', DOC, revision)).rejects.toThrow(
+    'revision conflict; reload before saving',
+  )
+  await call('deleteCanvas', 'a')
+  expect(await call('listCanvases')).toEqual([])
+})
+
+test.each([
+  ['a name that is no text', 'readCanvas', [{}]],
+  ['a name that is none', 'createCanvas', ['../a']],
+  ['a revision that is no text', 'writeCanvas', ['a', DOC, 1]],
+  ['a document that is none', 'writeCanvas', ['a', { nodes: [{ id: 'n' }], edges: [] }]],
+] as const)('%s is refused', async (_, key, args) => {
+  await expect(call(key, ...args)).rejects.toThrow()
+  expect(await call('listCanvases')).toEqual([])
+})
+
+test('a Remote edits nothing', async () => {
+  role = 'remote'
+  const calls = [call('createCanvas', 'a'), call('writeCanvas', 'a', DOC), call('deleteCanvas', 'a')]
+  for (const refused of calls) await expect(refused).rejects.toThrow("A Remote can't edit the canvas")
+})
+
+describe('while a quit waits for the last writes', () => {
+  const tagged = (operation: string, requestId = 'r') => ({ __orlendFinalWrite: { requestId, operation } })
+  let epoch: number
+  beforeEach(() => {
+    ;({ epoch } = mainAuthoringGate.beginPrecommit())
+    mainAuthoringGate.mintFinalWritePermit(epoch, { senderId: PAGE, requestId: 'r' })
+  })
+  afterEach(async () => {
+    mainAuthoringGate.revokeFinalWritePermit(epoch, { senderId: PAGE, requestId: 'r' })
+    await mainAuthoringGate.drain(epoch)
+    mainAuthoringGate.recover(epoch)
+  })
+
+  test('only the page that was asked may write', async () => {
+    await call('createCanvas', 'a', tagged('canvas.create'))
+    await call('writeCanvas', 'a', DOC, undefined, tagged('canvas.write'))
+    expect(await call('readCanvas', 'a')).toMatchObject({ doc: DOC })
+  })
+
+  test.each([
+    ['no tag', undefined, 'main authoring is precommit-closed'],
+    ['the tag of another request', tagged('canvas.write', 'other'), 'does not match an active'],
+    [
+      'the tag of another operation',
+      tagged('canvas.create'),
+      'for canvas.create cannot authorize canvas.write',
+    ],
+    ['a tag with more in it', { ...tagged('canvas.write'), more: 1 }, 'must be the exact envelope'],
+    ['a tag with less in it', { __orlendFinalWrite: { requestId: 'r' } }, 'must be the exact envelope'],
+  ])('%s admits no write', async (_, tag, message) => {
+    await expect(call('writeCanvas', 'a', DOC, undefined, tag)).rejects.toThrow(message)
+  })
+})
+
+test('a tag admits nothing while no quit is under way', async () => {
+  const tag = { __orlendFinalWrite: { requestId: 'r', operation: 'canvas.write' } }
+  await expect(call('writeCanvas', 'a', DOC, undefined, tag)).rejects.toThrow('current phase is open')
+})
