@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 
@@ -54,6 +55,43 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
   expect(await notesAfterwards(home)).toBe(4)
 })
 
+test('a quit asks before it ends live work, and can be called off', async () => {
+  const folder = mkdtempSync('/tmp/or-')
+  const answers = join(folder, 'answers.json')
+  const answer = (button: 'Cancel' | 'Quit') =>
+    writeFileSync(answers, JSON.stringify({ messageBox: ['Cancel', 'Quit'].indexOf(button) }))
+  answer('Cancel')
+  await using app = await startApplication({ env: { ORLEND_DIALOGS: answers } })
+  await becomeCenter(app.page)
+  const { pid } = await app.page.evaluate(() =>
+    (globalThis as unknown as { orlend: OrlendRendererApi }).orlend.terminalCreate({
+      bindingId: 'live-work',
+      launch: { kind: 'command', argv: ['/bin/sleep', '600'] },
+    }),
+  )
+  const running = () => {
+    try {
+      return process.kill(pid!, 0)
+    } catch {
+      return false
+    }
+  }
+
+  await addNote(app.page)
+  await app.closeWindow()
+  await until(() => existsSync(`${answers}.asked`), 10_000, 'nobody asked')
+  expect(readFileSync(`${answers}.asked`, 'utf8')).toContain('• 1 local terminal session')
+  await app.connect()
+  await app.page.getByRole('group', { name: 'new note' }).waitFor()
+  expect(running()).toBe(true)
+
+  answer('Quit')
+  await app.closeWindow()
+  expect(await app.exited).toEqual(CLEAN)
+  expect(running()).toBe(false)
+  rmSync(folder, { recursive: true })
+})
+
 test('a quit that cannot save leaves a window that can, and the next one ends', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)
@@ -96,7 +134,7 @@ test('a start can be broken off at any moment', async () => {
     const end = await app.exited
     // Before its first line has run, the signal itself ends the process.
     expect([CLEAN, { code: null, signal: 'SIGTERM' }]).toContainEqual(end)
-    expect(app.log()).toBe('')
+    expect(app.complaints()).toBe('')
     expect(app.processes()).toEqual([])
   }
 })

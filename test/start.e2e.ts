@@ -24,7 +24,7 @@ test('a first start asks for the role and has a canvas; later starts open what w
   await using third = await startApplication({ home: first.home, args: [ref] })
   await third.page.locator(`[data-id="${note!.id}"].selected`).waitFor()
   expect(await third.page.getByRole('dialog').count()).toBe(0)
-  expect(third.log()).toBe('')
+  expect(third.complaints()).toBe('')
 })
 
 test('a headless start serves the canvases and opens no window', async () => {
@@ -33,5 +33,5 @@ test('a headless start serves the canvases and opens no window', async () => {
   expect(app.processes()).toHaveLength(1)
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual({ code: 0, signal: null })
-  expect(app.log()).toBe('')
+  expect(app.complaints()).toBe('')
 })

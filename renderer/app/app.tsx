@@ -14,10 +14,16 @@ import type { Place } from './places.ts'
 import { usePageState } from './state.ts'
 import { StationRoleGate } from './station-role-gate.tsx'
 
+/** Tells the start-up benchmark when the page stood. */
+const SURFACE_READY = 'surface-ready'
+
 export function App() {
   useEffect(startPage, [])
   useEffect(listenForPageKeys, [])
-  useEffect(() => getOrlendApi()?.rendererSurfaceReady?.(), [])
+  useEffect(() => {
+    performance.mark(SURFACE_READY)
+    getOrlendApi()?.rendererSurfaceReady?.()
+  }, [])
 
   return (
     <div className={css.page}>

@@ -48,6 +48,7 @@ export class RunningApplication implements AsyncDisposable {
   #page: Page | undefined
   #browser: Browser | undefined
   #output = ''
+  #complaints = ''
   #ownsHome: boolean
 
   constructor({ home, args = [], env = {}, program }: Options) {
@@ -61,7 +62,10 @@ export class RunningApplication implements AsyncDisposable {
     })
     const record = (text: string) => void (this.#output += text)
     this.process.stdout!.setEncoding('utf8').on('data', record)
-    this.process.stderr!.setEncoding('utf8').on('data', record)
+    this.process.stderr!.setEncoding('utf8').on('data', (text: string) => {
+      this.#complaints += text
+      record(text)
+    })
     this.exited = new Promise((done) => this.process.on('exit', (code, signal) => done({ code, signal })))
   }
 
@@ -78,6 +82,11 @@ export class RunningApplication implements AsyncDisposable {
   /** Everything that the application has printed. */
   log(): string {
     return this.#output
+  }
+
+  /** The part of it that reports failures. */
+  complaints(): string {
+    return this.#complaints
   }
 
   /** Waits until the log holds a text. */
