@@ -2,22 +2,9 @@ import { Context } from 'effect'
 import type { Effect } from 'effect'
 import type { CanvasError } from '../../shared/canvas/canvas-name.ts'
 import type { ActorRef, CanvasDoc } from '../../shared/canvas/types.ts'
+import type { CanvasRead, CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 
-export interface CanvasSummary {
-  readonly name: string
-  readonly modifiedAt: string
-}
-
-export interface CanvasRead {
-  readonly name: string
-  /** The stored document with the current work lists in its sinks. */
-  readonly doc: CanvasDoc
-  readonly actorRefs: readonly ActorRef[]
-  /** Of the stored document alone: work never moves it. */
-  readonly revision: string
-  /** How many work events were ever recorded under this canvas, as decimal text. */
-  readonly workRevision: string
-}
+export type { CanvasRead, CanvasSummary }
 
 /** Names the state of all canvases that a local work change was decided on. */
 export interface IntentWitness {

@@ -1,3 +1,5 @@
+import type { TerminalScreen } from '../../../shared/ipc/records/terminal.ts'
+
 /** The visible rows of a session's terminal, as plain text. */
 export interface ScreenSnapshot {
   readonly cols: number
@@ -21,12 +23,6 @@ export interface ScreenSignals {
 }
 
 /** Everything that a session's terminal still holds: the scrolled lines first, then the screen. */
-export interface AttachScreen {
-  readonly bindingId: string
-  readonly epoch: string
-  readonly cols: number
-  readonly rows: number
-  readonly seq: number
-  readonly lines: readonly string[]
+export interface AttachScreen extends TerminalScreen {
   readonly signals: ScreenSignals
 }
