@@ -2,10 +2,11 @@ import { SEED_CANVAS_NAME } from '../../shared/canvas/canvas-name.ts'
 import { subscribeAgentSeatState } from './agent-seats.ts'
 import { getOrlendApi } from './bridge.ts'
 import { subscribeBrowserSessionEvents } from './browser-sessions.ts'
-import { canvasMutationsQuiesced } from './canvas/admission.ts'
+import { canvasMutationsQuiesced, reopenCanvasMutations } from './canvas/admission.ts'
 import { flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
 import { canvasExternalReload } from './canvas/external-reload.ts'
 import { provideNodeOwners } from './canvas/node-owners.ts'
+import { flushPendingCanvasSave, saveLeftEdits } from './canvas/saving.ts'
 import * as dock from './dock.ts'
 import { startKernelBridge } from './kernel.ts'
 import { createCanvas, openCanvas, refreshList, setError } from './navigation.ts'
@@ -52,9 +53,10 @@ export function startPage(): () => void {
     api.onCanvasChanged?.((name) => {
       if (name === state$.getState().canvasName) void canvasExternalReload.changed(name)
     }),
-    api.onCanvasFlushRequested?.(flushCanvasEdits),
-    api.onCanvasQuiesceAndFlushRequested?.(quiesceAndFlush),
   )
+  // These stay: a page whose view has broken down must still be able to save.
+  api.onCanvasFlushRequested?.(flush)
+  api.onCanvasQuiesceAndFlushRequested?.(quiesceAndFlush)
   return () => {
     for (const stop of stops) stop?.()
   }
@@ -62,6 +64,7 @@ export function startPage(): () => void {
 
 async function boot(): Promise<void> {
   try {
+    await saveLeftEdits()
     // Without them the canvas still shows; the next push brings them.
     const snapshots = await getOrlendApi()
       ?.getSnapshots?.()
@@ -84,6 +87,12 @@ export async function openFirstCanvas(): Promise<void> {
   await (first ? openCanvas(first.name) : createCanvas(SEED_CANVAS_NAME))
 }
 
+/** Asked for before the window closes, and also after a quit was given up: the page is in use again. */
+async function flush(): Promise<void> {
+  reopenCanvasMutations()
+  await flushCanvasEdits()
+}
+
 async function quiesceAndFlush(acknowledgeQuiesced: () => void) {
   const flushed = quiesceAndFlushCanvasEdits()
   if (canvasMutationsQuiesced()) acknowledgeQuiesced()
@@ -91,6 +100,9 @@ async function quiesceAndFlush(acknowledgeQuiesced: () => void) {
     await flushed
     return { ok: true, quiesced: true }
   } catch {
-    return { ok: false, quiesced: canvasMutationsQuiesced() }
+    const quiesced = canvasMutationsQuiesced()
+    // The quit was given up before this page came round: the save is allowed again once this has been answered.
+    if (!quiesced) setTimeout(() => flushPendingCanvasSave().catch(() => undefined), 0)
+    return { ok: false, quiesced }
   }
 }

@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react'
 import { CanvasView } from '../canvas/canvas-view.tsx'
+import { WorkFocusShell } from '../work/work-focus-shell.tsx'
+import { WorkSurfaceDock } from '../work/work-surface-dock.tsx'
 
 /**
  * Where the page's subsystems stand. A new one adds its row here; the root stays as it is. What is not
@@ -14,8 +16,8 @@ export const places: {
   readonly dock: readonly Place[]
 } = {
   field: CanvasView,
-  stage: [],
-  dock: [],
+  stage: [{ name: 'open work surfaces', Part: WorkFocusShell }],
+  dock: [{ name: 'pinned work surfaces', Part: WorkSurfaceDock }],
 }
 
 export interface Place {

@@ -12,8 +12,8 @@ import type { Point } from '../app/canvas/placement.ts'
  * the one selected node. Every card is wrapped in `memo` by the field and fills the box it is given:
  * `width: 100%; height: 100%`. It writes through the setters of `renderer/app/canvas` and through nothing else.
  *
- * A card of a node that can be connected draws eight handles, `s-` and `t-` followed by the side. Regions
- * have none. The field reckons with handles of `HANDLE_SIZE`, centred on the middle of each side.
+ * A card of a node that can be connected draws eight handles, `s-` and `t-` followed by the side, centred on
+ * the middle of each side: there the field lets its edges end. Regions have none.
  *
  * The field sets these global classes on itself, for the styles of cards to key on:
  * - `is-connecting`: an edge is being drawn; all source handles show
@@ -25,7 +25,6 @@ import type { Point } from '../app/canvas/placement.ts'
 export type CardProps = Pick<NodeProps<FlowNode>, 'id' | 'data' | 'selected'>
 
 export const HANDLE_SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'left']
-export const HANDLE_SIZE = 9
 
 /** `cards/text-node.tsx` exports `TextNode`, and so on for `FileNode`, `LinkNode` and `GroupNode`. */
 export type Card = ComponentType<CardProps>

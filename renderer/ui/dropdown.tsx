@@ -183,7 +183,7 @@ export function Dropdown({
             tabIndex={-1}
             aria-label={aria['aria-label']}
             aria-activedescendant={options[highlight] ? optionId(highlight) : undefined}
-            className={classNames(css.menu, uppercase && css.uppercase, menuClassName)}
+            className={classNames(css.menu, uppercase && css.uppercase, 'nokey', menuClassName)}
             style={{
               left: box.left,
               top: box.edge,

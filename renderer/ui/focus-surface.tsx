@@ -91,7 +91,7 @@ export function FocusSurface({
         tabIndex={-1}
         data-measure={measure}
         data-height={height}
-        className={classNames(css.panel, 'nodrag nopan nowheel', panelClassName)}
+        className={classNames(css.panel, 'nodrag nopan nowheel nokey', panelClassName)}
       >
         {children}
       </div>

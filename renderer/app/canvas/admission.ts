@@ -1,6 +1,6 @@
 /**
- * Whether the page may still change canvases. Once the page has quiesced for quit, admission never
- * reopens. An authoring operation talks to the main process and then changes a document; the last save
+ * Whether the page may still change canvases. It may not once it has quiesced for a quit, unless that
+ * quit is given up. An authoring operation talks to the main process and then changes a document; the last save
  * of the page waits for those that still run.
  */
 
@@ -16,6 +16,11 @@ export function quiesceCanvasMutations(commitDrafts: () => void): void {
   if (quiesced) return
   commitDrafts()
   quiesced = true
+}
+
+/** The quit was given up, and the operator goes on in this page. */
+export function reopenCanvasMutations(): void {
+  quiesced = false
 }
 
 /** Answers nothing, and starts nothing, when the page is quitting. */

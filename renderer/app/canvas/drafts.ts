@@ -41,7 +41,7 @@ export async function flushCanvasEdits(): Promise<void> {
   await flushPendingCanvasSave()
 }
 
-/** The same before quit, for good: the page accepts no edit from the moment this returns its promise. */
+/** The same before a quit: the page accepts no edit from the moment this returns its promise. */
 export async function quiesceAndFlushCanvasEdits(): Promise<void> {
   quiesceCanvasMutations(commitCanvasEditorDrafts)
   await drainCanvasAuthoringOperations()

@@ -1,5 +1,6 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
+import { keepUnsaved } from './unsaved.ts'
 
 /** What the page knows of each canvas's way to the disk, and how it shows it. Saving itself is `saving.ts`. */
 
@@ -35,6 +36,7 @@ let shownFailure = ''
 
 /** Shows "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
 export function showSaveProgress(): void {
+  keepUnsaved(pendingSaves, storedCanvases)
   const waiting = [...pendingSaves.values()]
   if (waiting.some(({ failed }) => failed)) return state$.setState({ saveState: 'error' })
   const { error } = state$.getState()

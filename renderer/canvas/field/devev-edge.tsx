@@ -11,7 +11,13 @@ import css from './devev-edge.module.css'
 const CORNER_RADIUS = 8
 
 /** Colour, width and motion say what the edge does right now; it carries no text. */
-export const DevevEdge = memo(function DevevEdge({ id, data, markerStart, markerEnd, ...ends }: EdgeProps<FlowEdge>) {
+export const DevevEdge = memo(function DevevEdge({
+  id,
+  data,
+  markerStart,
+  markerEnd,
+  ...ends
+}: EdgeProps<FlowEdge>) {
   const look = edgeLook(data)
   const [path, labelX, labelY] = getSmoothStepPath({ ...ends, borderRadius: CORNER_RADIUS })
   return (
@@ -21,7 +27,7 @@ export const DevevEdge = memo(function DevevEdge({ id, data, markerStart, marker
         markerStart={markerStart}
         markerEnd={markerEnd}
         className={look.rippling ? css.rippling : undefined}
-        style={{ stroke: look.color, strokeWidth: look.width, opacity: look.opacity }}
+        style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
       />
       <HitTarget id={id} x={labelX} y={labelY} label={look.label} />
     </>
@@ -45,6 +51,10 @@ export function edgeLook(data: FlowEdgeData | undefined) {
   }
 }
 
+/** Translucent paint costs nothing; the `opacity` of a thousand edges costs most of a frame. */
+const withOpacity = (color: string, opacity: number): string =>
+  opacity === 1 ? color : `color-mix(in srgb, ${color} ${opacity * 100}%, transparent)`
+
 interface HitTargetProps {
   readonly id: string
   readonly x: number
@@ -63,7 +73,7 @@ function HitTarget({ id, x, y, label }: HitTargetProps) {
     <button
       type="button"
       className={`${css.target} nodrag nopan`}
-      style={{ transform: `translate(-50%, -50%) translate(${x}px, ${y}px)` }}
+      style={{ left: x, top: y }}
       aria-label={label}
       onClick={select}
     />,

@@ -5,7 +5,15 @@ import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
 import type { PageState } from '../../app/state.ts'
-import { currentImpact, fieldRecords, keepShown, mapChanged, stampEdge, stampNode } from './records.ts'
+import {
+  currentImpact,
+  fieldRecords,
+  keepShown,
+  mapChanged,
+  stampEdge,
+  stampNode,
+  withHandles,
+} from './records.ts'
 import type { FieldRecords } from './records.ts'
 import { viewportBusy$ } from './viewport-busy.ts'
 
@@ -33,8 +41,13 @@ export class FieldFeed {
     return this.#dragging
   }
 
-  readonly onNodesChange: OnNodesChange<FlowNode> = (changes) =>
-    this.setNodes((nodes) => changes.applyTo(nodes))
+  readonly onNodesChange: OnNodesChange<FlowNode> = (changes) => {
+    const resized = new Set(changes.getByType('dimensions').map(({ id }) => id))
+    this.setNodes((nodes) => {
+      const next = changes.applyTo(nodes)
+      return resized.size === 0 ? next : next.map((node) => (resized.has(node.id) ? withHandles(node) : node))
+    })
+  }
 
   readonly onEdgesChange: OnEdgesChange<FlowEdge> = (changes) =>
     this.records$.setState(({ edges }) => ({ edges: changes.applyTo(edges) }))

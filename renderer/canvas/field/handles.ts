@@ -1,20 +1,18 @@
 import { Position } from '@xyflow/react'
 import type { NodeHandle } from '@xyflow/react'
-import type { NodeSide } from '../../../shared/canvas/types.ts'
 import type { Size } from '../../app/canvas/placement.ts'
-import { HANDLE_SIZE, HANDLE_SIDES } from '../card-contract.ts'
+import { HANDLE_SIDES } from '../card-contract.ts'
 
 /**
- * Where the handles of a card of this size stand. Told in advance, the field can place edges to cards that
- * it never had to draw and measure.
+ * Where edges meet a card of this size. Told in advance, the field can draw edges to cards that it never had
+ * to draw and measure.
  */
 export function handlesOf({ width, height }: Size): NodeHandle[] {
-  const middle = { x: width / 2 - HANDLE_SIZE / 2, y: height / 2 - HANDLE_SIZE / 2 }
-  const places: { readonly [Side in NodeSide]: { readonly x: number; readonly y: number } } = {
-    top: { x: middle.x, y: -HANDLE_SIZE / 2 },
-    right: { x: width - HANDLE_SIZE / 2, y: middle.y },
-    bottom: { x: middle.x, y: height - HANDLE_SIZE / 2 },
-    left: { x: -HANDLE_SIZE / 2, y: middle.y },
+  const places = {
+    top: { x: width / 2, y: 0 },
+    right: { x: width, y: height / 2 },
+    bottom: { x: width / 2, y: height },
+    left: { x: 0, y: height / 2 },
   }
   return (['source', 'target'] as const).flatMap((type) =>
     HANDLE_SIDES.map((side) => ({
@@ -22,8 +20,8 @@ export function handlesOf({ width, height }: Size): NodeHandle[] {
       type,
       position: POSITIONS[side],
       ...places[side],
-      width: HANDLE_SIZE,
-      height: HANDLE_SIZE,
+      width: 0,
+      height: 0,
     })),
   )
 }

@@ -72,6 +72,11 @@ export class CanvasInteractions {
     this.#held = this.#heldRegion(dragged)
   }
 
+  readonly onSelectionDragStart = (): void => {
+    this.#feed.startDrag()
+    this.#held = undefined
+  }
+
   #heldRegion({ id, position }: FlowNode): HeldRegion | undefined {
     const { doc } = state$.getState()
     const region = doc.nodes.find((node) => node.id === id)
@@ -99,7 +104,7 @@ export class CanvasInteractions {
     )
   }
 
-  readonly onNodeDragStop: OnNodeDrag<FlowNode> = () => this.finishDrag(true)
+  readonly onNodeDragStop = (): void => this.finishDrag(true)
 
   /** The arrow keys move the selected cards; the document hears of it when the key is released. */
   readonly onKeyDown = (event: KeyboardEvent): void => {

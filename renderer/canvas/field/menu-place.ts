@@ -32,7 +32,7 @@ export function useMenuDismiss(active: boolean, dismiss: () => void): void {
 
 /** Menus reach no higher than this. */
 export function stationBarBottom(): number {
-  const bar = document.querySelector('[data-station-bar], header')
+  const bar = document.querySelector('header')
   return bar ? bar.getBoundingClientRect().bottom + NODE_PALETTE_MARGIN : 72
 }
 

@@ -2,8 +2,11 @@ import type { EdgeTypes, NodeTypes } from '@xyflow/react'
 import { memo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { Card } from '../card-contract.ts'
+import { FileNode } from '../cards/file-node.tsx'
+import { GroupNode } from '../cards/group-node.tsx'
+import { LinkNode } from '../cards/link-node.tsx'
+import { TextNode } from '../cards/text-node.tsx'
 import { DevevEdge } from './devev-edge.tsx'
-import { PlainCard, PlainRegion } from './plain-card.tsx'
 
 /** A card is drawn again only for what the contract names, so not while it is dragged. */
 const card = (Part: Card) =>
@@ -11,10 +14,10 @@ const card = (Part: Card) =>
 
 /** Which card draws which type of node. The editor warns when these tables are made anew. */
 export const nodeTypes = {
-  text: card(PlainCard),
-  file: card(PlainCard),
-  link: card(PlainCard),
-  group: card(PlainRegion),
+  text: card(TextNode),
+  file: card(FileNode),
+  link: card(LinkNode),
+  group: card(GroupNode),
 } satisfies NodeTypes & { readonly [Type in CanvasNode['type']]: Card }
 
 export const edgeTypes = { devev: DevevEdge } satisfies EdgeTypes

@@ -53,14 +53,16 @@ function edgesBetween(edges: readonly FlowEdge[], kept: readonly FlowNode[]): Fl
 /** The document knows every size, so the editor need not draw a card to learn it. */
 function withSize(node: FlowNode, cache: FlowIdentityCache): FlowNode {
   if (node.measured) return node
-  const { type, width, height } = node.data.node
-  const sized = {
-    ...node,
-    measured: { width, height },
-    handles: type === 'group' ? [] : handlesOf({ width, height }),
-  }
+  const { width, height } = node.data.node
+  const sized = withHandles({ ...node, measured: { width, height } })
   cache.nodes.set(node.id, sized)
   return sized
+}
+
+/** Edges follow the size that the card has now. */
+export function withHandles(node: FlowNode): FlowNode {
+  const { width = 0, height = 0 } = node.measured ?? {}
+  return { ...node, handles: node.type === 'group' ? [] : handlesOf({ width, height }) }
 }
 
 export function currentExecutionGraphContext(): ExecutionGraphContext {

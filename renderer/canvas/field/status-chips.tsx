@@ -27,7 +27,9 @@ export function ImpactSeedChip() {
 
 /** Says what an edge would allow, while it is being drawn. */
 export function ConnectPreviewChip() {
-  const from = useConnection(({ fromNode }) => (fromNode?.internals.userNode as FlowNode | undefined)?.data.node)
+  const from = useConnection(
+    ({ fromNode }) => (fromNode?.internals.userNode as FlowNode | undefined)?.data.node,
+  )
   const to = useConnection(({ toNode }) => (toNode?.internals.userNode as FlowNode | undefined)?.data.node)
   if (!from || !to) return null
   const { fromRole, toRole, label } = describeConnectPreview(from, to)

@@ -1,0 +1,206 @@
+import { ChevronRight } from 'lucide-react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import type { ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { templateFor } from '../../../shared/harness/templates.ts'
+import type { HermesProfileRow, ManagedModelEntry } from '../../../shared/ipc/records/terminal.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import { PALETTE_SURFACE } from '../card-contract.ts'
+import type { AgentCascadeMenuProps, AgentSpawnChoice } from '../card-contract.ts'
+import css from './agent-cascade-menu.module.css'
+import { actorHostChoicesFromEnrollment, effortsOf, modelChoices, positionFor } from './agent-cascade.ts'
+import type { CascadeLists } from './agent-cascade.ts'
+import { useHostList } from './host-options.ts'
+
+/** Columns of choices beside the palette. A choice at any depth makes the agent with what was chosen so far. */
+export function AgentCascadeMenu({
+  harness,
+  anchor,
+  initialHostId,
+  initialAgentHostId,
+  onSpawn,
+  onPointerEnter,
+  onPointerLeave,
+}: AgentCascadeMenuProps) {
+  const hasProfiles = harness === 'hermes'
+  const initialHost = { id: initialHostId, agentHost: initialAgentHostId, label: initialHostId }
+  const [hosts, setHosts] = useState([initialHost])
+  const [host, setHost] = useState(initialHost)
+  const [profile, setProfile] = useState<HermesProfileRow>()
+  const [model, setModel] = useState<ManagedModelEntry>()
+
+  useHostList((list) => {
+    const configured = { ...initialHost, label: `${initialHostId} (unavailable)` }
+    const choices = actorHostChoicesFromEnrollment(list, configured)
+    setHosts(choices)
+    setHost(choices.find(({ id }) => id === initialHostId) ?? configured)
+  })
+  const { lists, profiles } = useHarnessLists(harness)
+
+  const { displayName } = templateFor(harness)
+  const models = modelChoices(lists, profile)
+  const efforts = effortsOf(harness, lists, model)
+  const showsProfileModels = hasProfiles && profile && (!lists.models || lists.models.length > 0)
+  const place = usePlace(anchor, 2 + (showsProfileModels ? 1 : 0) + (efforts.length > 0 ? 1 : 0))
+
+  const spawn = (choice: Partial<AgentSpawnChoice>) =>
+    onSpawn({ harness, host: host.id, agentHost: host.agentHost, ...choice })
+  const inProfile = profile && { profile: profile.name }
+
+  const modelItems = lists.models ? (
+    models.map((entry) => (
+      <CascadeItem
+        key={entry.id}
+        label={entry.label}
+        expanded={effortsOf(harness, lists, entry).length > 0 ? entry.id === model?.id : undefined}
+        onEnter={() => setModel(entry)}
+        onSelect={() => spawn({ ...inProfile, model: entry.id })}
+      />
+    ))
+  ) : (
+    <LoadingRows />
+  )
+
+  return createPortal(
+    <div
+      {...PALETTE_SURFACE}
+      className={css.cascade}
+      style={{ top: place.top, left: place.left, right: place.right, flexDirection: place.direction }}
+      onPointerEnter={onPointerEnter}
+      onPointerLeave={onPointerLeave}
+    >
+      <MenuColumn label="Actor host">
+        {hosts.map((choice) => (
+          <CascadeItem
+            key={choice.id}
+            label={choice.label}
+            expanded={choice.id === host.id}
+            onEnter={() => setHost(choice)}
+            onSelect={() => setHost(choice)}
+          />
+        ))}
+      </MenuColumn>
+      <MenuColumn label={hasProfiles ? 'Hermes profiles' : `${displayName} models`}>
+        {!hasProfiles ? (
+          modelItems
+        ) : profiles ? (
+          profiles.map((entry) => (
+            <CascadeItem
+              key={entry.name}
+              label={entry.name}
+              expanded={
+                !lists.models || modelChoices(lists, entry).length > 0
+                  ? entry.name === profile?.name
+                  : undefined
+              }
+              onEnter={() => {
+                setProfile(entry)
+                setModel(undefined)
+              }}
+              onSelect={() => spawn({ profile: entry.name, ...(entry.model && { model: entry.model }) })}
+            />
+          ))
+        ) : (
+          <LoadingRows />
+        )}
+      </MenuColumn>
+      {showsProfileModels && <MenuColumn label={`${profile.name} models`}>{modelItems}</MenuColumn>}
+      {model && efforts.length > 0 && (
+        <MenuColumn label={`${model.label} effort`}>
+          {efforts.map((effort) => (
+            <CascadeItem
+              key={effort}
+              label={effort}
+              onSelect={() => spawn({ ...inProfile, model: model.id, effort })}
+            />
+          ))}
+        </MenuColumn>
+      )}
+    </div>,
+    document.body,
+  )
+}
+
+/** Asked anew whenever the cascade opens. A list that cannot be had is empty. */
+function useHarnessLists(harness: AgentCascadeMenuProps['harness']) {
+  const [lists, setLists] = useState<CascadeLists>({ efforts: [] })
+  const [profiles, setProfiles] = useState<readonly HermesProfileRow[]>()
+  useEffect(() => {
+    const api = getOrlendApi()
+    let open = true
+    const take = <Answer,>(asked: Promise<Answer> | undefined, use: (answer?: Answer) => void) =>
+      void Promise.resolve(asked)
+        .catch(() => undefined)
+        .then((answer) => open && use(answer))
+    take(api?.managedTerminalModels?.(harness), (answer) =>
+      setLists({ models: answer?.models ?? [], efforts: answer?.efforts ?? [] }),
+    )
+    if (harness === 'hermes') {
+      take(api?.managedTerminalProfiles?.(), (answer) => setProfiles(answer?.profiles ?? []))
+    }
+    return () => {
+      open = false
+    }
+  }, [harness])
+  return { lists, profiles }
+}
+
+function usePlace(anchor: HTMLElement, columnCount: number) {
+  const [place, setPlace] = useState(() => positionFor(anchor, columnCount))
+  useLayoutEffect(() => {
+    const measure = () => setPlace(positionFor(anchor, columnCount))
+    measure()
+    window.addEventListener('resize', measure)
+    window.addEventListener('scroll', measure, true)
+    return () => {
+      window.removeEventListener('resize', measure)
+      window.removeEventListener('scroll', measure, true)
+    }
+  }, [anchor, columnCount])
+  return place
+}
+
+export function MenuColumn({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div role="menu" aria-label={label} tabIndex={-1} className={css.column}>
+      {children}
+    </div>
+  )
+}
+
+interface CascadeItemProps {
+  label: string
+  /** Whether its submenu is open; absent when it has none. */
+  expanded?: boolean
+  onEnter?: () => void
+  onSelect: () => void
+}
+
+export function CascadeItem({ label, expanded, onEnter, onSelect }: CascadeItemProps) {
+  const hasSubmenu = expanded !== undefined
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      aria-haspopup={hasSubmenu ? 'menu' : undefined}
+      aria-expanded={expanded}
+      className={css.item}
+      onPointerEnter={onEnter}
+      onFocus={onEnter}
+      onClick={onSelect}
+    >
+      <span>{label}</span>
+      {hasSubmenu && <ChevronRight aria-hidden="true" />}
+    </button>
+  )
+}
+
+export function LoadingRows() {
+  return (
+    <div role="status" aria-label="Loading options" className={css.loading}>
+      <i />
+      <i />
+      <i />
+    </div>
+  )
+}

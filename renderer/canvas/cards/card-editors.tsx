@@ -1,0 +1,68 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { ChangeEvent, KeyboardEvent } from 'react'
+import css from './card-editors.module.css'
+
+interface EditorProps {
+  /** The accessible name. */
+  label: string
+  initial: string
+  /** The new text, or nothing when the operator gave up or changed nothing. */
+  onEnd: (text?: string) => void
+}
+
+/** A field that takes the place of what it edits. Leaving it keeps the text, Escape drops it. */
+export function LineEditor(props: EditorProps) {
+  const { field, ...bound } = useCardEditor<HTMLInputElement>(props, (event) => event.key === 'Enter')
+  return <input ref={field} type="text" spellCheck={false} {...bound} />
+}
+
+/** The same for many lines: Enter makes a new one. */
+export function TextEditor(props: EditorProps) {
+  const { field, ...bound } = useCardEditor<HTMLTextAreaElement>(props, isSaveKey)
+  return <textarea ref={field} {...bound} />
+}
+
+export const isSaveKey = ({ key, metaKey, ctrlKey }: KeyPress): boolean =>
+  key === 'Enter' && (metaKey || ctrlKey)
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey'>
+
+function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
+  { label, initial, onEnd }: EditorProps,
+  isCommit: (event: KeyPress) => boolean,
+) {
+  // What others write meanwhile does not disturb the draft, and an untouched draft does not undo it.
+  const [start] = useState(initial)
+  const [draft, setDraft] = useState(start)
+  const field = useRef<Field>(null)
+  const ended = useRef(false)
+  const end = (keep: boolean) => {
+    if (ended.current) return
+    ended.current = true
+    onEnd(keep && draft !== start ? draft : undefined)
+  }
+  useLayoutEffect(() => {
+    field.current!.focus({ preventScroll: true })
+    field.current!.select()
+  }, [])
+  return {
+    field,
+    'aria-label': label,
+    className: `${css.editor} nodrag nopan nowheel`,
+    value: draft,
+    onChange: (event: ChangeEvent<Field>) => setDraft(event.target.value),
+    onBlur: () => end(true),
+    onKeyDown: (event: KeyboardEvent<Field>) => {
+      event.stopPropagation()
+      if (event.nativeEvent.isComposing) return
+      const commits = isCommit(event)
+      if (!commits && event.key !== 'Escape') return
+      event.preventDefault()
+      end(commits)
+    },
+    onClick: stop,
+    onDoubleClick: stop,
+  }
+}
+
+const stop = (event: { stopPropagation(): void }) => event.stopPropagation()

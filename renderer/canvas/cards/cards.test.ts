@@ -1,0 +1,260 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { PageState } from '../../app/state.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+
+declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
+declare const calls: unknown[][]
+declare const editText: (id: string, text: string) => void
+
+let page: Page
+let errors: string[]
+let close: () => Promise<void>
+
+beforeAll(async () => {
+  ;({ page, errors, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  await card('working').waitFor()
+  // The field frames the canvas when it opens.
+  await page.waitForTimeout(500)
+}, 60_000)
+afterAll(() => close())
+afterEach(async () => {
+  expect(errors).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+})
+
+const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const press = async (name: string) => {
+  await button(name).focus()
+  await page.keyboard.press('Enter')
+}
+const node = (id: string) =>
+  page.evaluate((wanted) => state$.getState().doc.nodes.find((one) => one.id === wanted)!, id)
+const textOf = async (id: string) => ((await node(id)) as CanvasNode & { text: string }).text
+const select = async (id: string) => {
+  await page.evaluate(() => state$.setState({ selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: '' }))
+  await card(id).click({ position: { x: 60, y: 8 } })
+  await expect.poll(() => page.evaluate(() => state$.getState().selectedNodeId)).toBe(id)
+}
+const request = (editNodeId: string) => page.evaluate((id) => state$.setState({ editNodeId: id }), editNodeId)
+const did = () => page.evaluate(() => calls.splice(0).map(([name, about]) => [name, about]))
+
+describe('a note', () => {
+  test('the first click selects, the second opens the editor; leaving keeps the text', async () => {
+    await select('note')
+    expect(await field('Edit note').count()).toBe(0)
+    await card('note').getByText('Why totals drift').click()
+    await field('Edit note').fill('# kept')
+    await page.keyboard.press('Escape')
+    expect(await textOf('note')).toContain('Why totals drift')
+
+    await card('note').getByText('Why totals drift').click()
+    await page.keyboard.type('# Typed **over**')
+    await page.mouse.click(5, 5)
+    expect(await textOf('note')).toBe('# Typed **over**')
+    expect(await card('note').locator('h1 strong').textContent()).toBe('over')
+  })
+
+  test('an open editor that nobody touched does not undo what others write', async () => {
+    await select('note')
+    await card('note').locator('h1').click()
+    await field('Edit note').waitFor()
+    await page.evaluate(() => editText('note', '# From elsewhere'))
+    await page.mouse.click(5, 5)
+    expect(await textOf('note')).toBe('# From elsewhere')
+  })
+
+  test('the keyboard alone edits it, in the card and in the large editor', async () => {
+    await select('note')
+    await card('note').getByRole('button', { name: 'From elsewhere' }).focus()
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('# one')
+    await page.keyboard.press('Control+Enter')
+    expect(await textOf('note')).toBe('# one')
+
+    await press('Expand note editor')
+    await page.keyboard.type(' two')
+    await page.keyboard.press('Control+Enter')
+    expect(await textOf('note')).toBe('# one two')
+
+    await request('note')
+    await page.getByRole('dialog', { name: 'Edit note' }).waitFor()
+    await page.keyboard.type(' three')
+    await page.keyboard.press('Escape')
+    expect(await page.getByRole('dialog').count()).toBe(0)
+    expect(await textOf('note')).toBe('# one two')
+    expect(
+      await page.evaluate(() => [state$.getState().editNodeId, state$.getState().selectedNodeId]),
+    ).toEqual(['', 'note'])
+  })
+
+  test('no text can hurt the page', async () => {
+    const hostile = [
+      '<img src=x onerror="document.title=1"> [run](javascript:document.title=2) [read](file:///etc/passwd)',
+      '[ok](https://example.com/a_(b))',
+      `[a](https://${'a'.repeat(40)}`,
+      '**a* [b]('.repeat(110_000),
+    ].join('\n\n')
+    const ms = await page.evaluate(async (text) => {
+      const start = performance.now()
+      editText('note', text)
+      await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+      return performance.now() - start
+    }, hostile)
+    expect(hostile.length).toBeGreaterThan(980_000)
+    expect(ms).toBeLessThan(2000)
+    const links = await card('note')
+      .locator('a')
+      .evaluateAll((all) => all.map((link) => link.getAttribute('href')))
+    expect(links).toEqual(['#', '#', 'https://example.com/a_(b)'])
+    expect(await card('note').locator('img').count()).toBe(0)
+    expect(await page.title()).toBe('cards')
+    await page.evaluate(() => editText('note', '# note'))
+  })
+})
+
+describe('the toolbar', () => {
+  test('pauses and resumes, and flags a blocker', async () => {
+    await select('paused')
+    await button('Resume node').click()
+    await press('Pause node')
+    await button('Resume node').waitFor()
+    await button('Flag blocker').click()
+    expect((await node('paused')).devev?.flags).toEqual(['blocker'])
+    await press('Clear blocker flag')
+    expect((await node('paused')).devev?.flags).toBeUndefined()
+  })
+
+  test('kills a session only on the second press, and forgets the first after a while', async () => {
+    await select('dev server')
+    await button('kill session').click()
+    await button('confirm kill session').waitFor()
+    await page.waitForTimeout(3100)
+    await button('kill session').click()
+    expect(await did()).toEqual([])
+    await press('confirm kill session')
+    await expect.poll(did).toEqual([['kill', 'dev server']])
+  })
+
+  test('arming one action of a pane disarms the other', async () => {
+    await select('pane')
+    await button('kill pane').click()
+    await button('kill tab').click()
+    await button('kill pane').waitFor()
+    await button('confirm kill tab').click()
+    await button('Open work surface').click()
+    expect(await button('recreate pane').count()).toBe(1)
+    expect(await did()).toEqual([
+      ['kill tab', 'pane'],
+      ['open', 'pane'],
+    ])
+  })
+})
+
+test('a terminal tells where it runs and what it waits for', async () => {
+  expect(await card('shell').getByText('local ·').textContent()).toBe('local · needs input · attention')
+  expect(await card('dev server').getByText('local ·').textContent()).toBe('local · running')
+  expect(await card('dev server').getByText('npm').textContent()).toBe('npm run dev')
+})
+
+test('from far away a card shows its name alone', async () => {
+  const detail = card('watch').getByText('failing checks')
+  expect(await detail.isVisible()).toBe(true)
+  const name = card('watch').getByText('CI turns red').filter({ visible: true })
+  for (let i = 0; i < 8; i++) await button('Zoom Out').click()
+  await detail.waitFor({ state: 'hidden' })
+  expect(await name.count()).toBe(1)
+  expect((await name.boundingBox())!.height).toBeGreaterThan(6)
+  await button('Fit readable view').click()
+  await detail.waitFor()
+  await page.waitForTimeout(400)
+})
+
+test('a double-click opens what the card stands for', async () => {
+  await card('working').dblclick({ position: { x: 80, y: 50 } })
+  await expect.poll(did).toMatchObject([['create', { bindingId: 'working', harness: 'claude' }]])
+  await card('scout').dblclick({ position: { x: 80, y: 50 } })
+  await card('pane').dblclick({ position: { x: 80, y: 50 } })
+  expect(await did()).toEqual([['open', 'pane']])
+  await card('watch').dblclick({ position: { x: 80, y: 50 } })
+  expect(await field('Edit note').inputValue()).toBe('CI turns red')
+})
+
+test('paths and addresses are edited in place; blanks change nothing', async () => {
+  await select('file')
+  await card('file').getByRole('button', { name: 'totals.md' }).click()
+  await field('Edit file path').fill(' src/cart.ts ')
+  await page.keyboard.press('Enter')
+  expect(await node('file')).toMatchObject({ file: 'src/cart.ts' })
+
+  await request('link')
+  await field('Edit URL').fill('   ')
+  await page.keyboard.press('Enter')
+  expect(await node('link')).toMatchObject({ url: 'https://example.com/orders/failing?day=1' })
+  await request('link')
+  await field('Edit URL').fill('javascript:alert(1)')
+  await page.keyboard.press('Enter')
+  await card('link').getByText('javascript:').first().waitFor()
+  expect(await card('link').getByRole('button', { name: 'Open external link' }).count()).toBe(0)
+
+  await card('link').getByRole('button', { name: 'page', exact: true }).click()
+  expect((await node('link')).devev).toMatchObject({
+    entity: { kind: 'page' },
+    browser: { profile: 'personal' },
+  })
+  await card('link').getByText('personal').waitFor()
+})
+
+test('a region is renamed and gets its folders', async () => {
+  await card('region').getByText('Checkout rewrite').dblclick()
+  await field('Edit region label').fill('Basket')
+  await page.keyboard.press('Enter')
+  expect(await node('region')).toMatchObject({ label: 'Basket' })
+
+  await page.evaluate(() => state$.setState({ selectedNodeId: 'region' }))
+  await button('Region folder paths (set)').click()
+  const dialog = page.getByRole('dialog', { name: 'Region folder paths' })
+  const place = await card('region').boundingBox()
+  await dialog.getByRole('button', { name: 'Host for path 1' }).press('Enter')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Escape')
+  expect(await card('region').boundingBox()).toEqual(place)
+  await dialog.getByRole('button', { name: 'add host' }).press('Enter')
+  await page.keyboard.press('Delete')
+  await dialog.getByRole('textbox', { name: 'Default path for box' }).fill('/srv/shop ')
+  await page.keyboard.press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+  expect((await node('region')).devev?.region?.defaults).toEqual({
+    paths: { local: '/work', box: '/srv/shop' },
+  })
+})
+
+test('a new terminal starts where its region says', async () => {
+  await button('Add canvas item').click()
+  await button('Add native terminal work surface').click()
+  const dialog = page.getByRole('dialog', { name: 'New terminal' })
+  await dialog.getByRole('button', { name: 'Host' }).click()
+  expect(await page.getByRole('option').allTextContents()).toEqual(['studio', 'Box (remote)'])
+  await page.getByRole('option', { name: 'Box (remote)' }).click()
+  await dialog.getByRole('button', { name: 'Create terminal' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const [[name, input]] = (await did()) as [[string, { hostId: string }]]
+  expect([name, input.hostId]).toEqual(['create', 'box'])
+})
+
+test('an agent is chosen by host, model and effort', async () => {
+  await button('Add canvas item').click()
+  await button('Choose Claude Code agent host and model').hover()
+  await page.getByRole('menuitem', { name: 'Sonnet' }).hover()
+  await page.getByRole('menu', { name: 'Sonnet effort' }).getByRole('menuitem', { name: 'high' }).click()
+  const nodes = await page.evaluate(() => state$.getState().doc.nodes)
+  const { argv } = nodes.at(-1)!.devev!.terminal!.launch!
+  expect(argv).toEqual(expect.arrayContaining(['--model', 'sonnet', '--effort', 'high']))
+  expect(nodes.at(-1)!.devev!.entity!.name).toBe('studio-key:claude')
+})

@@ -1,0 +1,113 @@
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
+import { isHarnessId, templateFor } from '../../../shared/harness/templates.ts'
+import type { SnapshotState } from '../../../shared/ipc/records/factory.ts'
+import { usePageState } from '../../app/state.ts'
+import { Chip } from '../../ui/captions.tsx'
+import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
+import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
+import { accentColor } from '../../ui/palette.ts'
+import { CardBody, CardLine, CardName, nodeName, oneLine } from './card-body.tsx'
+import css from './entity-card.module.css'
+import { chatCoarse$, getAgentAvatar, getAgentIdentity } from './live-facts.ts'
+import { chatActivityOf } from './occupancy.ts'
+
+const MAX_BADGES = 3
+
+/** An agent: a managed seat with its terminal, or one that the operator chats with. */
+export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
+  const name = nodeName(node)
+  const role = workRoleOf(node)
+  const agentKey = (kind === 'agent' && node.devev?.entity?.name) || ''
+  const harness = kind === 'agent' ? node.devev?.terminal?.harness : undefined
+  const isChatAgent = agentKey !== '' && !harness
+  const live = usePageState(({ snapshots }) => liveLine(snapshots, agentKey))
+  const displayName = useAgentAnswer(agentKey, getAgentIdentity)?.displayName || name
+  const badges = isHarnessId(harness) ? templateFor(harness).capabilityBadges.labels.slice(0, MAX_BADGES) : []
+  const foot = harness ? 'double-click to open terminal' : live || 'no live data'
+  return (
+    <CardBody
+      caption={
+        <>
+          {harness ? `agent · ${harness}` : kind}
+          {role && <span className={css.role}> · {role}</span>}
+        </>
+      }
+      captionTip={role && `work role: ${role}`}
+      aside={isChatAgent && <ChatMarks agentKey={agentKey} />}
+    >
+      <div className={css.who}>
+        {harness && <HarnessMark agent={harness} size={20} title={false} />}
+        {isChatAgent && <Avatar agentKey={agentKey} />}
+        <CardName tip={name} color={node.color && accentColor(node.color)}>
+          {oneLine(displayName)}
+        </CardName>
+      </div>
+      {badges.length > 0 && (
+        <div className={css.badges}>
+          {badges.map((label) => (
+            <Chip key={label} tone="steel" title={label}>
+              {label}
+            </Chip>
+          ))}
+        </div>
+      )}
+      <CardLine dim lines={2} tip={live || undefined}>
+        {foot}
+      </CardLine>
+    </CardBody>
+  )
+}
+
+/** Also from a snapshot that is out of date. */
+function liveLine({ bundles }: SnapshotState, key: string): string {
+  if (!key) return ''
+  const hermes = bundles.find(({ source }) => source === 'hermes')
+  const stats = hermes?.entities.find((entity) => entity.key === key)?.stats
+  const parts = [stats?.['status'], stats?.['model']]
+  return parts.filter((part) => typeof part === 'string' && part !== '').join(' · ')
+}
+
+function ChatMarks({ agentKey }: { agentKey: string }) {
+  const fresh = usePageState(({ snapshots }) => findFreshEntity(snapshots, 'hermes', agentKey) !== undefined)
+  return (
+    <span className={css.marks}>
+      <AgentActivityMark agentKey={agentKey} />
+      <i
+        className={css.fresh}
+        data-fresh={fresh || undefined}
+        data-tooltip={`hermes · ${fresh ? 'fresh' : 'stale'}`}
+      />
+    </span>
+  )
+}
+
+export function AgentActivityMark({ agentKey }: { agentKey: string }) {
+  const chat = useStore(chatCoarse$, (chats) => chats[agentKey])
+  return <ActivityMarkFromSpec size="inline" spec={chatActivityOf(chat)} />
+}
+
+function Avatar({ agentKey }: { agentKey: string }) {
+  const image = useAgentAnswer(agentKey, getAgentAvatar)
+  return image ? <img className={css.avatar} src={image} alt="" /> : <i className={css.avatar} />
+}
+
+/** What the main process says of an agent; nothing until it answers, and when it fails. */
+function useAgentAnswer<Answer>(
+  agentKey: string,
+  ask: (key: string) => Promise<Answer | null>,
+): Answer | undefined {
+  const [held, setHeld] = useState<{ readonly key: string; readonly answer: Answer | null }>()
+  useEffect(() => {
+    if (!agentKey) return
+    let current = true
+    void ask(agentKey).then((answer) => current && setHeld({ key: agentKey, answer }))
+    return () => {
+      current = false
+    }
+  }, [agentKey, ask])
+  return (held?.key === agentKey && held.answer) || undefined
+}

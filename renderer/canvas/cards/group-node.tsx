@@ -1,0 +1,102 @@
+import { NodeResizer } from '@xyflow/react'
+import { Folder, Lock, ScrollText } from 'lucide-react'
+import { useState } from 'react'
+import type { CSSProperties } from 'react'
+import { useStore } from 'zustand'
+import type { GroupNode as GroupNodeData } from '../../../shared/canvas/types.ts'
+import { resizeNode } from '../../app/canvas/geometry.ts'
+import { stripEmptyRegionPaths } from '../../app/canvas/region-defaults.ts'
+import { renameGroup } from '../../app/canvas/setters.ts'
+import { kernel$ } from '../../app/kernel.ts'
+import { accentColor, borderColor } from '../../ui/palette.ts'
+import type { CardProps } from '../card-contract.ts'
+import { LineEditor } from './card-editors.tsx'
+import { useEditRequest } from './card-requests.ts'
+import { useDistance } from './far-title.tsx'
+import css from './group-node.module.css'
+import { RegionPathsModal } from './region-paths-modal.tsx'
+import { RegionToolbar } from './region-toolbar.tsx'
+
+/** A region: its members are the nodes inside it. */
+export function GroupNode({ selected, data }: CardProps) {
+  const node = data.node as GroupNodeData
+  const [renaming, setRenaming] = useState(false)
+  const [editingPaths, setEditingPaths] = useState(false)
+  const rename = () => setRenaming(true)
+  useEditRequest(node.id, rename)
+
+  const distance = useDistance()
+  const { hold, instruction, defaults } = node.devev?.region ?? {}
+  const hasPaths = stripEmptyRegionPaths(defaults?.paths) !== undefined
+  const onEnd = (label?: string) => {
+    setRenaming(false)
+    if (label !== undefined) renameGroup(node.id, label)
+  }
+  return (
+    <div className={css.region} data-selected={selected || undefined} style={regionStyle(node)}>
+      <div className={css.head} data-distance={distance || undefined}>
+        {renaming ? (
+          <LineEditor label="Edit region label" initial={node.label ?? ''} onEnd={onEnd} />
+        ) : (
+          <span
+            className={css.label}
+            onDoubleClick={(event) => {
+              event.preventDefault()
+              event.stopPropagation()
+              rename()
+            }}
+          >
+            {node.label || 'unnamed region'}
+          </span>
+        )}
+        {hold && <Lock role="img" aria-label="Region holds its contents" />}
+        {hasPaths && (
+          <Folder
+            role="img"
+            aria-label="Region has folder paths"
+            data-tooltip="Region has host folder paths"
+          />
+        )}
+        {instruction && (
+          <ScrollText role="img" aria-label="Region has a pulse briefing" data-tooltip={instruction} />
+        )}
+        <ArmedDot regionId={node.id} />
+      </div>
+      {selected && (
+        <>
+          <NodeResizer
+            minWidth={320}
+            minHeight={180}
+            lineClassName={css['resize-line']}
+            handleClassName={css['resize-handle']}
+            onResizeEnd={(_event, box) => resizeNode(node.id, box)}
+          />
+          <RegionToolbar
+            nodeId={node.id}
+            hasPaths={hasPaths}
+            onEdit={rename}
+            onPaths={() => setEditingPaths(true)}
+          />
+        </>
+      )}
+      {editingPaths && <RegionPathsModal nodeId={node.id} onClose={() => setEditingPaths(false)} />}
+    </div>
+  )
+}
+
+function ArmedDot({ regionId }: { regionId: string }) {
+  const armed = useStore(kernel$, (kernel) => kernel.armed[regionId])
+  return armed && <i className={css.armed} data-tooltip="armed — pulses spend real agent turns" />
+}
+
+function regionStyle({ color, background, backgroundStyle = 'cover' }: GroupNodeData): CSSProperties {
+  return {
+    '--accent': accentColor(color),
+    '--edge': borderColor(color),
+    '--tint': color || background ? 'var(--accent)' : 'var(--ink)',
+    // The escapes of an identifier hold in a quoted text too, so nothing gets out of it.
+    '--image': background ? `url("${CSS.escape(background)}")` : 'none',
+    '--size': { cover: 'cover', ratio: 'contain', repeat: 'auto' }[backgroundStyle] ?? 'auto',
+    '--repeat': backgroundStyle === 'repeat' ? 'repeat' : 'no-repeat',
+  } as CSSProperties
+}

@@ -1,0 +1,55 @@
+import { Globe, Link } from 'lucide-react'
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import type { LinkNode as LinkNodeData } from '../../../shared/canvas/types.ts'
+import { hostOf } from '../../app/canvas/node-text.ts'
+import { editLink, promoteLinkToPage } from '../../app/canvas/setters.ts'
+import { Button } from '../../ui/button.tsx'
+import { classNames } from '../../ui/class-names.ts'
+import type { CardProps } from '../card-contract.ts'
+import { oneLine } from './card-body.tsx'
+import { EditableCard } from './editable-card.tsx'
+import css from './editable-card.module.css'
+import { PageCard } from './page-card.tsx'
+
+export function LinkNode({ selected, data }: CardProps) {
+  const node = data.node as LinkNodeData
+  const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
+  const host = hostOf(node.url)
+  const rest = node.url.replace(/^https?:\/\//i, '').replace(host, '')
+  return (
+    <EditableCard
+      node={node}
+      selected={selected}
+      blocked={data.blocked}
+      label="Edit URL"
+      value={node.url}
+      onChange={(url) => editLink(node.id, url)}
+      onOpen={isPage || !isWebAddress(node.url) ? undefined : () => openOutside(node.url)}
+      body={isPage ? <PageCard node={node} /> : undefined}
+      footer={
+        <Button
+          size="xs"
+          className="nodrag nopan"
+          data-tooltip="Promote to a bound browser page work surface"
+          onClick={(event) => {
+            event.stopPropagation()
+            promoteLinkToPage(node.id, 'personal')
+          }}
+          onDoubleClick={(event) => event.stopPropagation()}
+        >
+          <Globe /> page
+        </Button>
+      }
+    >
+      <Link />
+      <strong className={classNames(css.name, css.address)}>{oneLine(host)}</strong>
+      {rest !== '' && rest !== '/' && <small className={css.where}>{oneLine(rest)}</small>}
+    </EditableCard>
+  )
+}
+
+/** Any other scheme could run or read something on this machine. */
+const isWebAddress = (url: string): boolean => ['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')
+
+/** The main process turns the new window away and hands the address to the system's browser. */
+const openOutside = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')

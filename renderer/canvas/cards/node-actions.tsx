@@ -1,0 +1,81 @@
+import { NodeToolbar } from '@xyflow/react'
+import { Flag, Maximize2, Pause, Pencil, Play, Trash2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { deleteNode } from '../../app/canvas/delete-nodes.ts'
+import { toggleFlag } from '../../app/canvas/setters.ts'
+import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
+import css from './node-actions.module.css'
+import { setScopePaused, useNodePaused } from './pause.ts'
+import { PressButton } from './press-button.tsx'
+
+interface NodeActionsProps {
+  node: CanvasNode
+  onEdit?: () => void
+  onMaximize?: () => void
+  toolbarExtras?: ReactNode
+  /** The operator's own flag. */
+  flagBlocker: boolean
+  liveHerdrBlocked: boolean
+}
+
+/** The toolbar above the selected node. */
+export function NodeActions({
+  node,
+  onEdit,
+  onMaximize,
+  toolbarExtras,
+  flagBlocker,
+  liveHerdrBlocked,
+}: NodeActionsProps) {
+  const blockerTip = liveHerdrBlocked ? 'herdr blocked (live) — flag to pin' : 'flag blocker'
+  return (
+    <NodeToolbar offset={8}>
+      <ToolbarPill>
+        {onEdit && (
+          <PressButton label="Edit item" tooltip="edit item" onPress={onEdit}>
+            <Pencil />
+          </PressButton>
+        )}
+        {onMaximize && (
+          <PressButton label="Expand note editor" tooltip="expand editor" onPress={onMaximize}>
+            <Maximize2 />
+          </PressButton>
+        )}
+        {toolbarExtras}
+        {isExecutableNode(node) && <PauseButton nodeId={node.id} />}
+        <PressButton
+          label={flagBlocker ? 'Clear blocker flag' : 'Flag blocker'}
+          tooltip={flagBlocker ? 'clear blocker flag' : blockerTip}
+          className={(flagBlocker || liveHerdrBlocked) && css.crimson}
+          onPress={() => toggleFlag(node.id, 'blocker')}
+        >
+          <Flag />
+        </PressButton>
+        <PressButton
+          label="Delete node"
+          tooltip="delete node"
+          tone="danger"
+          onPress={() => deleteNode(node.id)}
+        >
+          <Trash2 />
+        </PressButton>
+      </ToolbarPill>
+    </NodeToolbar>
+  )
+}
+
+function PauseButton({ nodeId }: { nodeId: string }) {
+  const paused = useNodePaused(nodeId)
+  return (
+    <PressButton
+      label={paused ? 'Resume node' : 'Pause node'}
+      tooltip={paused ? 'node paused — click to resume' : 'pause node (seat stops acting)'}
+      className={paused && css.amber}
+      onPress={() => void setScopePaused({ kind: 'node', id: nodeId }, !paused)}
+    >
+      {paused ? <Play /> : <Pause />}
+    </PressButton>
+  )
+}

@@ -1,0 +1,149 @@
+import { NodeResizer } from '@xyflow/react'
+import { ExternalLink, Pencil } from 'lucide-react'
+import { useEffect } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { resizeNode } from '../../app/canvas/geometry.ts'
+import { usePageState } from '../../app/state.ts'
+import { Chip } from '../../ui/captions.tsx'
+import { accentColor, borderColor } from '../../ui/palette.ts'
+import { ConnectionHandles } from './connection-handles.tsx'
+import { FarTitle, useDistance } from './far-title.tsx'
+import { herdrFacts$ } from './live-facts.ts'
+import { NodeActions } from './node-actions.tsx'
+import { FLAG_HUES, nodeLook } from './node-look.ts'
+import type { NodeLook } from './node-look.ts'
+import css from './node-shell.module.css'
+import { useNodeOccupancyClue } from './occupancy.ts'
+import { ensurePauseState } from './pause.ts'
+import { PressButton } from './press-button.tsx'
+
+export interface NodeShellProps {
+  node: CanvasNode
+  selected: boolean
+  /** The execution graph holds the node up. */
+  blocked: boolean
+  onEdit?: () => void
+  onMaximize?: () => void
+  onOpen?: () => void
+  openIcon?: ReactNode
+  openTitle?: string
+  toolbarExtras?: ReactNode
+  /** Whether the card has an edit button in its corner too. */
+  inlineEdit?: boolean
+  children: ReactNode
+}
+
+/** The frame that all cards share: it tells selection, flags, stoppages and who sits there. */
+export function NodeShell({
+  node,
+  selected,
+  blocked,
+  onEdit,
+  onMaximize,
+  onOpen,
+  openIcon = <ExternalLink />,
+  openTitle,
+  toolbarExtras,
+  inlineEdit = true,
+  children,
+}: NodeShellProps) {
+  const look = useNodeLook(node, blocked)
+  usePauseState(node)
+  const distance = useDistance()
+  return (
+    <div
+      className={css.card}
+      data-selected={selected || undefined}
+      data-blocked={look.shellBlocked || undefined}
+      data-flag={look.primaryFlag}
+      data-occupancy={look.occupancy}
+      data-attention={look.attention}
+      data-far={distance > 0 || undefined}
+      style={{ '--accent': accentColor(node.color), '--edge': borderColor(node.color) } as CSSProperties}
+    >
+      <div className={css.frame}>
+        <FlagRail {...look} />
+        <div className={css.body}>{children}</div>
+        {distance > 0 && <FarTitle node={node} distance={distance} />}
+      </div>
+      <i className={css.occupancy} />
+      <div className={css.corner}>
+        {onOpen && (
+          <PressButton
+            label={openTitle ?? 'Open external link'}
+            tooltip={openTitle ?? 'open external link'}
+            tabIndex={-1}
+            onPress={onOpen}
+          >
+            {openIcon}
+          </PressButton>
+        )}
+        {onEdit && inlineEdit && (
+          <PressButton label="Edit item" tooltip="edit item" tabIndex={-1} onPress={onEdit}>
+            <Pencil />
+          </PressButton>
+        )}
+      </div>
+      <ConnectionHandles />
+      {selected && (
+        <>
+          <NodeResizer
+            minWidth={170}
+            minHeight={72}
+            lineClassName={css['resize-line']}
+            handleClassName={css['resize-handle']}
+            onResizeEnd={(_event, box) => resizeNode(node.id, box)}
+          />
+          <NodeActions
+            node={node}
+            onEdit={onEdit}
+            onMaximize={onMaximize}
+            toolbarExtras={toolbarExtras}
+            flagBlocker={look.flags.includes('blocker')}
+            liveHerdrBlocked={look.liveHerdrBlocked}
+          />
+        </>
+      )}
+    </div>
+  )
+}
+
+function useNodeLook(node: CanvasNode, graphBlocked: boolean): NodeLook {
+  const herdrAgentStatus = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.agentStatus)
+  const clue = useNodeOccupancyClue(node)
+  return nodeLook({ node, graphBlocked, herdrAgentStatus, clue })
+}
+
+function usePauseState(node: CanvasNode): void {
+  const canvasName = usePageState((state) => state.canvasName)
+  const canPause = isExecutableNode(node)
+  useEffect(() => {
+    if (canPause) ensurePauseState(canvasName)
+  }, [canPause, node.id, canvasName])
+}
+
+function FlagRail({ flags, liveHerdrBlocked, seatWaits }: NodeLook) {
+  if (flags.length === 0 && !liveHerdrBlocked && !seatWaits) return null
+  return (
+    <div className={css.rail}>
+      {liveHerdrBlocked && !flags.includes('blocker') && (
+        <Chip tone="crimson" title="herdr blocked (live)">
+          blocker
+        </Chip>
+      )}
+      {seatWaits && (
+        <Chip tone="amber" title="needs operator input">
+          !
+        </Chip>
+      )}
+      {flags.map((flag) => (
+        <Chip key={flag} tone={FLAG_HUES[flag]}>
+          {flag}
+        </Chip>
+      ))}
+    </div>
+  )
+}

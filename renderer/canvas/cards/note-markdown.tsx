@@ -1,0 +1,81 @@
+import { memo } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
+import { classNames } from '../../ui/class-names.ts'
+import { parseBlocks } from './markdown.ts'
+import type { InlineToken, NoteBlock } from './markdown.ts'
+import css from './note-markdown.module.css'
+
+/** More than fits on any card. A page that draws a megabyte of text stands still for seconds. */
+const SHOWN_LIMIT = 50_000
+
+export const NoteMarkdown = memo(function NoteMarkdown({ source }: { source: string }) {
+  const blocks = parseBlocks(source.slice(0, SHOWN_LIMIT))
+  return (
+    <div className={css.note}>
+      {blocks.length === 0 && <p className={css.empty}>empty note</p>}
+      {blocks.map((block, index) => (
+        // Blocks have no identity beyond their place: the whole list is made anew with each text.
+        <Block key={index} block={block} isTitle={index === 0} />
+      ))}
+      {source.length > SHOWN_LIMIT && <p className={css.empty}>The editor shows the rest of this note.</p>}
+    </div>
+  )
+})
+
+function Block({ block, isTitle }: { block: NoteBlock; isTitle: boolean }) {
+  switch (block.kind) {
+    case 'hr':
+      return <hr className={css.rule} />
+    case 'code':
+      return (
+        <pre className={classNames(css.code, 'nowheel')} data-lang={block.lang || undefined}>
+          {block.value}
+        </pre>
+      )
+    case 'list': {
+      const List = block.ordered ? 'ol' : 'ul'
+      return (
+        <List className={css.list}>
+          {block.items.map((item, index) => (
+            <li key={index}>{renderInline(item, `${index}`)}</li>
+          ))}
+        </List>
+      )
+    }
+    case 'quote':
+      return <blockquote className={css.quote}>{renderInline(block.children, 'q')}</blockquote>
+    case 'paragraph':
+      return <p className={css.paragraph}>{renderInline(block.children, 'p')}</p>
+    case 'heading': {
+      const Heading = `h${block.level}` as const
+      const cartouche = isTitle && block.level === 1 && css.title
+      return (
+        <Heading className={classNames(css.heading, cartouche)}>{renderInline(block.children, 'h')}</Heading>
+      )
+    }
+  }
+}
+
+export function renderInline(tokens: readonly InlineToken[], keyPrefix: string): ReactNode[] {
+  return tokens.map((token, index) => {
+    const key = `${keyPrefix}-${index}`
+    switch (token.kind) {
+      case 'text':
+        return token.value
+      case 'code':
+        return <code key={key}>{token.value}</code>
+      case 'strong':
+        return <strong key={key}>{renderInline(token.children, key)}</strong>
+      case 'em':
+        return <em key={key}>{renderInline(token.children, key)}</em>
+      case 'link':
+        return (
+          <a key={key} href={token.href} target="_blank" rel="noreferrer noopener" onClick={keepFromCard}>
+            {renderInline(token.children, key)}
+          </a>
+        )
+    }
+  })
+}
+
+const keepFromCard = (event: MouseEvent) => event.stopPropagation()

@@ -1,0 +1,42 @@
+import { NodeToolbar } from '@xyflow/react'
+import { Folder, Pencil, Trash2 } from 'lucide-react'
+import { deleteNode } from '../../app/canvas/delete-nodes.ts'
+import { IconButton } from '../../ui/button.tsx'
+import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
+
+interface RegionToolbarProps {
+  nodeId: string
+  hasPaths: boolean
+  onEdit: () => void
+  onPaths: () => void
+}
+
+export function RegionToolbar({ nodeId, hasPaths, onEdit, onPaths }: RegionToolbarProps) {
+  return (
+    <NodeToolbar offset={8} onPointerDown={(event) => event.stopPropagation()}>
+      <ToolbarPill>
+        <IconButton size="sm" aria-label="Edit region" data-tooltip="edit region" onClick={onEdit}>
+          <Pencil />
+        </IconButton>
+        <IconButton
+          size="sm"
+          tone={hasPaths ? 'accent' : 'default'}
+          aria-label={`Region folder paths${hasPaths ? ' (set)' : ''}`}
+          data-tooltip={`folder paths${hasPaths ? ' (set)' : ''}`}
+          onClick={onPaths}
+        >
+          <Folder />
+        </IconButton>
+        <IconButton
+          size="sm"
+          tone="danger"
+          aria-label="Delete region"
+          data-tooltip="delete region"
+          onClick={() => deleteNode(nodeId)}
+        >
+          <Trash2 />
+        </IconButton>
+      </ToolbarPill>
+    </NodeToolbar>
+  )
+}

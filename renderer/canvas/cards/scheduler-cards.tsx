@@ -1,0 +1,41 @@
+import { useStore } from 'zustand'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { kernel$ } from '../../app/kernel.ts'
+import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
+import { timerActivity, watcherActivity } from '../../ui/marks/activity.ts'
+import { CardBody, CardLine, CardName, nodeName, oneLine } from './card-body.tsx'
+import { formatAgo, formatCountdown, useRelativeNow } from './relative-time.ts'
+
+const TICK_MS = 30_000
+
+export function WatcherCard({ node }: { node: CanvasNode }) {
+  const runtime = useStore(kernel$, ({ watchers }) => watchers[node.id])
+  const now = useRelativeNow(TICK_MS)
+  const detail = oneLine(runtime?.detail || 'watching')
+  return (
+    <CardBody
+      caption="watcher"
+      aside={<ActivityMarkFromSpec size="inline" spec={watcherActivity(runtime?.status ?? 'unknown')} />}
+    >
+      <CardName>{nodeName(node)}</CardName>
+      <CardLine tip={detail}>{detail}</CardLine>
+      {runtime?.lastFiredAt !== undefined && <CardLine dim>{formatAgo(runtime.lastFiredAt, now)}</CardLine>}
+    </CardBody>
+  )
+}
+
+export function TimerCard({ node }: { node: CanvasNode }) {
+  const nextFire = useStore(kernel$, (kernel) => kernel.nextFire[node.id])
+  const now = useRelativeNow(TICK_MS)
+  const every = node.devev?.timer?.everyMinutes
+  return (
+    <CardBody
+      caption="timer"
+      aside={<ActivityMarkFromSpec size="inline" spec={timerActivity({ nextFire, now })} />}
+    >
+      <CardName>{nodeName(node)}</CardName>
+      <CardLine>{nextFire === undefined ? '—' : formatCountdown(nextFire, now)}</CardLine>
+      {Boolean(every) && <CardLine dim>every {every}m</CardLine>}
+    </CardBody>
+  )
+}

@@ -1,0 +1,143 @@
+import '../../../ui/theme.css'
+import { ReactFlow, ReactFlowProvider, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react'
+import type { Edge, Node, ReactFlowInstance } from '@xyflow/react'
+import { useEffect } from 'react'
+import { createRoot } from 'react-dom/client'
+import { largeCanvas } from '../../../../shared/canvas/fixtures.ts'
+import { state$ } from '../../../app/state.ts'
+import { CanvasGraph } from '../canvas-graph.tsx'
+
+// The page that the benchmark drives: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
+
+const doc = (() => {
+  const canvas = largeCanvas(1000, 1500)
+  // A tenth are regions there; here all are cards.
+  return {
+    ...canvas,
+    nodes: canvas.nodes.map((node, index) => ({
+      ...(node.type === 'group' ? { id: node.id, type: 'text' as const, text: 'note' } : node),
+      x: (index % 40) * 280,
+      y: Math.floor(index / 40) * 160,
+      width: 220,
+      height: 84,
+    })),
+  }
+})()
+
+let instance: ReactFlowInstance | undefined
+
+function Instance() {
+  const rf = useReactFlow()
+  useEffect(() => {
+    instance = rf
+  }, [rf])
+  return null
+}
+
+const plainNodes = doc.nodes.map(({ id, x, y, width, height }): Node => ({
+  id,
+  position: { x, y },
+  data: { label: id },
+  style: { width, height },
+}))
+const plainEdges = doc.edges.map(({ id, fromNode, toNode }): Edge => ({
+  id,
+  source: fromNode,
+  target: toNode,
+}))
+
+function BareField({ onlyVisible }: { onlyVisible: boolean }) {
+  const [nodes, , onNodesChange] = useNodesState(plainNodes)
+  const [edges, , onEdgesChange] = useEdgesState(plainEdges)
+  return (
+    <ReactFlow
+      nodes={nodes}
+      edges={edges}
+      onNodesChange={onNodesChange}
+      onEdgesChange={onEdgesChange}
+      onlyRenderVisibleElements={onlyVisible}
+      panOnScroll
+      minZoom={0.05}
+    />
+  )
+}
+
+const FIELDS = {
+  ours: <CanvasGraph />,
+  bare: <BareField onlyVisible={false} />,
+  visible: <BareField onlyVisible />,
+}
+
+const root = createRoot(document.getElementById('root')!)
+const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+async function show(field: keyof typeof FIELDS): Promise<void> {
+  state$.setState({ canvasName: 'bench', doc, docVersion: state$.getState().docVersion + 1 })
+  root.render(
+    <ReactFlowProvider key={field}>
+      {FIELDS[field]}
+      <Instance />
+    </ReactFlowProvider>,
+  )
+  await pause(1200)
+}
+
+const middle = {
+  clientX: innerWidth / 2,
+  clientY: innerHeight / 2,
+  bubbles: true,
+  cancelable: true,
+  view: window,
+}
+
+const wheel = (init: WheelEventInit) =>
+  document.querySelector('.react-flow__pane')!.dispatchEvent(new WheelEvent('wheel', { ...middle, ...init }))
+
+/** One step of each gesture; there and back, so that the view stays where the nodes are. */
+const GESTURES = {
+  pan: (step: number) => wheel({ deltaX: step % 40 < 20 ? 24 : -24, deltaY: step % 40 < 20 ? 8 : -8 }),
+  zoom: (step: number) => wheel({ deltaY: step % 40 < 20 ? 4 : -4, ctrlKey: true }),
+  drag: (step: number) => {
+    const offset = 4 * (step % 40 < 20 ? step % 20 : 20 - (step % 20))
+    const at = { ...middle, clientX: middle.clientX + offset, clientY: middle.clientY + offset, buttons: 1 }
+    window.dispatchEvent(new MouseEvent('mousemove', at))
+  },
+}
+
+/** The times between frames while every frame brings one step of the gesture. */
+async function measure(gesture: keyof typeof GESTURES, zoom: number, frames: number): Promise<number[]> {
+  await instance!.setCenter(5600, 2000, { zoom })
+  await pause(250)
+  const card = gesture === 'drag' ? cardInTheMiddle() : undefined
+  card?.dispatchEvent(new MouseEvent('mousedown', { ...middle, buttons: 1 }))
+  const times: number[] = []
+  let last = await frame()
+  for (let step = 0; step < frames; step++) {
+    GESTURES[gesture](step)
+    const now = await frame()
+    times.push(now - last)
+    last = now
+  }
+  if (card) {
+    const moved = card.style.transform
+    GESTURES.drag(13)
+    await frame()
+    await frame()
+    if (card.style.transform === moved) throw new Error('the drag moved nothing')
+    window.dispatchEvent(new MouseEvent('mouseup', middle))
+    await pause(50)
+  }
+  return times
+}
+
+function cardInTheMiddle(): HTMLElement {
+  const distance = (card: Element) => {
+    const { x, y, width, height } = card.getBoundingClientRect()
+    return Math.hypot(x + width / 2 - middle.clientX, y + height / 2 - middle.clientY)
+  }
+  const cards = Array.from(document.querySelectorAll<HTMLElement>('.react-flow__node'))
+  return cards.toSorted((a, b) => distance(a) - distance(b))[0]!
+}
+
+Object.assign(window, { show, measure })

@@ -1,0 +1,203 @@
+import {
+  Background,
+  BackgroundVariant,
+  ConnectionMode,
+  Panel,
+  ReactFlow,
+  SelectionMode,
+  useReactFlow,
+} from '@xyflow/react'
+import '@xyflow/react/base.css'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { MouseEvent } from 'react'
+import { useStore } from 'zustand'
+import { connectAllToTarget } from '../../app/canvas/edges.ts'
+import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import type { Point } from '../../app/canvas/placement.ts'
+import { usePageState } from '../../app/state.ts'
+import { TerminalWizard } from '../cards/terminal-wizard.tsx'
+import { NEW_TERMINAL_EVENT } from './add-actions.ts'
+import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
+import css from './canvas-graph.module.css'
+import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
+import { EmptyField } from './empty-field.tsx'
+import { FieldFeed } from './field-feed.ts'
+import { CanvasFieldTools } from './field-tools.tsx'
+import { CanvasInteractions } from './interactions.ts'
+import { CanvasMagnifier } from './magnifier/canvas-magnifier.tsx'
+import { RtsMinimapStack } from './minimap-stack.tsx'
+import { edgeTypes, nodeTypes } from './node-types.ts'
+import { parts } from './parts.ts'
+import { ConnectPreviewChip, ImpactSeedChip } from './status-chips.tsx'
+import { markViewportBusy, releaseViewportBusy } from './viewport-busy.ts'
+
+/** At most one is open. */
+type Menu =
+  | { readonly kind: 'add' | 'selection'; readonly at: Point }
+  | {
+      readonly kind: 'connect'
+      readonly at: Point
+      readonly targetId: string
+      readonly sourceIds: readonly string[]
+    }
+
+/** The field of the open canvas with everything on and under it. */
+export function CanvasGraph() {
+  const { nodes, edges, feed, interactions, rf } = useCanvasGraph()
+  const [menu, setMenu] = useState<Menu>()
+  const closeMenus = useMemo(() => () => setMenu(undefined), [])
+
+  const handlers = useMemo(() => {
+    const open = (event: MouseEvent | globalThis.MouseEvent, next: MenuOf) => {
+      event.preventDefault()
+      setMenu({ ...next, at: { x: event.clientX, y: event.clientY } })
+    }
+    return {
+      onPaneContextMenu: (event: MouseEvent | globalThis.MouseEvent) => open(event, { kind: 'add' }),
+      onSelectionContextMenu: (event: MouseEvent) => open(event, { kind: 'selection' }),
+      onNodeContextMenu: (event: MouseEvent, node: FlowNode) => {
+        const selected = rf.getNodes().filter((one) => one.selected)
+        const sourceIds = connectableSourceIds(selected, node)
+        if (sourceIds.length > 0) {
+          if (!event.shiftKey) return open(event, { kind: 'connect', targetId: node.id, sourceIds })
+          event.preventDefault()
+          connectAllToTarget(sourceIds, node.id, { keepSelection: true })
+          closeMenus()
+        } else if (selected.length > 1 && selected.some(({ id }) => id === node.id)) {
+          open(event, { kind: 'selection' })
+        } else if (node.type === 'group') {
+          open(event, { kind: 'add' })
+        }
+      },
+      onMoveStart: () => {
+        markViewportBusy()
+        closeMenus()
+      },
+    }
+  }, [rf, closeMenus])
+
+  return (
+    <>
+      <ReactFlow
+        nodes={nodes}
+        edges={edges}
+        nodeTypes={nodeTypes}
+        edgeTypes={edgeTypes}
+        onNodesChange={feed.onNodesChange}
+        onEdgesChange={feed.onEdgesChange}
+        onConnect={interactions.onConnect}
+        onConnectEnd={interactions.onConnectEnd}
+        onNodeDragStart={interactions.onNodeDragStart}
+        onNodeDrag={interactions.onNodeDrag}
+        onNodeDragStop={interactions.onNodeDragStop}
+        onSelectionDragStart={interactions.onSelectionDragStart}
+        onSelectionDragStop={interactions.onNodeDragStop}
+        onBeforeDelete={interactions.onBeforeDelete}
+        onSelectionChange={interactions.onSelectionChange}
+        onKeyDown={interactions.onKeyDown}
+        onMove={markViewportBusy}
+        onMoveEnd={releaseViewportBusy}
+        {...handlers}
+        {...usePaneClick((event) => {
+          closeMenus()
+          interactions.onPaneClick(event)
+        })}
+        {...SETTINGS}
+      >
+        {FURNITURE}
+      </ReactFlow>
+      {menu?.kind === 'add' && <ContextAddMenu at={menu.at} onClose={closeMenus} />}
+      {menu?.kind === 'selection' && <MultiSelectMenu at={menu.at} onClose={closeMenus} />}
+      {menu?.kind === 'connect' && <TargetConnectMenu {...menu} onClose={closeMenus} />}
+      <NewTerminal />
+    </>
+  )
+}
+
+type MenuOf = Menu extends infer One ? (One extends Menu ? Omit<One, 'at'> : never) : never
+
+const SETTINGS = {
+  connectionMode: ConnectionMode.Loose,
+  connectionRadius: 42,
+  panOnScroll: true,
+  panOnScrollSpeed: 1.2,
+  panOnDrag: [1],
+  selectionOnDrag: true,
+  selectionMode: SelectionMode.Partial,
+  zoomOnDoubleClick: false,
+  onlyRenderVisibleElements: true,
+  deleteKeyCode: ['Backspace', 'Delete'],
+  elevateNodesOnSelect: false,
+  elevateEdgesOnSelect: true,
+  // The button at an edge's middle takes the focus.
+  edgesFocusable: false,
+  fitView: true,
+  fitViewOptions: { padding: paddingOf(0.18), maxZoom: 1.35 },
+  minZoom: 0.15,
+  maxZoom: 2.5,
+  defaultMarkerColor: null,
+  proOptions: { hideAttribution: true },
+}
+
+// Made once: what stands in the field is not drawn again while its lists change.
+const FURNITURE = (
+  <>
+    <Background variant={BackgroundVariant.Dots} gap={26} size={1} />
+    <CanvasMagnifier />
+    <ImpactSeedChip />
+    <ConnectPreviewChip />
+    <EmptyField />
+    <Panel position="bottom-center" data-field-bar="" className={css.bar}>
+      <parts.CommandBar tools={<CanvasFieldTools />} minimap={<RtsMinimapStack />} />
+    </Panel>
+  </>
+)
+
+export function useCanvasGraph() {
+  const rf = useReactFlow<FlowNode, FlowEdge>()
+  const [feed] = useState(() => new FieldFeed())
+  const [interactions] = useState(() => new CanvasInteractions(rf, feed))
+  const { nodes, edges } = useStore(feed.records$)
+  const searchQuery = usePageState((state) => state.searchQuery)
+  const viewKey = usePageState((state) => `${state.edgeFilter}|${state.flagFilter}`)
+  useEffect(() => feed.follow(), [feed])
+  useEffect(() => interactions.listen(), [interactions])
+  useCanvasSearchViewport(searchQuery, nodes.length, rf, viewKey)
+  useCanvasFocus(rf)
+  useCanvasViewport(nodes.length, rf)
+  return { nodes, edges, feed, interactions, rf }
+}
+
+/** Nothing to connect when the clicked node is itself selected or a region. */
+function connectableSourceIds(selected: readonly FlowNode[], target: FlowNode): readonly string[] {
+  if (target.type === 'group' || selected.some(({ id }) => id === target.id)) return []
+  return selected.filter(({ type }) => type !== 'group').map(({ id }) => id)
+}
+
+/**
+ * The editor reports clicks on the pane from the release of the pointer, which does not count clicks. What
+ * began elsewhere and ends on the pane, a drawn edge for example, is none.
+ */
+function usePaneClick(onPaneClick: (event: MouseEvent) => void) {
+  const pressed = useRef(false)
+  const isPane = ({ target }: { readonly target: EventTarget }) =>
+    (target as Element).classList.contains('react-flow__pane')
+  return {
+    onPointerDownCapture: (event: MouseEvent) => {
+      pressed.current = isPane(event)
+    },
+    onClick: (event: MouseEvent) => {
+      if (pressed.current && isPane(event)) onPaneClick(event)
+    },
+  }
+}
+
+function NewTerminal() {
+  const [anchor, setAnchor] = useState<Point>()
+  useEffect(() => {
+    const onNew = (event: Event) => setAnchor((event as CustomEvent<Point>).detail)
+    window.addEventListener(NEW_TERMINAL_EVENT, onNew)
+    return () => window.removeEventListener(NEW_TERMINAL_EVENT, onNew)
+  }, [])
+  return anchor && <TerminalWizard anchor={anchor} onClose={() => setAnchor(undefined)} />
+}

@@ -1,0 +1,189 @@
+import { useReactFlow } from '@xyflow/react'
+import { Ban, Link, SquareDashed, Trash2 } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
+import { deleteNodes } from '../../app/canvas/delete-nodes.ts'
+import { addNode } from '../../app/canvas/document.ts'
+import { connectAllToTarget } from '../../app/canvas/edges.ts'
+import { makeGroupNode } from '../../app/canvas/factories.ts'
+import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import { nodeTitle } from '../../app/canvas/node-text.ts'
+import type { Point, Rectangle } from '../../app/canvas/placement.ts'
+import { setFlagForNodes } from '../../app/canvas/setters.ts'
+import { state$ } from '../../app/state.ts'
+import { PALETTE_SURFACE } from '../card-contract.ts'
+import { makeAddActions } from './add-actions.ts'
+import { AddMenu } from './add-menu.tsx'
+import { pageSize, placeAtPointer, stationBarBottom, useMenuDismiss } from './menu-place.ts'
+import type { MenuPlace } from './menu-place.ts'
+import css from './menus.module.css'
+
+const REGION_MARGIN = 48
+
+interface MenuProps {
+  /** A point of the window. */
+  readonly at: Point
+  readonly onClose: () => void
+}
+
+/** The add palette at the pointer. What it adds is centred there. */
+export function ContextAddMenu({ at, onClose }: MenuProps) {
+  const rf = useReactFlow<FlowNode, FlowEdge>()
+  const menu = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<MenuPlace>(() => ({
+    left: at.x,
+    top: at.y,
+    maxHeight: Math.max(140, window.innerHeight - 88),
+  }))
+  useMenuDismiss(true, onClose)
+  useLayoutEffect(() => {
+    const fit = () => {
+      const { offsetWidth: width, offsetHeight: height } = menu.current!
+      setPlace(placeAtPointer(at, { width, height }, pageSize(), stationBarBottom()))
+    }
+    fit()
+    window.addEventListener('resize', fit)
+    return () => window.removeEventListener('resize', fit)
+  }, [at])
+  const actions = useMemo(() => {
+    const { x, y } = rf.screenToFlowPosition(at)
+    return makeAddActions(
+      ({ width, height }) => ({ x: Math.round(x - width / 2), y: Math.round(y - height / 2) }),
+      onClose,
+    )
+  }, [rf, at, onClose])
+
+  return (
+    <div ref={menu} className={css.floating} style={place}>
+      <AddMenu actions={actions} />
+    </div>
+  )
+}
+
+interface TargetConnectMenuProps extends MenuProps {
+  readonly targetId: string
+  readonly sourceIds: readonly string[]
+}
+
+export function TargetConnectMenu({ at, targetId, sourceIds, onClose }: TargetConnectMenuProps) {
+  useMenuDismiss(true, onClose)
+  const target = state$.getState().doc.nodes.find(({ id }) => id === targetId)
+  const title = target ? nodeTitle(target) : targetId
+  const one = sourceIds.length === 1
+  const label = one ? 'Connect → target' : 'Connect all → target'
+  return (
+    <SmallMenu at={at} height={120}>
+      <MenuRow
+        icon={<Link />}
+        label={label}
+        detail={`${sourceIds.length} → ${title}`}
+        name={`${label}: ${sourceIds.length} ${one ? 'source' : 'sources'} to ${title}`}
+        onClick={() => {
+          connectAllToTarget(sourceIds, targetId)
+          onClose()
+        }}
+      />
+    </SmallMenu>
+  )
+}
+
+export function MultiSelectMenu({ at, onClose }: MenuProps) {
+  const rf = useReactFlow<FlowNode, FlowEdge>()
+  useMenuDismiss(true, onClose)
+  const selectedIds = () => rf.getNodes().flatMap(({ id, selected }) => (selected ? [id] : []))
+  const [count] = useState(() => selectedIds().length)
+  const nodes = count === 1 ? '1 node' : `${count} nodes`
+  const run = (action: (ids: readonly string[]) => void) => () => {
+    action(selectedIds())
+    onClose()
+  }
+  return (
+    <SmallMenu at={at} height={200}>
+      <MenuRow
+        icon={<SquareDashed />}
+        label="create region"
+        detail="from selection"
+        name="Create region from selection"
+        onClick={run(createRegionAround)}
+      />
+      <MenuRow
+        icon={<Ban />}
+        label="flag blocker"
+        detail={nodes}
+        name="Flag blocker"
+        onClick={run((ids) => setFlagForNodes(ids, 'blocker'))}
+      />
+      <MenuRow
+        icon={<Ban />}
+        label="clear flags"
+        detail={nodes}
+        name="Clear flags"
+        onClick={run((ids) => setFlagForNodes(ids, null))}
+      />
+      <MenuRow
+        icon={<Trash2 />}
+        label={`delete ${nodes}`}
+        name={`Delete ${nodes}`}
+        onClick={run(deleteNodes)}
+      />
+    </SmallMenu>
+  )
+}
+
+export function createRegionAround(ids: readonly string[]): void {
+  const wanted = new Set(ids)
+  const box = boundsOf(state$.getState().doc.nodes.filter(({ id }) => wanted.has(id)))
+  if (!box) return
+  const width = box.width + 2 * REGION_MARGIN
+  const height = box.height + 2 * REGION_MARGIN
+  addNode(makeGroupNode(box.x - REGION_MARGIN, box.y - REGION_MARGIN, { width, height }), {
+    edit: false,
+    focus: false,
+  })
+}
+
+function boundsOf(boxes: readonly Rectangle[]): Rectangle | undefined {
+  if (boxes.length === 0) return undefined
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.width))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height))
+  return { x, y, width: right - x, height: bottom - y }
+}
+
+function SmallMenu({ at, height, children }: { at: Point; height: number; children: ReactNode }) {
+  const menu = useRef<HTMLDivElement>(null)
+  useEffect(() => menu.current!.querySelector('button')!.focus(), [])
+  const page = pageSize()
+  const place = { left: Math.min(at.x, page.width - 210), top: Math.min(at.y, page.height - height) }
+  return (
+    <div ref={menu} {...PALETTE_SURFACE} role="menu" className={`${css.floating} ${css.small}`} style={place}>
+      {children}
+    </div>
+  )
+}
+
+interface MenuRowProps {
+  readonly icon: ReactNode
+  readonly label: string
+  readonly detail?: string
+  readonly name: string
+  readonly onClick: () => void
+}
+
+function MenuRow({ icon, label, detail, name, onClick }: MenuRowProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      aria-label={name}
+      title={name}
+      className={css.row}
+      onClick={onClick}
+    >
+      <span className={css.icon}>{icon}</span>
+      <span className={css.label}>{label}</span>
+      {detail && <small>{detail}</small>}
+    </button>
+  )
+}

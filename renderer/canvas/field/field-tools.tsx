@@ -1,0 +1,82 @@
+import { useReactFlow } from '@xyflow/react'
+import { Plus } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import { findOpenPosition } from '../../app/canvas/placement.ts'
+import type { Point, Size } from '../../app/canvas/placement.ts'
+import { state$ } from '../../app/state.ts'
+import { Button } from '../../ui/button.tsx'
+import { PALETTE_SURFACE } from '../card-contract.ts'
+import { makeAddActions } from './add-actions.ts'
+import { AddMenu } from './add-menu.tsx'
+import { frame } from './camera.ts'
+import { pageSize, placeAbove, stationBarBottom, useMenuDismiss } from './menu-place.ts'
+import type { MenuPlace } from './menu-place.ts'
+import css from './menus.module.css'
+
+export function CanvasFieldTools() {
+  const rf = useReactFlow<FlowNode, FlowEdge>()
+  /** The button while its palette is open. */
+  const [trigger, setTrigger] = useState<HTMLElement>()
+  useMenuDismiss(trigger !== undefined, () => {
+    setTrigger(undefined)
+    trigger?.focus()
+  })
+  const actions = useMemo(() => {
+    const middle = () => {
+      const { width, height } = pageSize()
+      return rf.screenToFlowPosition({ x: width / 2, y: height / 2 })
+    }
+    return makeAddActions(
+      (size) => nextPosition(size, middle),
+      () => setTrigger(undefined),
+    )
+  }, [rf])
+
+  return (
+    <div role="group" aria-label="Canvas field tools" className={css.tools}>
+      <Button
+        {...PALETTE_SURFACE}
+        aria-label="Add canvas item"
+        aria-haspopup="true"
+        aria-expanded={trigger !== undefined}
+        onClick={({ currentTarget }) => setTrigger(trigger ? undefined : currentTarget)}
+      >
+        <Plus size={12} aria-hidden="true" /> add item
+      </Button>
+      <Button
+        aria-label="Fit all nodes"
+        title="fit all nodes"
+        onClick={() => frame(rf, { padding: 0.18, duration: 320, maxZoom: 1.35 })}
+      >
+        fit all
+      </Button>
+      {trigger && <DockedPalette trigger={trigger} actions={actions} />}
+    </div>
+  )
+}
+
+function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Parameters<typeof AddMenu>[0]) {
+  const measure = () => placeAbove(trigger.getBoundingClientRect(), pageSize(), stationBarBottom())
+  const [place, setPlace] = useState<MenuPlace>(measure)
+  useEffect(() => {
+    const onResize = () => setPlace(measure())
+    window.addEventListener('resize', onResize)
+    return () => window.removeEventListener('resize', onResize)
+  })
+  return createPortal(
+    <div className={css.floating} style={place}>
+      <AddMenu {...menu} />
+    </div>,
+    document.body,
+  )
+}
+
+/** The first nodes go to fixed places; later ones to the free place nearest to the middle of the window. */
+export function nextPosition(size: Size, middle: () => Point): Point {
+  const { nodes } = state$.getState().doc
+  const slot = nodes.length
+  if (slot > 5) return findOpenPosition(nodes, middle(), size)
+  return { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
+}

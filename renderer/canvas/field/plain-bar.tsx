@@ -1,0 +1,11 @@
+import type { CommandBarProps } from '../card-contract.ts'
+import css from './plain-bar.module.css'
+
+export function PlainBar({ minimap, tools }: CommandBarProps) {
+  return (
+    <section className={css.bar} aria-label="Command bar">
+      {tools}
+      {minimap}
+    </section>
+  )
+}

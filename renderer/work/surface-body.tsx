@@ -1,0 +1,23 @@
+import { lazy } from 'react'
+import type { ComponentType } from 'react'
+import type { Surface, SurfaceKind, Zone } from '../app/workbench.ts'
+import css from './workbench.module.css'
+
+export interface SurfaceBodyProps {
+  readonly surface: Surface
+  readonly zone: Zone
+  /** Whether it stands in a pane. A parked surface goes on, out of sight. */
+  readonly visible: boolean
+  /** Brings the surface to the front of its zone. */
+  readonly onActivate: () => void
+}
+
+/** What shows a surface of each kind. A new kind adds its row here. */
+const bodies: { readonly [Kind in SurfaceKind]?: ComponentType<SurfaceBodyProps> } = {
+  terminal: lazy(async () => ({ default: (await import('./terminal/terminal-slot.tsx')).TerminalSlot })),
+}
+
+export function SurfaceBody(props: SurfaceBodyProps) {
+  const Body = bodies[props.surface.kind]
+  return Body ? <Body {...props} /> : <p className={css.unbound}>{props.surface.kind} · unavailable</p>
+}

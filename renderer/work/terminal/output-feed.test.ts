@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { OutputFeed } from './output-feed.ts'
+
+/** Takes a while for everything, like the real one. */
+function slowWidget() {
+  let shown = ''
+  let waiting = 0
+  let mostWaiting = 0
+  const write = (text: string | Uint8Array, done?: () => void) => {
+    waiting += text.length
+    mostWaiting = Math.max(mostWaiting, waiting)
+    setTimeout(() => {
+      shown += text as string
+      waiting -= text.length
+      done?.()
+    })
+  }
+  return { write, shown: () => shown, mostWaiting: () => mostWaiting }
+}
+
+test('brings everything in order and never more than the widget can hold', async () => {
+  const widget = slowWidget()
+  const feed = new OutputFeed(widget)
+  const texts = Array.from({ length: 3000 }, (_, index) => `${index}🚀`.repeat(index % 97 === 0 ? 9000 : 3))
+  let shownWhenDone = ''
+  for (const text of texts.slice(0, 2000)) feed.write(text)
+  feed.write('half way', () => (shownWhenDone = widget.shown()))
+  await new Promise<void>((resolve) => {
+    for (const text of texts.slice(2000)) feed.write(text)
+    feed.write('', resolve)
+  })
+  const firstHalf = `${texts.slice(0, 2000).join('')}half way`
+  expect(shownWhenDone === firstHalf).toBe(true)
+  expect(widget.shown() === firstHalf + texts.slice(2000).join('')).toBe(true)
+  expect(widget.mostWaiting()).toBeLessThan(1024 * 1024)
+  expect(feed.backlog).toBe(0)
+  feed.stop()
+})
+
+test('forgets what still waits and goes on with what comes next', async () => {
+  const widget = slowWidget()
+  const feed = new OutputFeed(widget)
+  feed.write('old '.repeat(1_000_000))
+  feed.clear()
+  await new Promise<void>((resolve) => feed.write('new', resolve))
+  expect(widget.shown()).toMatch(/^(old )*new$/)
+  expect(widget.shown().length).toBeLessThan(1_000_000)
+  feed.stop()
+})

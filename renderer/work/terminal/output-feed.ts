@@ -1,0 +1,95 @@
+import type { Terminal } from '@xterm/xterm'
+
+/** The widget reads a piece in without a pause, so it must fit well into a frame. Between pieces it may pause. */
+const PIECE_CHARS = 4 * 1024
+const PIECES_AT_ONCE = 32
+
+interface Entry {
+  readonly text: string
+  readonly done?: () => void
+}
+
+/**
+ * The way of all output into the widget, in order. The widget throws away what comes faster than it can take,
+ * so it gets a few pieces at a time and the rest waits here.
+ */
+export class OutputFeed {
+  readonly #widget: Pick<Terminal, 'write'>
+  readonly #onApplied: (chars: number) => void
+  readonly #turn = new MessageChannel()
+  #waiting: Entry[] = []
+  #next = 0
+  /** How much of the next entry the widget has already. */
+  #taken = 0
+  #backlog = 0
+  #busy = false
+
+  /** `onApplied` hears how much the widget has just shown. */
+  constructor(widget: Pick<Terminal, 'write'>, onApplied: (chars: number) => void = () => undefined) {
+    this.#widget = widget
+    this.#onApplied = onApplied
+    this.#turn.port1.onmessage = () => this.#writeNext()
+  }
+
+  /** Characters that the widget has not got yet. */
+  get backlog(): number {
+    return this.#backlog
+  }
+
+  /** `done` runs when the widget has applied the text, before anything that was written later. */
+  write(text: string, done?: () => void): void {
+    this.#waiting.push({ text, done })
+    this.#backlog += text.length
+    if (!this.#busy) this.#writeNext()
+  }
+
+  /** Forgets what still waits here. */
+  clear(): void {
+    this.#waiting = []
+    this.#next = 0
+    this.#taken = 0
+    this.#backlog = 0
+  }
+
+  stop(): void {
+    this.clear()
+    this.#turn.port1.close()
+  }
+
+  #writeNext(): void {
+    this.#busy = this.#next < this.#waiting.length
+    for (let left = PIECES_AT_ONCE; this.#next < this.#waiting.length;) {
+      const { text, done } = this.#takePiece()
+      const isLast = --left === 0 || this.#next === this.#waiting.length
+      this.#widget.write(text, () => {
+        this.#onApplied(text.length)
+        done?.()
+        // The widget works on a timer. Timers that start one another run only every 4 ms; a message starts afresh.
+        if (isLast) this.#turn.port2.postMessage(null)
+      })
+      if (isLast) return
+    }
+  }
+
+  /** Small entries go together, a large one goes in parts. */
+  #takePiece(): Entry {
+    let piece = ''
+    let done: (() => void) | undefined
+    while (this.#next < this.#waiting.length && piece.length < PIECE_CHARS && !done) {
+      const entry = this.#waiting[this.#next]!
+      const part = entry.text.slice(this.#taken, this.#taken + PIECE_CHARS - piece.length)
+      piece += part
+      this.#taken += part.length
+      if (this.#taken < entry.text.length) break
+      done = entry.done
+      this.#next++
+      this.#taken = 0
+    }
+    this.#backlog -= piece.length
+    if (this.#next > 4096 || this.#next === this.#waiting.length) {
+      this.#waiting = this.#waiting.slice(this.#next)
+      this.#next = 0
+    }
+    return { text: piece, done }
+  }
+}

@@ -1,0 +1,179 @@
+import { beforeEach, expect, test } from 'vitest'
+import type {
+  JournalEntry,
+  TerminalAttachResult,
+  TerminalEvent,
+} from '../../../shared/ipc/records/terminal.ts'
+import type { PageBridge } from '../../app/bridge.ts'
+import { attachTerminal } from './terminal-attachment.ts'
+import type { AttachmentOptions } from './terminal-attachment.ts'
+
+let screen: string
+let backlog: number
+let statuses: string[]
+let calls: string[]
+let answers: ((answer: TerminalAttachResult | Error) => void)[]
+let publish: (event: TerminalEvent) => void
+let view: AttachmentOptions['view']
+
+beforeEach(() => {
+  screen = ''
+  backlog = 0
+  statuses = []
+  calls = []
+  answers = []
+  const output = {
+    write: (text: string) => void (screen += text),
+    get backlog() {
+      return backlog
+    },
+  }
+  view = { output, replay: (text) => (screen = text), session: undefined }
+})
+
+const api: PageBridge = {
+  terminalAttach: ({ bindingId, hostId }) => {
+    calls.push(`attach ${bindingId} on ${hostId}`)
+    return new Promise((resolve, reject) => {
+      answers.push((answer) => (answer instanceof Error ? reject(answer) : resolve(answer)))
+    })
+  },
+  terminalRelease: async (leaseId) => calls.push(`release ${leaseId}`) > 0,
+  terminalWrite: async (leaseId, text) => calls.push(`write ${leaseId} ${text}`) > 0,
+  terminalResize: async () => true,
+  onTerminalEvent: (listener) => {
+    publish = listener
+    return () => (publish = () => undefined)
+  },
+}
+
+const attach = (options: Partial<AttachmentOptions> = {}) =>
+  attachTerminal({
+    api,
+    view,
+    bindingId: 'b',
+    hostId: 'box',
+    onStatus: (status) => statuses.push(status),
+    onAttached: () => calls.push('attached'),
+    onExit: (epoch) => calls.push(`exit of ${epoch}`),
+    ...options,
+  })
+
+const output = (seq: number, data: string): JournalEntry => ({ type: 'output', seq, data })
+const event = (entry: JournalEntry, epoch = 'e1', bindingId = 'b'): TerminalEvent => ({
+  bindingId,
+  epoch,
+  ...entry,
+})
+
+interface Session {
+  lines?: string[]
+  seq?: number
+  journal?: JournalEntry[]
+  status?: 'running' | 'exited'
+}
+
+async function answer(session: Session = {}, epoch = 'e1'): Promise<void> {
+  const { lines, seq = 0, journal = [], status = 'running' } = session
+  answers.at(-1)!({
+    ok: true,
+    lease: { leaseId: `lease of ${epoch}`, bindingId: 'b', epoch, mode: 'control' },
+    cols: 80,
+    rows: 24,
+    ...(lines && { screen: { bindingId: 'b', epoch, cols: 80, rows: 24, seq, lines } }),
+    journal,
+    status,
+  })
+  await settled()
+}
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+test('shows the screen, then what came while it was on its way, each piece once', async () => {
+  attach()
+  publish(event(output(7, 'in the screen already')))
+  publish(event(output(8, 'd')))
+  publish(event(output(9, 'other run'), 'e0'))
+  publish(event(output(9, 'other terminal'), 'e1', 'c'))
+  await answer({ lines: ['a', 'b', 'c', '', ''], seq: 7, journal: [output(1, 'not this')] })
+  publish(event(output(9, 'e')))
+  publish(event(output(9, 'e')))
+  publish(event(output(10, 'f')))
+  expect(screen).toBe('a\r\nb\r\ncdef')
+  expect(statuses).toEqual(['attaching…', 'control'])
+  expect(calls).toEqual(['attach b on box', 'attached'])
+})
+
+test('shows the journal when there is no screen', async () => {
+  attach()
+  publish(event(output(4, 'c')))
+  await answer({ journal: [output(1, 'a'), output(2, 'b'), { type: 'resize', seq: 3, cols: 9, rows: 9 }] })
+  expect(screen).toBe('abc')
+})
+
+test.each<[string, () => void, Session]>([
+  ['an exit while the attach is answered', () => publish(event({ type: 'exit', seq: 3 })), {}],
+  ['a session that ended before', () => undefined, { status: 'exited' }],
+  ['a journal that ends with the exit', () => undefined, { journal: [{ type: 'exit', seq: 1 }] }],
+])('%s shows as exited', async (_, before, session) => {
+  attach()
+  before()
+  await answer(session)
+  expect(statuses.at(-1)).toBe('exited')
+  expect(calls).toContain('exit of e1')
+})
+
+test('says why there is nothing to show', async () => {
+  attach({ api: undefined })
+  attach({ bindingId: '' })
+  expect(statuses).toEqual(['terminal unavailable', 'terminal unavailable'])
+  attach()
+  answers.at(-1)!({ ok: false, message: 'session not found' })
+  await settled()
+  expect(statuses.at(-1)).toBe('session not found')
+  attach()
+  answers.at(-1)!(new Error('orlend: backend did not respond'))
+  await settled()
+  expect(statuses.at(-1)).toBe('orlend: backend did not respond')
+})
+
+test('gives the lease back, also one that comes too late', async () => {
+  const { release } = attach()
+  await answer()
+  view.session!.input('ls')
+  release()
+  expect(view.session).toBeUndefined()
+  expect(calls.slice(-2)).toEqual(['write lease of e1 ls', 'release lease of e1'])
+
+  const late = attach()
+  late.release()
+  await answer({ lines: ['late'] }, 'e2')
+  expect(calls.at(-1)).toBe('release lease of e2')
+  expect(screen).toBe('')
+})
+
+test('follows a terminal that was started again', async () => {
+  const { follow } = attach()
+  await answer({ lines: ['first run'], status: 'exited' })
+  follow('e1')
+  expect(answers).toHaveLength(1)
+  follow('e2')
+  follow('e2')
+  expect(answers).toHaveLength(2)
+  publish(event(output(1, ' goes on'), 'e2'))
+  await answer({ lines: ['second run'] }, 'e2')
+  expect(screen).toBe('second run goes on')
+  expect(statuses.at(-1)).toBe('control')
+})
+
+test('starts again from the screen when it is too far behind', async () => {
+  attach({ longestBacklog: 100 })
+  await answer({ lines: ['a'], seq: 1 })
+  backlog = 101
+  publish(event(output(2, 'b')))
+  backlog = 0
+  publish(event(output(3, 'c')))
+  publish(event(output(4, 'd')))
+  await answer({ lines: ['abc'], seq: 3 })
+  expect(screen).toBe('abcd')
+  expect(calls).toEqual(['attach b on box', 'attached', 'release lease of e1', 'attach b on box', 'attached'])
+})

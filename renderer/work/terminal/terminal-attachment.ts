@@ -1,0 +1,143 @@
+import type { JournalEntry, TerminalEvent, TerminalLease } from '../../../shared/ipc/records/terminal.ts'
+import type { PageBridge } from '../../app/bridge.ts'
+import { messageOf } from '../../app/canvas/values.ts'
+import type { TerminalView } from './terminal-view.ts'
+
+/** A view that is further behind starts again from the session's own screen, before the page runs out of memory. */
+const LONGEST_BACKLOG_CHARS = 96 * 1024 * 1024
+
+export interface AttachmentOptions {
+  readonly api: PageBridge | undefined
+  readonly view: Pick<TerminalView, 'replay' | 'session'> & {
+    readonly output: Pick<TerminalView['output'], 'write' | 'backlog'>
+  }
+  readonly bindingId: string
+  readonly hostId: string
+  readonly onStatus: (status: string) => void
+  /** After every successful attach. */
+  readonly onAttached: () => void
+  /** The run with this epoch is over. */
+  readonly onExit: (epoch: string) => void
+  readonly longestBacklog?: number
+}
+
+export interface Attachment {
+  /** Attaches again if the binding runs in another epoch than the one that is shown. */
+  readonly follow: (epoch: string) => void
+  readonly release: () => void
+}
+
+/** Shows a session in a view and gives the view its keyboard, until it is released. The session runs on. */
+export function attachTerminal(options: AttachmentOptions): Attachment {
+  const { api, view, bindingId, hostId, onStatus, onAttached, onExit } = options
+  const { longestBacklog = LONGEST_BACKLOG_CHARS } = options
+  if (!api?.terminalAttach || !api.onTerminalEvent || !bindingId) {
+    onStatus('terminal unavailable')
+    return { follow: () => undefined, release: () => undefined }
+  }
+  const { terminalAttach } = api
+
+  let lease: TerminalLease | undefined
+  /** The newest output that the view has. */
+  let lastSeq = -1
+  /** What arrives while an attach is being answered. */
+  let early: TerminalEvent[] = []
+  let attempt = 0
+  let attaching = false
+
+  const unsubscribe = api.onTerminalEvent((event) => {
+    if (event.bindingId !== bindingId) return
+    if (lease) show(event)
+    else early.push(event)
+  })
+  void attach()
+
+  return {
+    follow: (epoch) => {
+      if (!attaching && lease?.epoch !== epoch) void attach()
+    },
+    release: () => {
+      attempt++
+      unsubscribe()
+      letGo()
+    },
+  }
+
+  async function attach(): Promise<void> {
+    const mine = ++attempt
+    letGo()
+    early = []
+    attaching = true
+    onStatus('attaching…')
+    try {
+      const answer = await terminalAttach({ bindingId, mode: 'control', takeover: true, hostId })
+      if (mine !== attempt) {
+        if (answer.ok) release(answer.lease)
+        return
+      }
+      attaching = false
+      if (!answer.ok) return onStatus(answer.message || 'not running')
+
+      const { screen, journal, status } = answer
+      lease = answer.lease
+      view.session = sessionOf(lease)
+      if (screen && screen.lines.length > 0) {
+        lastSeq = screen.seq
+        view.replay(withoutBlankEnd(screen.lines).join('\r\n'))
+      } else {
+        lastSeq = journal.at(-1)?.seq ?? -1
+        view.replay(journal.map(outputOf).join(''))
+      }
+      onStatus('control')
+      if (status === 'exited' || journal.some(({ type }) => type === 'exit')) exited()
+      for (const event of early.splice(0)) show(event)
+      onAttached()
+    } catch (cause) {
+      if (mine !== attempt) return
+      attaching = false
+      onStatus(messageOf(cause))
+    }
+  }
+
+  function show(event: TerminalEvent): void {
+    if (event.epoch !== lease?.epoch) return
+    if (event.type === 'exit') exited()
+    if (event.type !== 'output' || event.seq <= lastSeq) return
+    lastSeq = event.seq
+    view.output.write(event.data)
+    if (view.output.backlog > longestBacklog) void attach()
+  }
+
+  function exited(): void {
+    onStatus('exited')
+    onExit(lease!.epoch)
+  }
+
+  function sessionOf({ leaseId }: TerminalLease) {
+    return {
+      input: (text: string) => void api!.terminalWrite?.(leaseId, text).catch(ignore),
+      resize: ({ cols, rows }: { cols: number; rows: number }) =>
+        void api!.terminalResize?.(leaseId, cols, rows).catch(ignore),
+    }
+  }
+
+  function letGo(): void {
+    view.session = undefined
+    if (lease) release(lease)
+    lease = undefined
+  }
+
+  function release({ leaseId }: TerminalLease): void {
+    api!.terminalRelease?.(leaseId).catch(ignore)
+  }
+}
+
+const ignore = () => undefined
+
+const outputOf = (entry: JournalEntry): string => (entry.type === 'output' ? entry.data : '')
+
+/** Blank rows below the text would leave the cursor at the foot of the screen. */
+function withoutBlankEnd(lines: readonly string[]): readonly string[] {
+  const last = lines.findLastIndex((line) => line !== '')
+  return lines.slice(0, last + 1)
+}

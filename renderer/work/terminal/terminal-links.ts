@@ -1,0 +1,79 @@
+import type { IBufferLine, ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+
+const ADDRESS = /https?:\/\/[^\s"'`<>{}|\\^]+/g
+/** Punctuation that belongs to the sentence round the address. */
+const TRAILING = /[.,;:!?)\]]+$/
+
+export interface FoundLink {
+  readonly url: string
+  readonly start: number
+}
+
+export function findLinks(text: string): FoundLink[] {
+  return Array.from(text.matchAll(ADDRESS), ({ 0: match, index }) => ({
+    url: withoutTrailing(match),
+    start: index,
+  }))
+}
+
+/** A closing bracket stays when the address has the opening one too. */
+function withoutTrailing(address: string): string {
+  const end = address.match(TRAILING)?.[0] ?? ''
+  const keeps = end.startsWith(')') && address.slice(0, -end.length).includes('(') ? 1 : 0
+  return address.slice(0, address.length - end.length + keeps)
+}
+
+/** The application hands it to the system's own browser. */
+export function openLink(url: string): void {
+  if (/^https?:/i.test(url)) window.open(url, '_blank', 'noopener,noreferrer')
+}
+
+/** Addresses in the text of a terminal, also where they run on over several rows. */
+export function linkProvider(widget: Terminal): ILinkProvider {
+  return {
+    provideLinks(row, callback) {
+      const cells = wrappedCells(widget, row - 1)
+      const text = cells.map(({ chars }) => chars).join('')
+      const cellAt = cellsByOffset(cells)
+      const links = findLinks(text).map(({ url, start }): ILink => {
+        const [first, last] = [cellAt[start]!, cellAt[start + url.length - 1]!]
+        return {
+          text: url,
+          range: { start: { x: first.x + 1, y: first.y + 1 }, end: { x: last.x + 1, y: last.y + 1 } },
+          activate: (_, link) => {
+            if (!widget.hasSelection()) openLink(link)
+          },
+        }
+      })
+      callback(links.length > 0 ? links : undefined)
+    },
+  }
+}
+
+interface Cell {
+  readonly chars: string
+  readonly x: number
+  readonly y: number
+}
+
+/** The line that holds this row, with all the rows it is wrapped over. */
+function wrappedCells({ buffer: { active } }: Terminal, row: number): Cell[] {
+  let first = row
+  while (first > 0 && active.getLine(first)?.isWrapped) first--
+  const cells: Cell[] = []
+  for (let y = first, line = active.getLine(y); line; line = nextWrapped(++y)) {
+    for (let x = 0; x < line.length; x++) {
+      const cell = line.getCell(x)
+      if (cell && cell.getWidth() > 0) cells.push({ chars: cell.getChars() || ' ', x, y })
+    }
+  }
+  return cells
+
+  function nextWrapped(y: number): IBufferLine | undefined {
+    const line = active.getLine(y)
+    return line?.isWrapped ? line : undefined
+  }
+}
+
+const cellsByOffset = (cells: readonly Cell[]): Cell[] =>
+  cells.flatMap((cell) => Array.from({ length: cell.chars.length }, () => cell))

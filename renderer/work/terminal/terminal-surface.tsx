@@ -1,0 +1,161 @@
+import { useEffect, useRef, useState } from 'react'
+import type { MouseEvent } from 'react'
+import { useStore } from 'zustand'
+import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import {
+  closeWorkbenchSurface,
+  dock$,
+  pinWorkbenchSurface,
+  terminalSurfaceId,
+  unpinWorkbenchSurface,
+} from '../../app/dock.ts'
+import { isTextEntry } from '../../app/page-keys.ts'
+import { rememberTerminalSession, resolveTerminalBinding, terminal$ } from '../../app/terminals.ts'
+import { surfaceById } from '../../app/workbench.ts'
+import { useTwoStep } from '../../canvas/cards/two-step.ts'
+import { Button } from '../../ui/button.tsx'
+import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
+import { OverlayHeader } from '../../ui/overlay-header.tsx'
+import { attachTerminal } from './terminal-attachment.ts'
+import css from './terminal-surface.module.css'
+import { openTerminalView } from './terminal-view.ts'
+import type { TerminalView } from './terminal-view.ts'
+
+/** One terminal session, with the keyboard. Closing it only ends the view: the session keeps running. */
+export function TerminalSurface({ node }: { node: CanvasNode }) {
+  const binding = resolveTerminalBinding(node)
+  const { bindingId, hostId } =
+    binding?.kind === 'native' ? binding : { bindingId: '', hostId: DEFAULT_STATION_HOST_ID }
+  const host = useRef<HTMLDivElement>(null)
+  const [view, setView] = useState<TerminalView>()
+  const [geometry, setGeometry] = useState('')
+  const [status, setStatus] = useState('attaching…')
+
+  useEffect(() => {
+    const opened = openTerminalView(host.current!, ({ cols, rows }) => setGeometry(`${cols}×${rows}`))
+    setView(opened)
+    return () => opened.dispose()
+  }, [])
+  useEffect(() => (view ? show(view, bindingId, hostId, setStatus) : undefined), [view, bindingId, hostId])
+
+  const kill = async () => {
+    const killed = await getOrlendApi()
+      ?.terminalKill?.(bindingId, hostId)
+      .catch(() => false)
+    if (!killed) return
+    rememberTerminalSession(bindingId, undefined)
+    setStatus('exited')
+  }
+
+  const focusTerminal = (event: MouseEvent) => {
+    const target = event.target as Element
+    if (host.current!.contains(target) || target.closest('button')) return
+    event.preventDefault()
+    view?.focus()
+  }
+
+  const attached = status === 'control'
+  return (
+    <section className={css.surface} aria-label="Terminal" onMouseDown={focusTerminal}>
+      <OverlayHeader
+        className={css.header}
+        eyebrow={
+          <span className={css.caption}>
+            {`terminal · ${hostId} · close detaches (session keeps running)`}
+          </span>
+        }
+        title={(node.type === 'text' && node.text) || 'terminal'}
+        status={
+          <span className={css.status}>
+            <ActivityMark
+              mode={attached ? 'static' : 'wave'}
+              tone={status === 'exited' ? 'crimson' : 'amber'}
+              size="inline"
+              label={status}
+            />
+            {[status, geometry].filter(Boolean).join(' · ')}
+          </span>
+        }
+        actions={
+          <>
+            <MoveButton id={terminalSurfaceId(node.id)} />
+            {attached && <KillButton onKill={kill} />}
+            <Button onClick={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}>Close</Button>
+          </>
+        }
+      />
+      <div ref={host} className={css.host} />
+    </section>
+  )
+}
+
+/** Attaches the view to the binding's session, also to the next one when the terminal is started again. */
+function show(
+  view: TerminalView,
+  bindingId: string,
+  hostId: string,
+  onStatus: (status: string) => void,
+): () => void {
+  let frame = 0
+  let isFirst = true
+  const attachment = attachTerminal({
+    api: getOrlendApi(),
+    view,
+    bindingId,
+    hostId,
+    onStatus,
+    onAttached: () => {
+      frame = requestAnimationFrame(() => {
+        view.fitting.settleAndRedraw()
+        // Not when it had to start again by itself, while the operator types elsewhere.
+        if (isFirst || !isTextEntry(document.activeElement)) view.focus()
+        isFirst = false
+      })
+    },
+    onExit: (epoch) => {
+      // A remembered session counts as running, and the terminal could not be started again.
+      const remembered = terminal$.getState().sessionByBindingId[bindingId]
+      if (remembered?.epoch === epoch) rememberTerminalSession(bindingId, undefined)
+    },
+  })
+  const stop = terminal$.subscribe((now, before) => {
+    const session = now.sessionByBindingId[bindingId]
+    const isNew = session?.epoch !== before.sessionByBindingId[bindingId]?.epoch
+    if (session && isNew && session.status !== 'exited') attachment.follow(session.epoch)
+  })
+  return () => {
+    stop()
+    cancelAnimationFrame(frame)
+    attachment.release()
+  }
+}
+
+function MoveButton({ id }: { id: string }) {
+  const pinned = useStore(dock$, ({ registry }) => surfaceById(registry, id)?.zone === 'pinned')
+  return pinned ? (
+    <Button title="Move to focus shell" onClick={() => unpinWorkbenchSurface(id)}>
+      Unpin
+    </Button>
+  ) : (
+    <Button title="Pin to side dock" onClick={() => pinWorkbenchSurface(id)}>
+      Pin
+    </Button>
+  )
+}
+
+function KillButton({ onKill }: { onKill: () => void }) {
+  const { armed, press } = useTwoStep<'kill'>()
+  return (
+    <Button
+      variant="danger"
+      className={armed && css.armed}
+      title={armed ? 'click again to kill session' : 'arm kill session (3s)'}
+      aria-label={armed ? 'Confirm kill session' : 'Kill session'}
+      onClick={() => press('kill', onKill)}
+    >
+      {armed ? 'Confirm' : 'Kill'}
+    </Button>
+  )
+}

@@ -1,0 +1,113 @@
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { GridFitting } from './grid-fitting.ts'
+import type { Grid } from './grid-size.ts'
+import { readCellSize } from './grid-size.ts'
+import { OutputFeed } from './output-feed.ts'
+import { PaintPacing } from './paint-pacing.ts'
+import { linkProvider, openLink } from './terminal-links.ts'
+import { answerQuestionsWhen } from './terminal-questions.ts'
+import {
+  ORLEND_TERMINAL_FONT_FAMILY,
+  ORLEND_TERMINAL_FONT_SIZE,
+  ORLEND_TERMINAL_LINE_HEIGHT,
+  ORLEND_TERMINAL_THEME,
+} from './terminal-theme.ts'
+
+const SCROLLBACK_LINES = 10_000
+
+/** What the view talks to while a session is attached. */
+export interface ViewedSession {
+  readonly input: (text: string) => void
+  readonly resize: (grid: Grid) => void
+}
+
+export interface TerminalView {
+  readonly output: OutputFeed
+  readonly fitting: GridFitting
+  /** Without one, what is typed goes nowhere. */
+  session: ViewedSession | undefined
+  /** Empties the screen and paints output that the session wrote before. */
+  replay(text: string): void
+  focus(): void
+  dispose(): void
+}
+
+export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void): TerminalView {
+  const widget = new Terminal({
+    allowProposedApi: true,
+    cursorBlink: true,
+    scrollback: SCROLLBACK_LINES,
+    fontFamily: ORLEND_TERMINAL_FONT_FAMILY,
+    fontSize: ORLEND_TERMINAL_FONT_SIZE,
+    lineHeight: ORLEND_TERMINAL_LINE_HEIGHT,
+    theme: ORLEND_TERMINAL_THEME,
+    linkHandler: { activate: (_, url) => openLink(url) },
+  })
+  widget.loadAddon(new Unicode11Addon())
+  widget.unicode.activeVersion = '11'
+  host.replaceChildren()
+  widget.open(host)
+  widget.registerLinkProvider(linkProvider(widget))
+  widget.attachCustomKeyEventHandler((event) => !copiesSelection(event, widget))
+
+  let replay = 0
+  let replayed = 0
+  answerQuestionsWhen(widget, () => replay === replayed)
+  const pacing = new PaintPacing(widget)
+  const output = new OutputFeed(widget, (chars) => pacing.add(chars))
+  const onWheel = scrollsBack(widget)
+  host.addEventListener('wheel', onWheel, { capture: true, passive: false })
+
+  const view: TerminalView = {
+    output,
+    fitting: new GridFitting({ host, widget, onGrid, send: (grid) => view.session?.resize(grid) }),
+    session: undefined,
+    replay: (text) => {
+      const mine = ++replay
+      output.clear()
+      output.write(`${FULL_RESET}${text}`, () => (replayed = mine))
+    },
+    focus: () => widget.focus(),
+    dispose: () => {
+      view.session = undefined
+      view.fitting.stop()
+      output.stop()
+      pacing.stop()
+      host.removeEventListener('wheel', onWheel, { capture: true })
+      widget.dispose()
+    },
+  }
+  widget.onData((text) => view.session?.input(text))
+  return view
+}
+
+/** In the stream, not at once: the widget may still be busy with output from before. */
+const FULL_RESET = '\x1bc'
+
+/** Ctrl+C belongs to the program. On macOS the system's own copy key works without help. */
+function copiesSelection(event: KeyboardEvent, widget: Terminal): boolean {
+  if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return false
+  event.preventDefault()
+  if (event.type === 'keydown' && widget.hasSelection()) {
+    void navigator.clipboard.writeText(widget.getSelection()).catch(() => undefined)
+  }
+  return true
+}
+
+/** A program that tracks the mouse, or fills the whole screen, gets the wheel itself. */
+function scrollsBack(widget: Terminal): (event: WheelEvent) => void {
+  let lines = 0
+  return (event) => {
+    const forProgram = widget.modes.mouseTrackingMode !== 'none' || widget.buffer.active.type === 'alternate'
+    if (forProgram || event.ctrlKey || event.metaKey || event.deltaY === 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    // A touchpad sends many small steps: what is less than a line adds up.
+    lines += event.deltaY / readCellSize(widget).cellH
+    const whole = Math.trunc(lines)
+    lines -= whole
+    if (whole !== 0) widget.scrollLines(whole)
+  }
+}

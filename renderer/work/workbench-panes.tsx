@@ -1,0 +1,47 @@
+import { Suspense } from 'react'
+import { useStore } from 'zustand'
+import { activateWorkbenchSurface, dock$ } from '../app/dock.ts'
+import { surfaceById, visiblePanes } from '../app/workbench.ts'
+import type { Zone } from '../app/workbench.ts'
+import { classNames } from '../ui/class-names.ts'
+import { FailureBoundary } from '../ui/failure-boundary.tsx'
+import { SurfaceBody } from './surface-body.tsx'
+import css from './workbench.module.css'
+
+/** All surfaces of a zone: one or two in sight, the others parked so that they lose nothing. */
+export function WorkbenchPanes({ zone }: { zone: Zone }) {
+  const registry = useStore(dock$, (dock) => dock.registry)
+  const [mru, layout] =
+    zone === 'focus' ? [registry.focusMru, registry.focusLayout] : [registry.pinnedMru, registry.pinnedLayout]
+  const { pane0, pane1 } = visiblePanes(registry, zone)
+  if (mru.length === 0) return null
+  return (
+    <div className={classNames('workbench-panes', css.panes)} data-layout={pane1 ? layout : 'solo'}>
+      {mru.map((id) => {
+        const surface = surfaceById(registry, id)
+        if (!surface) return null
+        const pane = id === pane0 ? '0' : id === pane1 ? '1' : undefined
+        return (
+          <div
+            key={id}
+            className={classNames('workbench-pane', css.pane, !pane && css.parked)}
+            data-pane={pane}
+            aria-hidden={!pane || undefined}
+            inert={!pane}
+          >
+            <FailureBoundary name={surface.kind}>
+              <Suspense>
+                <SurfaceBody
+                  surface={surface}
+                  zone={zone}
+                  visible={pane !== undefined}
+                  onActivate={() => activateWorkbenchSurface(id)}
+                />
+              </Suspense>
+            </FailureBoundary>
+          </div>
+        )
+      })}
+    </div>
+  )
+}
