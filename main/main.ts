@@ -11,7 +11,7 @@ import { createTeardown } from './app/quit/teardown.ts'
 import { createAppRuntime } from './app/runtime.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
-import { runStart } from './app/start/steps.ts'
+import { inPlainWords, runStart } from './app/start/steps.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
 import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
 import { createOperatorWindows } from './app/window/operator-windows.ts'
@@ -93,7 +93,7 @@ const windows = createOperatorWindows({
   surfaceTimeoutMs: resolveRendererSurfaceTimeoutMs(
     isPackaged,
     e2e,
-    process.env.ORLEND_E2E_SURFACE_TIMEOUT_MS,
+    process.env.ORLEND_E2E_RENDERER_SURFACE_TIMEOUT_MS,
     RENDERER_SURFACE_READY_TIMEOUT_MS,
   ),
   isolateFocus,
@@ -147,7 +147,7 @@ if (disabled !== undefined) {
     .whenReady()
     .then(start)
     .catch((error: unknown) => {
-      console.error('[startup] initialization failed:', error)
+      console.error('[startup] initialization failed:', inPlainWords(error))
       return teardown.exitAfterDetach(1, 'startup-failure')
     })
 } else {

@@ -13,6 +13,7 @@ import { terminateAdapterChildrenOnQuit } from '../process/owned-file-run.ts'
 import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
 import { configurePeerPidHelperRoots } from '../process/unix-peer.ts'
 import { registerSettingsIpc } from '../state/settings-ipc.ts'
+import { ensureInstallation } from '../station/installation.ts'
 import { termPlane, termPlaneBlocksAppExit } from '../terminal/term-plane.ts'
 import type { Installation } from './installation.ts'
 import type { QuitComponent } from './quit/components.ts'
@@ -43,6 +44,8 @@ export function createComponents({ platform, installation, runtime, controlHome 
   const start: readonly StartStep[] = [
     { name: 'login environment', run: resolvedSpawnEnv },
     { name: 'peer helper', run: () => configurePeerPidHelperRoots(installation.peerHelperRoots) },
+    // Opens the database as well: without it nothing below makes sense.
+    { name: 'installation', run: () => run(ensureInstallation) },
     {
       name: 'page calls',
       run: () => {

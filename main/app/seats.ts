@@ -109,7 +109,7 @@ export function wireSeats(plane: TermPlane, broadcast: Broadcast) {
     suspended = true
     drive.suspend()
     setManagedPulseDeliver(undefined)
-    for (const bindingId of [...pulseTimers.keys()]) cancelPulseTimer(bindingId)
+    for (const bindingId of pulseTimers.keys()) cancelPulseTimer(bindingId)
     for (const lease of leases.values()) host.release(lease)
     leases.clear()
   }

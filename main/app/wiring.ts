@@ -4,13 +4,10 @@ import { runMainAuthoring } from '../canvas/authoring-gate.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import type { Broadcast } from '../ipc/broadcast.ts'
 import { SettingsService } from '../state/settings-service.ts'
-import { ensureInstallation } from '../station/installation.ts'
 import type { AppRuntime } from './runtime.ts'
 
 /** Connects the services to each other and to the page, and gives a new installation its first canvas. */
 export async function wireServices(runtime: AppRuntime, broadcast: Broadcast): Promise<void> {
-  // Once this machine has a role, canvases are read under its identity.
-  await runtime.runPromise(ensureInstallation)
   const canvases = await runtime.runPromise(CanvasesService)
   const settings = await runtime.runPromise(Effect.flatMap(SettingsService, ({ get }) => get))
 

@@ -160,9 +160,9 @@ test('the focus shell keeps the size the operator gave it and closes by its back
   await page.mouse.down()
   await page.mouse.move(before.x + before.width - 150, before.y + before.height - 120, { steps: 8 })
   await page.mouse.up()
-  const size = () => shell().evaluate((panel) => ({ width: panel.offsetWidth, height: panel.offsetHeight }))
+  const size = () => shell().evaluate((panel) => [panel.clientWidth, panel.clientHeight])
   const resized = await size()
-  expect(resized.width).toBeLessThan(before.width - 60)
+  expect(resized[0]).toBeLessThan(before.width - 60)
 
   await open('tui2', 'pinned')
   await page.keyboard.press('Escape')

@@ -24,7 +24,7 @@ export async function runStart(steps: readonly StartStep[], { quitting, exit }: 
       await step.run()
     } catch (error) {
       if (step.failure === undefined) throw error
-      console.error(step.failure.message, error)
+      console.error(step.failure.message, inPlainWords(error))
       if (step.failure.exitReason === undefined) continue
       await exit(1, step.failure.exitReason)
       return false
@@ -34,4 +34,9 @@ export async function runStart(steps: readonly StartStep[], { quitting, exit }: 
     step.onQuit()
   }
   return true
+}
+
+/** A failure of ours says in its message what the operator has to know; any other is worth its whole stack. */
+export function inPlainWords(error: unknown): unknown {
+  return error instanceof Error && '_tag' in error ? error.message : error
 }

@@ -94,7 +94,7 @@ test('shows the screen, then what came while it was on its way, each piece once'
   publish(event(output(8, 'd')))
   publish(event(output(9, 'other run'), 'e0'))
   publish(event(output(9, 'other terminal'), 'e1', 'c'))
-  await answer({ lines: ['a', 'b', 'c', '', ''], seq: 7, journal: [output(1, 'not this')] })
+  await answer({ lines: ['a', 'b', 'c'], seq: 7, journal: [output(1, 'not this')] })
   publish(event(output(9, 'e')))
   publish(event(output(9, 'e')))
   publish(event(output(10, 'f')))

@@ -6,6 +6,8 @@ import type { TerminalView } from './terminal-view.ts'
 /** A view that is further behind starts again from the session's own screen, before the page runs out of memory. */
 const LONGEST_BACKLOG_CHARS = 96 * 1024 * 1024
 
+export const ATTACHING = 'attaching…'
+
 export interface AttachmentOptions {
   readonly api: PageBridge | undefined
   readonly view: Pick<TerminalView, 'replay' | 'session'> & {
@@ -68,7 +70,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     letGo()
     early = []
     attaching = true
-    onStatus('attaching…')
+    onStatus(ATTACHING)
     try {
       const answer = await terminalAttach({ bindingId, mode: 'control', takeover: true, hostId })
       if (mine !== attempt) {
@@ -83,7 +85,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
       view.session = sessionOf(lease)
       if (screen && screen.lines.length > 0) {
         lastSeq = screen.seq
-        view.replay(withoutBlankEnd(screen.lines).join('\r\n'))
+        view.replay(screen.lines.join('\r\n'))
       } else {
         lastSeq = journal.at(-1)?.seq ?? -1
         view.replay(journal.map(outputOf).join(''))
@@ -135,9 +137,3 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
 const ignore = () => undefined
 
 const outputOf = (entry: JournalEntry): string => (entry.type === 'output' ? entry.data : '')
-
-/** Blank rows below the text would leave the cursor at the foot of the screen. */
-function withoutBlankEnd(lines: readonly string[]): readonly string[] {
-  const last = lines.findLastIndex((line) => line !== '')
-  return lines.slice(0, last + 1)
-}

@@ -18,7 +18,7 @@ import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
 import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
-import { attachTerminal } from './terminal-attachment.ts'
+import { ATTACHING, attachTerminal } from './terminal-attachment.ts'
 import css from './terminal-surface.module.css'
 import { openTerminalView } from './terminal-view.ts'
 import type { TerminalView } from './terminal-view.ts'
@@ -31,7 +31,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   const host = useRef<HTMLDivElement>(null)
   const [view, setView] = useState<TerminalView>()
   const [geometry, setGeometry] = useState('')
-  const [status, setStatus] = useState('attaching…')
+  const [status, setStatus] = useState(ATTACHING)
 
   useEffect(() => {
     const opened = openTerminalView(host.current!, ({ cols, rows }) => setGeometry(`${cols}×${rows}`))
@@ -87,6 +87,12 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
         }
       />
       <div ref={host} className={css.host} />
+      {!attached && status !== ATTACHING && (
+        <p className={css.ended}>
+          {status === 'exited' ? 'The program has ended.' : 'This terminal cannot be shown.'} Close this view
+          and open the terminal from its card to start again.
+        </p>
+      )}
     </section>
   )
 }

@@ -7,7 +7,6 @@ import { readCellSize } from './grid-size.ts'
 import { OutputFeed } from './output-feed.ts'
 import { PaintPacing } from './paint-pacing.ts'
 import { linkProvider, openLink } from './terminal-links.ts'
-import { answerQuestionsWhen } from './terminal-questions.ts'
 import {
   ORLEND_TERMINAL_FONT_FAMILY,
   ORLEND_TERMINAL_FONT_SIZE,
@@ -52,9 +51,6 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
   widget.registerLinkProvider(linkProvider(widget))
   widget.attachCustomKeyEventHandler((event) => !copiesSelection(event, widget))
 
-  let replay = 0
-  let replayed = 0
-  answerQuestionsWhen(widget, () => replay === replayed)
   const pacing = new PaintPacing(widget)
   const output = new OutputFeed(widget, (chars) => pacing.add(chars))
   const onWheel = scrollsBack(widget)
@@ -65,9 +61,8 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
     fitting: new GridFitting({ host, widget, onGrid, send: (grid) => view.session?.resize(grid) }),
     session: undefined,
     replay: (text) => {
-      const mine = ++replay
       output.clear()
-      output.write(`${FULL_RESET}${text}`, () => (replayed = mine))
+      output.write(`${FULL_RESET}${text}`)
     },
     focus: () => widget.focus(),
     dispose: () => {
