@@ -1,7 +1,6 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -10,19 +9,11 @@ import { addNote, becomeCenter } from './harness/canvas.ts'
 const CLEAN = { code: 0, signal: null }
 
 /** The notes in the database, as a start without a window finds them. */
-async function notesAfterwards(home: string): Promise<number> {
+async function notesAfterwards(home: string): Promise<string[]> {
   await using app = launch({ home, args: ['--orlend-headless'] })
-  let notes = -1
-  await until(
-    () =>
-      app.canvas().then(
-        ({ nodes }) => (notes = nodes.length) >= 0,
-        () => false,
-      ),
-    15_000,
-    app.log(),
-  )
-  return notes
+  const served = () => app.canvas().then(Boolean, () => false)
+  await until(served, 15_000, `no canvas was served:\n${app.log()}`)
+  return (await app.canvas()).nodes.map((node) => ('text' in node ? node.text : node.id))
 }
 
 test('every way out saves what was drawn a moment before, and leaves nothing behind', async () => {
@@ -30,21 +21,21 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
   const { home } = first
   await becomeCenter(first.page)
 
-  await addNote(first.page)
+  await addNote(first.page, 'before the page was killed')
   await first.killPage()
   await first.logged('[renderer:gone] in-place reload 1/3')
   await first.connect()
-  await first.page.getByRole('group', { name: 'new note' }).waitFor()
+  await first.page.getByRole('group', { name: 'before the page was killed' }).waitFor()
 
-  const ways: readonly ((app: RunningApplication) => unknown)[] = [
-    (app) => app.closeWindow(),
-    (app) => app.process.kill('SIGTERM'),
-    (app) => app.process.kill('SIGINT'),
-  ]
-  let app = first
-  for (const [index, leave] of ways.entries()) {
-    if (index > 0) app = await startApplication({ home })
-    await addNote(app.page)
+  const ways: Record<string, (app: RunningApplication) => unknown> = {
+    closed: (app) => app.closeWindow(),
+    SIGTERM: (app) => app.process.kill('SIGTERM'),
+    SIGINT: (app) => app.process.kill('SIGINT'),
+  }
+  for (const [way, leave] of Object.entries(ways)) {
+    await using later = way === 'closed' ? undefined : await startApplication({ home })
+    const app = later ?? first
+    await addNote(app.page, way, { leaveOpen: true })
     const asked = performance.now()
     await leave(app)
     expect(await app.exited).toEqual(CLEAN)
@@ -52,7 +43,7 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
     expect(app.processes()).toEqual([])
     expect(existsSync(join(home, '.orlend/canvas/control.sock'))).toBe(false)
   }
-  expect(await notesAfterwards(home)).toBe(4)
+  expect(await notesAfterwards(home)).toEqual(['before the page was killed', ...Object.keys(ways)])
 })
 
 test('a quit asks before it ends live work, and can be called off', async () => {
@@ -77,12 +68,12 @@ test('a quit asks before it ends live work, and can be called off', async () => 
     }
   }
 
-  await addNote(app.page)
+  await addNote(app.page, 'kept')
   await app.closeWindow()
   await until(() => existsSync(`${answers}.asked`), 10_000, 'nobody asked')
   expect(readFileSync(`${answers}.asked`, 'utf8')).toContain('• 1 local terminal session')
   await app.connect()
-  await app.page.getByRole('group', { name: 'new note' }).waitFor()
+  await app.page.getByRole('group', { name: 'kept' }).waitFor()
   expect(running()).toBe(true)
 
   answer('Quit')
@@ -99,42 +90,29 @@ test('a quit that cannot save leaves a window that can, and the next one ends', 
   const file = readdirSync(state).find((name) => name.endsWith('.db'))!
   const other = new DatabaseSync(join(state, file))
   other.exec('BEGIN IMMEDIATE')
-  await addNote(app.page)
+  await addNote(app.page, 'one')
   app.process.kill('SIGTERM')
   await app.logged('[quit] signal attempt blocked (SIGTERM)')
   other.exec('ROLLBACK')
   other.close()
 
-  await addNote(app.page)
+  await addNote(app.page, 'two')
   await app.page.getByRole('status').getByText('saved').waitFor()
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual(CLEAN)
-  expect(await notesAfterwards(app.home)).toBe(2)
+  expect(await notesAfterwards(app.home)).toEqual(['one', 'two'])
 })
 
 test('a killed application leaves nothing that the next start stumbles over', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)
-  await addNote(app.page)
+  await addNote(app.page, 'kept')
   await until(async () => (await app.canvas()).nodes.length === 1, 10_000, 'nothing was saved')
   app.process.kill('SIGKILL')
   await app.exited
   await using next = await startApplication({ home: app.home })
-  await next.page.getByRole('group', { name: 'new note' }).waitFor()
+  await next.page.getByRole('group', { name: 'kept' }).waitFor()
   next.process.kill('SIGTERM')
   expect(await next.exited).toEqual(CLEAN)
   expect(next.processes()).toEqual([])
-})
-
-test('a start can be broken off at any moment', async () => {
-  for (const delay of [600, 1200, 1800, 2400]) {
-    await using app = launch()
-    await sleep(delay)
-    app.process.kill('SIGTERM')
-    const end = await app.exited
-    // Before its first line has run, the signal itself ends the process.
-    expect([CLEAN, { code: null, signal: 'SIGTERM' }]).toContainEqual(end)
-    expect(app.complaints()).toBe('')
-    expect(app.processes()).toEqual([])
-  }
 })

@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { formatNodeRef } from '../shared/canvas/node-ref.ts'
 import { launch, startApplication, until } from './harness/application.ts'
@@ -6,7 +9,7 @@ import { addNote, becomeCenter } from './harness/canvas.ts'
 test('a first start asks for the role and has a canvas; later starts open what was drawn', async () => {
   await using first = await startApplication()
   await becomeCenter(first.page)
-  await addNote(first.page)
+  await addNote(first.page, 'drawn first')
   await first.page.getByRole('status').getByText('saved').waitFor()
   const [note] = (await first.canvas()).nodes
   await first.page.getByRole('button', { name: 'New canvas' }).click()
@@ -34,4 +37,35 @@ test('a headless start serves the canvases and opens no window', async () => {
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.complaints()).toBe('')
+})
+
+test.each([
+  ['a damaged database', 'state/orlend.db', 'startup', 'state database is damaged'],
+  ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists'],
+])('%s ends the start with its reason', async (_, file, tag, reason) => {
+  const home = mkdtempSync('/tmp/or-')
+  const path = join(home, '.orlend', file)
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  writeFileSync(path, 'this is something else\n'.repeat(400), { mode: 0o600 })
+  await using app = launch({ home })
+  expect(await app.exited).toEqual({ code: 1, signal: null })
+  expect(app.complaints().split('\n', 1)[0]).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`))
+  await until(() => app.processes().length === 0, 5_000, 'the browser stayed')
+  rmSync(home, { recursive: true })
+})
+
+test('a start can be broken off at any moment', async () => {
+  for (const delay of [600, 1200, 1800, 2400]) {
+    await using app = launch()
+    await sleep(delay)
+    app.process.kill('SIGTERM')
+    const end = await app.exited
+    // Before its first line has run, the signal itself ends the process.
+    expect([
+      { code: 0, signal: null },
+      { code: null, signal: 'SIGTERM' },
+    ]).toContainEqual(end)
+    expect(app.complaints()).toBe('')
+    expect(app.processes()).toEqual([])
+  }
 })

@@ -61,7 +61,7 @@ export function createComponents({ platform, installation, runtime, controlHome 
       name: 'seats',
       run: () => {
         setSeatResourcesPath(installation.resourcesPath)
-        wireSeats(termPlane, broadcast)
+        wireSeats(termPlane, channels, broadcast)
       },
     },
     { name: 'services', run: () => wireServices(runtime, broadcast) },

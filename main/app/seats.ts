@@ -1,5 +1,6 @@
+import type { Channels } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
-import type { SeatStateEvent, SessionStatus, TerminalLease } from '../../shared/ipc/records/terminal.ts'
+import type { SeatStateEvent, SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import { peekFirstTypedMessage, takeFirstTypedMessage } from '../harness/first-typed-message.ts'
 import {
   makeManagedPulseDeliver,
@@ -13,42 +14,32 @@ import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
 import type { Broadcast } from '../ipc/broadcast.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
 
+/** So long a seat has to look idle when nothing on its screen says that it is. */
+const DOUBT_MS = 2000
+
 /**
  * Connects the terminals, the states that are read from their screens, and the drive that types prompts into them.
  * Answers the function that writes a prompt into a seat.
  */
-export function wireSeats(plane: TermPlane, broadcast: Broadcast) {
+export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broadcast: Broadcast) {
   const { host } = plane
   const { machine } = seatStateRuntime
-  const leases = new Map<string, TerminalLease>()
+  /** For pages that come up later: an agent may stay in one state for hours. */
+  const latest = new Map<string, SeatStateEvent>()
   const pulseTimers = new Map<string, { readonly epoch: string; readonly cancel: () => void }>()
   /** Runs of seats whose first message is on its way: an offer that waits in a queue must not be made twice. */
   const offered = new Set<string>()
   let suspended = false
 
-  /** The drive takes control from whoever types at the moment; a page that wants it back takes it again. */
-  const ensureLease = (bindingId: string): TerminalLease | undefined => {
-    if (suspended) return undefined
-    const known = leases.get(bindingId)
-    if (known !== undefined) return known
-    const attached = host.attach({ bindingId, mode: 'control', takeover: true }, 'none')
-    if (!attached.ok) return undefined
-    leases.set(bindingId, attached.lease)
-    return attached.lease
-  }
-
-  const write = (bindingId: string, data: string): boolean => {
-    const lease = ensureLease(bindingId)
-    if (lease === undefined) return false
-    if (host.write(lease, data)) return true
-    leases.delete(bindingId)
-    const renewed = ensureLease(bindingId)
-    return renewed !== undefined && host.write(renewed, data)
+  /** A screen that says nothing in particular counts as idle, also the one before the first dialog. */
+  const isFree = (bindingId: string): boolean => {
+    const event = seatStateRuntime.isSeatIdle(bindingId) ? latest.get(bindingId) : undefined
+    return event !== undefined && (event.confidence === 'high' || Date.now() - event.at >= DOUBT_MS)
   }
 
   const drive = new ManagedTerminalDrive({
-    write,
-    isSeatIdle: (bindingId) => seatStateRuntime.isSeatIdle(bindingId),
+    write: (bindingId, data) => !suspended && host.type(bindingId, data),
+    isSeatIdle: isFree,
     assertClipboardSafe: assertMacClipboardSafeForPaste,
     onAttention: (bindingId, reason) => {
       if (machine.getSlot(bindingId)) machine.force(bindingId, 'attention', reason)
@@ -86,10 +77,7 @@ export function wireSeats(plane: TermPlane, broadcast: Broadcast) {
   }
 
   const onSession = (bindingId: string, epoch: string, status: SessionStatus) => {
-    if (status === 'exited') {
-      cancelPulseTimer(bindingId, epoch)
-      leases.delete(bindingId)
-    }
+    if (status === 'exited') cancelPulseTimer(bindingId, epoch)
     if (status !== 'running') return
     cancelPulseTimer(bindingId)
     if (machine.getSlot(bindingId)?.harness !== 'grok') return
@@ -110,8 +98,6 @@ export function wireSeats(plane: TermPlane, broadcast: Broadcast) {
     drive.suspend()
     setManagedPulseDeliver(undefined)
     for (const bindingId of pulseTimers.keys()) cancelPulseTimer(bindingId)
-    for (const lease of leases.values()) host.release(lease)
-    leases.clear()
   }
 
   seatStateRuntime.start()
@@ -119,12 +105,19 @@ export function wireSeats(plane: TermPlane, broadcast: Broadcast) {
   host.subscribe((event) => {
     if (event.type === 'session') onSession(event.bindingId, event.epoch, event.status)
   })
+  channels.on(IPC_CHANNELS.rendererSurfaceReady, () => {
+    for (const event of latest.values()) broadcast(IPC_CHANNELS.agentSeatStateChanged, event)
+  })
   seatStateRuntime.subscribe((event) => {
+    latest.set(event.bindingId, event)
     broadcast(IPC_CHANNELS.agentSeatStateChanged, event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return
     offerFirstMessage(event).catch((error: unknown) => console.error('[seats] first message:', error))
     drive.onSeatIdle(event.bindingId)
+    if (event.confidence === 'low') {
+      setTimeout(() => drive.onSeatIdle(event.bindingId), DOUBT_MS + 50).unref()
+    }
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))
   return { writePrompt }

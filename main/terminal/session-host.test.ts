@@ -122,22 +122,21 @@ describe('a terminal', () => {
   })
 
   it.each([
-    ['us when somebody only types', 'none', '1'],
-    ['the viewer in control', 'screen', '9'],
-  ] as const)('hears where its cursor is from %s, and from nobody else', async (_, view, row) => {
+    ['us while nobody is in control', undefined, '1'],
+    ['the viewer in control', attach, '9'],
+  ])('hears where its cursor is from %s, and from nobody else', async (_, control, row) => {
     const read = (count: number) => `dd bs=1 count=${count} 2>/dev/null`
     const { epoch } = open(
       `stty raw -echo; ${read(1)}; printf "ab\\033[6n"; ${read(6)} | od -c; stty min 0 time 3; ${read(1)} | od -c`,
     )
     await sleep(100)
-    const attached = host.attach({ bindingId: 'b', mode: 'control' }, view)
-    if (!attached.ok) throw new Error(attached.message)
-    host.write(attached.lease, '|')
+    const lease = control?.().lease
+    expect(host.type('b', '|')).toBe(true)
     await until(() => outputOf(events).includes('\x1b[6n'))
-    if (view === 'screen') host.write(attached.lease, '\x1b[9;3R')
+    if (lease) expect(host.write(lease, '\x1b[9;3R')).toBe(true)
     await exited(epoch)
     const output = outputOf(attach('observe').journal).replaceAll(/\s+/g, ' ')
-    expect(output).toBe(`|ab0000000 033 [ ${row} ; ${view === 'none' ? 4 : 3} R 0000006 0000000 `)
+    expect(output).toBe(`|ab0000000 033 [ ${row} ; ${control ? 3 : 4} R 0000006 0000000 `)
   })
 
   it('replaces the one that runs for its binding, which ends unheard', async () => {

@@ -137,10 +137,10 @@ export class LocalSessionHost {
     return this.#subscriptions.add(listener)
   }
 
-  /** Whoever only types needs no view; whoever gets the output over a slow road is served best by the journal. */
+  /** Whoever gets the output over a slow road is served best by the journal. */
   attach(
     { bindingId, mode, takeover }: Omit<TerminalAttachInput, 'hostId'>,
-    view: 'screen' | 'journal' | 'none' = 'screen',
+    view: 'screen' | 'journal' = 'screen',
   ): TerminalAttachResult {
     const run = this.#sessions.get(bindingId)
     if (!run) return refusal('session not found')
@@ -148,7 +148,7 @@ export class LocalSessionHost {
     const leaseId = `ls_${randomBytes(8).toString('hex')}`
     if (mode === 'control') {
       if (run.control && takeover !== true) return refusal('control lease held (pass takeover)')
-      run.control = { leaseId, isViewer: view !== 'none' }
+      run.control = leaseId
     }
     const { epoch, cols, rows, status, pid, journal } = run
     const screen = view === 'screen' ? screenOf(run) : undefined
@@ -158,7 +158,7 @@ export class LocalSessionHost {
       cols,
       rows,
       ...(screen && { screen }),
-      journal: screen || view === 'none' ? [] : journal.entries(),
+      journal: screen ? [] : journal.entries(),
       status,
       ...(pid !== undefined && { pid }),
     }
@@ -166,11 +166,17 @@ export class LocalSessionHost {
 
   release({ bindingId, leaseId }: TerminalLease): void {
     const run = this.#sessions.get(bindingId)
-    if (run?.control?.leaseId === leaseId) run.control = undefined
+    if (run?.control === leaseId) run.control = undefined
   }
 
   write(lease: TerminalLease, text: string): boolean {
     return this.#controlledBy(lease)?.write(text) ?? false
+  }
+
+  /** For the application's own prompts: whoever has control keeps it. */
+  type(bindingId: string, text: string): boolean {
+    const run = this.#sessions.get(bindingId)
+    return run?.isWritable === true && run.write(text)
   }
 
   resize(lease: TerminalLease, cols: number, rows: number): boolean {
@@ -179,7 +185,7 @@ export class LocalSessionHost {
 
   #controlledBy({ bindingId, epoch, leaseId, mode }: TerminalLease): SessionRun | undefined {
     const run = this.#sessions.get(bindingId)
-    const holds = mode === 'control' && run?.control?.leaseId === leaseId && run.epoch === epoch
+    const holds = mode === 'control' && run?.control === leaseId && run.epoch === epoch
     return holds && run.isWritable ? run : undefined
   }
 
@@ -272,7 +278,7 @@ export class LocalSessionHost {
 
   /** What a program asks its terminal is answered by the viewer in control, and without one by us. */
   #answer(run: SessionRun, text: string): void {
-    if (run.isWritable && !run.control?.isViewer) run.write(text)
+    if (run.isWritable && !run.control) run.write(text)
   }
 
   #stop(run: SessionRun): void {

@@ -51,7 +51,8 @@ export class SessionRun {
   readonly agentKey: string | undefined
   /** The node that the session belongs to. */
   place: { readonly canvasName: string; readonly nodeId: string } | undefined
-  control: { readonly leaseId: string; readonly isViewer: boolean } | undefined
+  /** The lease of the viewer in control. */
+  control: string | undefined
   cols: number
   rows: number
   /** Set for good when somebody wants the run to end. */

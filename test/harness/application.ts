@@ -40,6 +40,10 @@ export function launch(options: Options = {}): RunningApplication {
   return new RunningApplication(options)
 }
 
+/** A test run that is broken off takes its applications along. */
+const running = new Set<ChildProcess>()
+process.once('exit', () => running.forEach((app) => app.kill('SIGKILL')))
+
 export class RunningApplication implements AsyncDisposable {
   /** Short, since the paths of sockets below it are limited to about 100 characters. */
   readonly home: string
@@ -60,6 +64,7 @@ export class RunningApplication implements AsyncDisposable {
       env: { ...process.env, HOME: this.home, SHELL: '/bin/sh', ORLEND_E2E: '1', ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
+    running.add(this.process)
     const record = (text: string) => void (this.#output += text)
     this.process.stdout!.setEncoding('utf8').on('data', record)
     this.process.stderr!.setEncoding('utf8').on('data', (text: string) => {
@@ -67,6 +72,7 @@ export class RunningApplication implements AsyncDisposable {
       record(text)
     })
     this.exited = new Promise((done) => this.process.on('exit', (code, signal) => done({ code, signal })))
+    void this.exited.then(() => running.delete(this.process))
   }
 
   /** The page of the main window, as a user sees it. */

@@ -7,11 +7,14 @@ export async function becomeCenter(page: Page): Promise<void> {
   await choice.waitFor({ state: 'detached' })
 }
 
-/** Puts a note on an empty spot of the open canvas. */
-export async function addNote(page: Page): Promise<void> {
-  await page.getByRole('group', { name: 'Canvas field tools' }).waitFor()
-  const notes = page.getByRole('group', { name: 'new note' })
-  const before = await notes.count()
-  await page.mouse.dblclick(200 + before * 30, 150 + before * 160)
-  await notes.nth(before).waitFor()
+/** Writes a note on the open canvas. With `leaveOpen` its editor stays as it is after the last key. */
+export async function addNote(page: Page, text: string, { leaveOpen = false } = {}): Promise<void> {
+  await page.getByRole('button', { name: 'Add canvas item' }).click()
+  // A canvas that has just opened still moves its view, away from a note that is added meanwhile.
+  await page.waitForTimeout(500)
+  await page.getByRole('button', { name: 'Add note' }).click()
+  await page.getByRole('textbox', { name: 'Note markdown' }).fill(text)
+  if (leaveOpen) return
+  await page.getByRole('button', { name: 'done' }).click()
+  await page.getByRole('group', { name: text }).waitFor()
 }

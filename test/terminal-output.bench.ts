@@ -1,0 +1,130 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { packageApplication } from '../scripts/package.ts'
+import type { CanvasNode } from '../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { type Benchmark, median } from './benchmark.ts'
+import { startApplication } from './harness/application.ts'
+import { becomeCenter } from './harness/canvas.ts'
+import { Flood, floodTmux } from './harness/flood.ts'
+
+declare const orlend: OrlendRendererApi
+declare const document: { querySelector(selector: string): { readonly textContent: string } | null }
+declare function requestAnimationFrame(callback: (now: number) => void): void
+
+const ROUNDS = 5
+
+interface Measured {
+  readonly ours: number[]
+  readonly tmux: number[]
+  /** In the slowest second of all rounds. */
+  readonly fewestFrames: number
+}
+
+async function measure(): Promise<Measured> {
+  using flood = new Flood()
+  await using app = await startApplication({ program: join(await packageApplication(), 'orlend') })
+  const { page } = app
+  await becomeCenter(page)
+  await openTerminal(page, flood.command('ours'))
+
+  await checkWhole(page, flood)
+  const ours: number[] = []
+  const tmux: number[] = []
+  const frames: number[] = []
+  for (let round = 2; round < ROUNDS + 2; round++) {
+    const shown = untilShown(page, flood.start('ours', round))
+    const start = Date.now()
+    const { at, fewestFrames } = await shown
+    ours.push(at - start)
+    frames.push(fewestFrames)
+    tmux.push(await floodTmux(flood))
+  }
+  return { ours, tmux, fewestFrames: Math.min(...frames) }
+}
+
+async function openTerminal(page: Page, argv: string[]): Promise<void> {
+  const node: CanvasNode = {
+    id: 'flood',
+    type: 'text',
+    text: 'flood',
+    x: 0,
+    y: 0,
+    width: 240,
+    height: 120,
+    devev: {
+      entity: { kind: 'terminal' },
+      terminal: { bindingId: 'flood', launch: { kind: 'command', argv } },
+    },
+  }
+  await page.evaluate(async (added) => {
+    const { doc, revision } = await orlend.readCanvas('factory')
+    await orlend.writeCanvas('factory', { ...doc, nodes: [added] }, revision)
+  }, node)
+  await page.reload()
+  await page.getByRole('group', { name: 'flood' }).dblclick()
+  await page.getByText(/^control · /).waitFor()
+  await sleep(1000)
+}
+
+/** A round of its own, for whoever listens along takes time. */
+async function checkWhole(page: Page, flood: Flood): Promise<void> {
+  const end = flood.start('ours', 1)
+  const arrived = await page.evaluate(async (lastLine) => {
+    let text = ''
+    await new Promise<void>((resolve) => {
+      orlend.onTerminalEvent((event) => {
+        if (event.type !== 'output' || text.endsWith(lastLine)) return
+        text += event.data
+        if (text.endsWith(lastLine)) resolve()
+      })
+    })
+    const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+    return [...new Uint8Array(digest)]
+  }, `${end}\r\n`)
+  const printed = `${flood.text}${end}\n`.replaceAll('\n', '\r\n')
+  if (!createHash('sha256').update(printed).digest().equals(Uint8Array.from(arrived))) {
+    throw new Error('characters went missing')
+  }
+}
+
+/** When the line stands on the screen, and how the page drew until then. */
+const untilShown = (page: Page, line: string) =>
+  page.evaluate(async (awaited) => {
+    const frames: number[] = []
+    const screen = document.querySelector('.xterm-rows')!
+    while (!screen.textContent.includes(awaited)) {
+      frames.push(await new Promise<number>((resolve) => requestAnimationFrame(resolve)))
+    }
+    const at = Date.now()
+    const fullSeconds = frames.filter((from) => from + 1000 <= frames.at(-1)!)
+    const perSecond = fullSeconds.map(
+      (from) => frames.filter((now) => now >= from && now < from + 1000).length,
+    )
+    return { at, fewestFrames: Math.min(...perSecond) }
+  }, line)
+
+let measured: ReturnType<typeof measure> | undefined
+const once = () => (measured ??= measure())
+
+export default [
+  {
+    name: '50 MB from a terminal to the page that shows it, against tmux with one client',
+    limit: 2,
+    measure: async () => {
+      const { ours, tmux } = await once()
+      return { ours: median(ours), yardstick: median(tmux), unit: 'ms' }
+    },
+  },
+  {
+    name: 'a frame of the page meanwhile, in the slowest second',
+    limit: 1,
+    measure: async () => ({
+      ours: 1000 / (await once()).fewestFrames,
+      yardstick: 1000 / 30,
+      unit: 'ms',
+    }),
+  },
+] satisfies Benchmark[]
