@@ -30,7 +30,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       {
         schemes: host.schemes,
         received: (contents, message, reply) => {
-          if (message[0] === 'window') this.#changed(...(message.slice(1) as never as [number, number]))
+          if (message[0] === 'window') this.#changed()
           else host.received(contents, message, reply)
         },
         committed: host.committed,
@@ -149,9 +149,11 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   }
 
   /** The page has noticed that the window changed its size or came in or out of sight. */
-  #changed(width: number, height: number): void {
+  #changed(): void {
     const { minWidth = 0, minHeight = 0 } = this.#options
     void this.#bounds(async (session, windowId, bounds) => {
+      // What the page saw may be a size that the window no longer has.
+      const { width = minWidth, height = minHeight } = bounds
       this.#minimized = bounds.windowState === 'minimized'
       if (bounds.windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return
       await session.send('Browser.setWindowBounds', {
