@@ -8,6 +8,7 @@ import { answerCanvasFlushes } from './canvas-flush.ts'
 import { answerCanvasQuiesces } from './canvas-quiesce.ts'
 import { answerNodeRefs } from './node-refs.ts'
 import { answerSurfaceChallenges } from './surface-receipt.ts'
+import { passOnTerminalEvents } from './terminal-events.ts'
 
 /** Runs in every document of the window. A page that may not have the globals still holds up no quit for long. */
 export function startBridge(context: BridgeContext): void {
@@ -18,6 +19,7 @@ export function startBridge(context: BridgeContext): void {
   const orlend: Members<OrlendRendererApi> = {
     ...calls,
     ...subscriptions(context),
+    ...passOnTerminalEvents(context),
     ...answerSurfaceChallenges(context),
     ...answerNodeRefs(context),
     ...answerCanvasFlushes(context),

@@ -1,6 +1,8 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Page } from 'playwright-core'
 import type { DesktopWindow } from './index.ts'
+import { WebSocketConnection } from './page/web-socket.ts'
 import { ORIGIN, startDesktop } from './testing/desktop.ts'
 
 interface PageGlobals {
@@ -16,6 +18,7 @@ interface PageGlobals {
   }
 }
 declare const window: PageGlobals & Record<string, unknown>
+declare const addEventListener: (type: string, listener: () => void) => void
 
 const desktop = startDesktop()
 const { channels } = desktop.platform
@@ -91,6 +94,53 @@ describe('calls', () => {
     expect(order).toEqual(['first', 'then'])
   })
 })
+
+test('nothing is lost, doubled or out of order when the fast connection breaks, nor at the end of a page', async () => {
+  const send = vi.spyOn(WebSocketConnection.prototype, 'send')
+  const arrived: unknown[] = []
+  channels.on('numbers', (_event, number) => arrived.push(number))
+  await page.evaluate(() => {
+    const seen: unknown[] = []
+    Object.assign(window, { seen })
+    window.desktop.on('notice', (number, text) => seen.push(number, (text as string).length))
+  })
+  for (let number = 0; number < 100; number++) {
+    opened.contents.send('notice', number, 'x'.repeat(100_000))
+    await page.evaluate((sent) => window.desktop.send('numbers', sent), number)
+    if (number === 30) {
+      expect(send).toHaveBeenCalled()
+      killNetwork()
+    }
+  }
+  const pushed = Array.from({ length: 100 }, (_, number) => [number, 100_000]).flat()
+  await expect.poll(() => page.evaluate(() => window.seen)).toEqual(pushed)
+
+  send.mockClear()
+  await expect
+    .poll(() => {
+      opened.contents.send('nobody listens')
+      return send.mock.calls.length
+    })
+    .toBeGreaterThan(0)
+  await page.evaluate(() => {
+    addEventListener('beforeunload', () => {
+      for (let number = 100; number < 130; number++) window.desktop.send('numbers', number)
+    })
+  })
+  await page.reload()
+  expect(arrived).toEqual(Array.from({ length: 130 }, (_, number) => number))
+  send.mockRestore()
+})
+
+/** The browser keeps all connections of its pages in one process, and starts it again when it ends. */
+function killNetwork(): void {
+  const { userDataPath } = desktop.platform.app
+  const rows = execFileSync('ps', ['-axww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+  const row = rows.find(
+    (text) => text.includes('network.mojom.NetworkService') && text.includes(userDataPath),
+  )
+  process.kill(Number.parseInt(row!, 10), 'SIGKILL')
+}
 
 describe('the page', () => {
   test('finds its globals before its first script, and cannot change them', async () => {

@@ -4,11 +4,13 @@ import { createLoginItems } from './application/login-items.ts'
 import { openExternal } from './application/open-external.ts'
 import { watchPower } from './application/power.ts'
 import { Browser, debuggingPort } from './browser/browser.ts'
+import { ConnectionLost } from './browser/connection.ts'
 import { ChannelRegistrar } from './channels.ts'
 import { createMacDialogs } from './dialogs/mac-dialogs.ts'
 import { createPageDialogs, dialogPage } from './dialogs/page-dialogs.ts'
 import { createScriptedDialogs } from './dialogs/scripted-dialogs.ts'
 import type { Contents, ContentsHost } from './page/contents.ts'
+import { Loopback } from './page/loopback.ts'
 import { Permissions } from './session/permissions.ts'
 import { interceptRequests } from './session/requests.ts'
 import { Schemes } from './session/schemes.ts'
@@ -40,6 +42,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   const channels = new ChannelRegistrar()
   const schemes = new Schemes()
   const permissions = new Permissions()
+  const loopback = new Loopback()
   const windows = new Set<Window>()
   const dialogWindows = new Set<Window>()
   let running: Promise<Browser> | undefined
@@ -100,11 +103,18 @@ export function createPlatform(options: PlatformOptions): Platform {
     else channels.receive(contents, message, reply)
   }
 
-  async function grantPermissions(contents: Contents): Promise<void> {
-    const { origin } = new URL(schemes.toBrowser(contents.url()))
+  async function settleDocument(contents: Contents): Promise<void> {
+    const url = contents.url()
+    const { origin } = new URL(schemes.toBrowser(url))
     const granted = await permissions.grantedTo(contents)
     const session = (await running)?.session
-    if (origin !== 'null') session?.post('Browser.grantPermissions', { origin, permissions: granted })
+    if (origin === 'null' || !session) return
+    const grant = (more: typeof granted = []) =>
+      session.send('Browser.grantPermissions', { origin, permissions: [...granted, ...more] })
+    if (!schemes.isPrivate(url)) return void (await grant())
+    // Browsers that do not know this permission yet refuse them all.
+    await grant(['loopbackNetwork']).catch(() => grant())
+    await contents.speedUp(loopback, origin)
   }
 
   const windowHost: Omit<WindowHost, 'closed' | 'received'> = {
@@ -113,8 +123,8 @@ export function createPlatform(options: PlatformOptions): Platform {
     blankPage: ({ title, backgroundColor = '' }) =>
       `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor })}`,
     committed: (contents) => {
-      grantPermissions(contents).catch((error: unknown) => {
-        console.error('[platform] the permissions of a page were not settled:', error)
+      settleDocument(contents).catch((error: unknown) => {
+        if (!(error instanceof ConnectionLost)) console.error('[platform] a new page was not settled:', error)
       })
     },
   }

@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TermControlClient } from '../main/terminal/control-client.ts'
 import { addAgent, descendants, HomeWithAgents, screen, standIn } from './harness/agents.ts'
-import { type RunningApplication, startApplication } from './harness/application.ts'
+import { type RunningApplication, startApplication, until } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 
 // One operator's day: the tests share an application, and each has agents of its own.
@@ -15,6 +15,7 @@ let page: Page
 beforeAll(async () => {
   app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
   page = app.page
+  page.setDefaultTimeout(10_000)
   await becomeCenter(page)
 })
 afterAll(async () => {
@@ -30,6 +31,10 @@ const type = async (text: string) => {
 }
 /** The frame around the card. */
 const looks = (card: Locator, occupancy: string) => card.locator(`[data-occupancy=${occupancy}]`).waitFor()
+const open = async (card: Locator) => {
+  await card.dblclick()
+  await page.getByText(/^control · /).waitFor()
+}
 const kill = async () => {
   await button('Kill session').click()
   await button('Confirm kill session').click()
@@ -74,7 +79,7 @@ const connect = async (from: Locator, to: Locator) => {
   await page.getByRole('menuitem', { name: /^Connect → target/ }).click()
 }
 
-test('an agent hears once what its work is, and not before its dialog is answered', async () => {
+test('an agent is told its work once, and not before its question is answered', async () => {
   home.replaceTool('codex', `STAND_IN_START=trust exec ${standIn('codex')} "$@"`)
   const codex = await addAgent(page, 'Codex', 'gpt-small')
   await shows('Do you trust the files')
@@ -84,14 +89,98 @@ test('an agent hears once what its work is, and not before its dialog is answere
   await button('Add tasks').click()
   await connect(codex, page.getByRole('group', { name: 'tasks' }))
 
-  await codex.dblclick()
+  await open(codex)
   await codex.getByText('!', { exact: true }).waitFor()
-  await page.waitForTimeout(1000)
-  await shows(/Do you trust the files[^]*2\. No/)
+  await page.waitForTimeout(2500)
+  await shows(/Do you trust the files[^]*2\. No.*\n.*cancel$/)
   await page.keyboard.press('Enter')
-  await shows('● Done: ')
+  await shows('● Done: # Orlend')
+  await type('what now?')
+  await shows('● Done: what now?')
   // By now a prompt that seemed lost would have been typed again.
-  await page.waitForTimeout(6000)
-  console.log(await screen(page))
+  await page.waitForTimeout(5500)
+  expect(await screen(page)).toMatch(/● Done: # Orlend[^●]*● Done: what now\?[^●]*$/)
   await button('Close').click()
+})
+
+test('the program runs on while its viewers come and go, and a second one can take part', async () => {
+  const card = await addAgent(page, 'Grok', 'grok-4', 'low')
+  await shows('Shift+Tab:mode')
+  await type('/print 60')
+  await shows('● Done: /print 60')
+  await type('/work 12')
+  const before = /line 60\n● Done[^]*> \/work 12\n.*Thinking/
+  await shows(before)
+
+  await page.reload()
+  await looks(card, 'working')
+  await open(card)
+  await shows(before)
+  await page.mouse.move(480, 400)
+  await page.mouse.wheel(0, -10_000)
+  await shows(/^Grok .*\nsession id: .*\n\n> \/print 60\nline 1\nline 2\n/)
+
+  // The answer to the question whether to quit is no.
+  await app.closeWindow()
+  await until(() => existsSync(`${home.dialogs}.asked`), 10_000, 'nobody asked')
+  page = await app.connect()
+  await open(page.getByRole('group', { name: /^Grok/ }))
+  await shows(before)
+  await shows('● Done: /work 12')
+
+  const term = join(home.path, '.orlend/term')
+  const token = readFileSync(join(term, 'token'), 'utf8').trim()
+  const second = await TermControlClient.connect({ socketPath: join(term, 'control.sock'), token })
+  const running = await second.list()
+  const { bindingId } = running.find(({ label }) => label?.startsWith('Grok'))!
+  const attached = await second.attach({ bindingId, mode: 'control', takeover: true })
+  if (!attached.ok) throw new Error(attached.message)
+  await second.write(attached.lease.leaseId, 'from elsewhere\r')
+  await shows('● Done: from elsewhere')
+  second.close()
+  await button('Close').click()
+})
+
+test('an agent that cannot start says why, once, and starts when its trouble is over', async () => {
+  home.replaceTool(
+    'hermes',
+    `[ "$1" = profile ] && exec ${standIn('hermes')} "$@"
+echo run >> $HOME/hermes-runs; echo 'Hermes is not logged in'; exit 1`,
+  )
+  const card = await addAgent(page, 'Hermes', 'research')
+  await page.getByText('The program has ended.').waitFor()
+  await shows('Hermes is not logged in')
+  await looks(card, 'gone')
+  await page.waitForTimeout(2000)
+  expect(readFileSync(join(home.path, 'hermes-runs'), 'utf8')).toBe('run\n')
+  await button('Close').click()
+
+  home.replaceTool('hermes')
+  await open(card)
+  await shows('Ready')
+  await type('/ask')
+  await looks(card, 'attention')
+  await button('Close').click()
+})
+
+test('a quit ends every terminal with everything that was started in it', async () => {
+  await addAgent(page, 'Claude Code', 'sonnet')
+  await shows('❯')
+  await type('/run sleep 1000')
+  await button('Close').click()
+  await button('Add canvas item').click()
+  await button('Add native terminal work surface').click()
+  await button('Create terminal').click()
+  await shows(/[$#]$/)
+  await type('sleep 2000 & (nohup sleep 3000 &) ; echo two $((1 + 1)) jobs')
+  await shows('two 2 jobs')
+  for (const job of ['sleep 1000', 'sleep 2000', 'sleep 3000']) {
+    expect(descendants(app)).toContainEqual(expect.stringContaining(job))
+  }
+
+  home.answerDialogs(1)
+  await app.closeWindow()
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(descendants(app)).toEqual([])
+  expect(app.complaints()).toBe('')
 })

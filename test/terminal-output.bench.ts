@@ -9,9 +9,12 @@ import { type Benchmark, median } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 import { Flood, floodTmux } from './harness/flood.ts'
+import { unwatchedPage, type UnwatchedPage } from './harness/unwatched-page.ts'
 
 declare const orlend: OrlendRendererApi
 declare const document: { querySelector(selector: string): { readonly textContent: string } | null }
+declare const heard: string[]
+declare function stop(): void
 declare function requestAnimationFrame(callback: (now: number) => void): void
 
 const ROUNDS = 5
@@ -26,22 +29,21 @@ interface Measured {
 async function measure(): Promise<Measured> {
   using flood = new Flood()
   await using app = await startApplication({ program: join(await packageApplication(), 'orlend') })
-  const { page } = app
-  await becomeCenter(page)
-  await openTerminal(page, flood.command('ours'))
-
+  await becomeCenter(app.page)
+  await openTerminal(app.page, flood.command('ours'))
+  const page = await unwatchedPage(app)
   await checkWhole(page, flood)
   const ours: number[] = []
   const tmux: number[] = []
   const frames: number[] = []
   for (let round = 2; round < ROUNDS + 2; round++) {
-    const shown = untilShown(page, flood.start('ours', round))
     const start = Date.now()
-    const { at, fewestFrames } = await shown
+    const { at, fewestFrames } = await page.evaluate(untilShown, flood.start('ours', round))
     ours.push(at - start)
     frames.push(fewestFrames)
     tmux.push(await floodTmux(flood))
   }
+  page.close()
   return { ours, tmux, fewestFrames: Math.min(...frames) }
 }
 
@@ -70,41 +72,37 @@ async function openTerminal(page: Page, argv: string[]): Promise<void> {
 }
 
 /** A round of its own, for whoever listens along takes time. */
-async function checkWhole(page: Page, flood: Flood): Promise<void> {
-  const end = flood.start('ours', 1)
-  const arrived = await page.evaluate(async (lastLine) => {
-    let text = ''
-    await new Promise<void>((resolve) => {
-      orlend.onTerminalEvent((event) => {
-        if (event.type !== 'output' || text.endsWith(lastLine)) return
-        text += event.data
-        if (text.endsWith(lastLine)) resolve()
-      })
-    })
-    const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
-    return [...new Uint8Array(digest)]
-  }, `${end}\r\n`)
-  const printed = `${flood.text}${end}\n`.replaceAll('\n', '\r\n')
+async function checkWhole(page: UnwatchedPage, flood: Flood): Promise<void> {
+  await page.evaluate(() => {
+    const heard: string[] = []
+    const stop = orlend.onTerminalEvent((event) => void (event.type === 'output' && heard.push(event.data)))
+    Object.assign(globalThis, { heard, stop })
+  })
+  const lastLine = flood.start('ours', 1)
+  await page.evaluate(untilShown, lastLine)
+  const arrived = await page.evaluate(async () => {
+    stop()
+    const bytes = new TextEncoder().encode(heard.splice(0).join(''))
+    return [...new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))]
+  })
+  const printed = `${flood.text}${lastLine}\n`.replaceAll('\n', '\r\n')
   if (!createHash('sha256').update(printed).digest().equals(Uint8Array.from(arrived))) {
     throw new Error('characters went missing')
   }
 }
 
-/** When the line stands on the screen, and how the page drew until then. */
-const untilShown = (page: Page, line: string) =>
-  page.evaluate(async (awaited) => {
-    const frames: number[] = []
-    const screen = document.querySelector('.xterm-rows')!
-    while (!screen.textContent.includes(awaited)) {
-      frames.push(await new Promise<number>((resolve) => requestAnimationFrame(resolve)))
-    }
-    const at = Date.now()
-    const fullSeconds = frames.filter((from) => from + 1000 <= frames.at(-1)!)
-    const perSecond = fullSeconds.map(
-      (from) => frames.filter((now) => now >= from && now < from + 1000).length,
-    )
-    return { at, fewestFrames: Math.min(...perSecond) }
-  }, line)
+/** In the page: when the line stands on the screen, and how the page drew until then. */
+async function untilShown(line: string) {
+  const frames: number[] = []
+  const screen = document.querySelector('.xterm-rows')!
+  while (!screen.textContent.includes(line)) {
+    frames.push(await new Promise<number>((resolve) => requestAnimationFrame(resolve)))
+  }
+  const at = Date.now()
+  const fullSeconds = frames.filter((from) => from + 1000 <= frames.at(-1)!)
+  const perSecond = fullSeconds.map((from) => frames.filter((now) => now >= from && now < from + 1000).length)
+  return { at, fewestFrames: Math.min(...perSecond) }
+}
 
 let measured: ReturnType<typeof measure> | undefined
 const once = () => (measured ??= measure())

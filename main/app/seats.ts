@@ -14,8 +14,11 @@ import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
 import type { Broadcast } from '../ipc/broadcast.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
 
-/** So long a seat has to look idle when nothing on its screen says that it is. */
-const DOUBT_MS = 2000
+/**
+ * A seat that looks idle may be about to open a dialog, which must not get the prompt. It has to stay idle so long,
+ * longer when nothing on its screen says that the agent waits.
+ */
+const SETTLE_MS = { high: 500, low: 2000 }
 
 /**
  * Connects the terminals, the states that are read from their screens, and the drive that types prompts into them.
@@ -31,10 +34,9 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
   const offered = new Set<string>()
   let suspended = false
 
-  /** A screen that says nothing in particular counts as idle, also the one before the first dialog. */
   const isFree = (bindingId: string): boolean => {
     const event = seatStateRuntime.isSeatIdle(bindingId) ? latest.get(bindingId) : undefined
-    return event !== undefined && (event.confidence === 'high' || Date.now() - event.at >= DOUBT_MS)
+    return event !== undefined && Date.now() - event.at >= SETTLE_MS[event.confidence]
   }
 
   const drive = new ManagedTerminalDrive({
@@ -114,10 +116,7 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return
     offerFirstMessage(event).catch((error: unknown) => console.error('[seats] first message:', error))
-    drive.onSeatIdle(event.bindingId)
-    if (event.confidence === 'low') {
-      setTimeout(() => drive.onSeatIdle(event.bindingId), DOUBT_MS + 50).unref()
-    }
+    setTimeout(() => drive.onSeatIdle(event.bindingId), SETTLE_MS[event.confidence] + 10).unref()
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))
   return { writePrompt }

@@ -15,7 +15,7 @@ const handlers = new Map<string, ChannelHandler>()
 const plane = new TermPlane(new LocalSessionHost({ processes, killGraceMs: 50 }))
 const readCanvas = vi.fn()
 registerTerminalIpc({
-  channels: { handle: (channel, handler) => void handlers.set(channel, handler) },
+  channels: { handle: (channel, handler) => void handlers.set(channel, handler), on: desktop.channels.on },
   run: readCanvas,
   plane,
 })

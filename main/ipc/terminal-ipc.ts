@@ -15,10 +15,11 @@ import { launchForManagedSpawn } from '../harness/managed-spawn.ts'
 import { openInputOf } from '../terminal/open-input.ts'
 import type { CanvasPlace, SessionOpenInput } from '../terminal/session-host.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
+import { TerminalStream } from './terminal-stream.ts'
 
 interface Options {
   /** The channels as the trusted page sees them. */
-  readonly channels: Pick<Channels, 'handle'>
+  readonly channels: Pick<Channels, 'handle' | 'on'>
   readonly run: <A, E>(operation: Effect.Effect<A, E, CanvasesService>) => Promise<A>
   readonly plane: Pick<TermPlane, 'router'>
   /** Messages may wait for somebody to look at the terminal. */
@@ -29,7 +30,11 @@ interface Attachment {
   readonly lease: TerminalLease
   readonly hostId: string
   readonly page: PageContents
+  /** One for all that the page has attached to the same run. */
+  readonly stream: TerminalStream
 }
+
+type RunKey = Pick<TerminalLease, 'bindingId' | 'epoch'>
 
 /** The page's operations on terminals. What a page has attached to is released when the page goes away. */
 export function registerTerminalIpc({ channels, run, plane: { router }, onAttached }: Options): void {
@@ -46,19 +51,21 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     return attachment?.page === page ? attachment : undefined
   }
 
+  const streamsOf = ({ bindingId, epoch }: RunKey, page?: PageContents) => {
+    const streams = new Set<TerminalStream>()
+    for (const { lease, page: viewer, stream } of attachments.values()) {
+      const isMeant = lease.bindingId === bindingId && lease.epoch === epoch
+      if (isMeant && (page === undefined || page === viewer)) streams.add(stream)
+    }
+    return streams
+  }
+
   router.subscribe((event) => {
-    const { bindingId, epoch } = event
-    const pages = new Set<PageContents>()
-    for (const { lease, page } of attachments.values()) {
-      if (lease.bindingId === bindingId && lease.epoch === epoch) pages.add(page)
-    }
-    for (const page of pages) {
-      try {
-        page.send(IPC_CHANNELS.terminalEvent, event)
-      } catch {
-        releaseWhere((attachment) => attachment.page === page)
-      }
-    }
+    for (const stream of streamsOf(event)) stream.add(event)
+  })
+  channels.on(IPC_CHANNELS.terminalEvent, ({ sender }, taken) => {
+    const { seq, ...run } = taken as RunKey & { readonly seq: number }
+    for (const stream of streamsOf(run, sender)) stream.taken(seq)
   })
 
   handle(IPC_CHANNELS.terminalList, (_page, hostId) =>
@@ -141,10 +148,28 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
       void router.release(result.lease, hostId)
       return { ok: false, message: 'renderer gone' }
     }
-    attachments.set(result.lease.leaseId, { lease: result.lease, hostId, page })
+    const [stream = openStream(page, result.lease, hostId)] = streamsOf(result.lease, page)
+    attachments.set(result.lease.leaseId, { lease: result.lease, hostId, page, stream })
     watch(page)
     onAttached?.(bindingId)
     return result
+  }
+
+  function openStream(page: PageContents, { bindingId, epoch }: RunKey, hostId: string): TerminalStream {
+    return new TerminalStream({
+      send: (event) => {
+        try {
+          page.send(IPC_CHANNELS.terminalEvent, event)
+        } catch {
+          releaseWhere((attachment) => attachment.page === page)
+        }
+      },
+      attachAnew: async () => {
+        const result = await router.attach({ bindingId, mode: 'observe', hostId })
+        if (result.ok) void router.release(result.lease, hostId)
+        return result.ok && result.lease.epoch !== epoch ? { ok: false, message: 'another run' } : result
+      },
+    })
   }
 
   /** The document that attached may go while the page's contents stay. */

@@ -6,13 +6,16 @@ import { CancellableEvent } from '../cancellable.ts'
 import type { Schemes } from '../session/schemes.ts'
 import type { ConsoleMessage, ContentsEvents, DesktopWindow, PageContents } from '../types.ts'
 import { createCodec } from './codec.ts'
+import type { Loopback } from './loopback.ts'
 import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
+import { createRoads, type Roads } from './roads.ts'
 
 const { encode, createDecoder } = createCodec()
 
 const PING_MS = 5_000
 /** How many of them a page may leave unanswered. */
 const PINGS_MISSED = 3
+const RECONNECT_MS = 1_000
 
 export interface ContentsHost {
   readonly schemes: Schemes
@@ -32,7 +35,7 @@ export type Reply = (...message: unknown[]) => void
 interface Bridge {
   readonly context: string
   readonly contextId: number
-  readonly receive: (part: string) => void
+  readonly roads: Roads
   loaded: boolean
 }
 
@@ -55,6 +58,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #destroyed = false
   #url = ''
   #bridge: Bridge | undefined
+  /** The bridge may come a moment after its document. */
+  #onBridge: (() => unknown) | undefined
   #load: Load | undefined
   /** Where the page was last not allowed to go. */
   #refused: string | undefined
@@ -248,37 +253,71 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #watchBridge({ id, session }: OpenPage): void {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name !== BRIDGE_WORLD || context.auxData.frameId !== id) return
+      const receive = createDecoder((message) => {
+        const reply: Reply = (...answer) => {
+          if (this.#bridge === bridge) this.#post(bridge, answer)
+        }
+        try {
+          this.#host.received(this, message as PageMessage, reply)
+        } catch (error) {
+          // The messages behind this one belong to others.
+          console.error('[platform] a listener failed at a message of the page:', error)
+        }
+      })
       const bridge: Bridge = {
         context: context.uniqueId,
         contextId: context.id,
         loaded: this.#bridgeScript === undefined,
-        receive: createDecoder((message) => {
-          this.#host.received(this, message as PageMessage, (...reply) => {
-            if (this.#bridge === bridge) this.#post(bridge, reply)
-          })
-        }),
+        roads: createRoads((text) => this.#evaluate(bridge, text), receive),
       }
       this.#bridge = bridge
+      void this.#onBridge?.()
+      this.#onBridge = undefined
     })
     session.on('Runtime.executionContextsCleared', () => (this.#bridge = undefined))
     session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
       const bridge = this.#bridge
       if (executionContextId !== bridge?.contextId) return
       if (payload === '') bridge.loaded = true
-      else bridge.receive(payload)
+      else bridge.roads.arrive(payload)
     })
   }
 
   #post(bridge: Bridge | undefined, message: unknown[]): void {
     const parts = encode(message)
-    if (!bridge) return
-    for (const part of parts) {
-      this.#page?.session.post('Runtime.evaluate', {
-        expression: `${RECEIVER}(${JSON.stringify(part)})`,
-        uniqueContextId: bridge.context,
-        silent: true,
-      })
+    for (const part of parts) bridge?.roads.send(part)
+  }
+
+  #evaluate({ context }: Bridge, text: string): void {
+    this.#page?.session.post('Runtime.evaluate', {
+      expression: `${RECEIVER}(${JSON.stringify(text)})`,
+      uniqueContextId: context,
+      silent: true,
+    })
+  }
+
+  /**
+   * Offers the present document a connection that is many times faster than the protocol. Until it is there, and when
+   * it breaks, everything goes on without it.
+   */
+  async speedUp(loopback: Loopback, origin: string): Promise<void> {
+    const bridge = this.#bridge
+    if (!bridge) {
+      this.#onBridge = () => this.speedUp(loopback, origin)
+      return
     }
+    const address = await loopback.offer(origin, (connection) => {
+      if (this.#bridge !== bridge) return connection.close()
+      connection.onText = (text) => {
+        if (this.#bridge === bridge) bridge.roads.arrive(text)
+      }
+      connection.onClose = () => {
+        bridge.roads.useFast()
+        setTimeout(() => this.#bridge === bridge && this.speedUp(loopback, origin), RECONNECT_MS).unref()
+      }
+      bridge.roads.useFast((text) => connection.send(text))
+    })
+    if (this.#bridge === bridge) this.#post(bridge, ['connect', address])
   }
 
   // ------------------------------------------------------------------------------------------------- console

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createCodec, type Codec } from './codec.ts'
+import { createRoads } from './roads.ts'
 
 // The functions below run in the page, from their source text: nothing from outside a function is known to it.
 declare const document: EventTarget & { readonly baseURI: string }
@@ -9,7 +10,18 @@ declare const window: EventTarget & {
   readonly outerHeight: number
   readonly navigation: EventTarget
 }
+declare class InputEvent extends Event {
+  constructor(type: string, options: { readonly data: string })
+  readonly data: string
+}
 declare const location: { readonly href: string }
+declare const WebSocket: new (address: string) => {
+  onopen: () => void
+  onclose: () => void
+  onmessage: (event: { readonly data: string }) => void
+  send(text: string): void
+  close(): void
+}
 declare const XMLHttpRequest: new () => {
   readonly status: number
   readonly responseText: string
@@ -35,24 +47,28 @@ export interface PageScripts {
 export function pageScripts(platform: string, schemes: readonly string[]): PageScripts {
   const toPage = randomUUID()
   const toBridge = randomUUID()
-  const page = [toPage, toBridge].map((name) => JSON.stringify(name)).join()
-  const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
+  const linkFor = (...names: string[]) =>
+    `(${linkWorlds})(${names.map((name) => JSON.stringify(name)).join()}, codec)`
   const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
+  const inTopFrame = (script: string) =>
+    `if (window === window.top) { const codec = (${createCodec})(); ${script} }`
   return {
-    page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}), ${JSON.stringify(QUESTION_PATH)})`,
-    bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${facts})`,
+    page: inTopFrame(`(${servePage})(${linkFor(toPage, toBridge)}, ${JSON.stringify(QUESTION_PATH)})`),
+    bridge: inTopFrame(`(${serveBridge})(${linkFor(toBridge, toPage)}, codec, ${createRoads}, ${facts})`),
   }
 }
 
 type Lent = ['value' | 'function' | 'promise' | 'thrown', unknown]
-type Answer = Lent | undefined
 
 /**
  * Calls between the two worlds of a document. Data is copied; a function that stands as an argument or as a
  * result stays where it is and is called from afar.
+ *
+ * An event can carry data as it is, but both worlds share a text without any copying, which is many times faster.
  */
-function linkWorlds(here: string, there: string) {
-  const dispatch = document.dispatchEvent.bind(document)
+function linkWorlds(here: string, there: string, { toText, fromText }: Codec) {
+  const dispatch = (...message: unknown[]) =>
+    document.dispatchEvent(new InputEvent(there, { data: toText(message) }))
   const functions = new Map<number, (...args: unknown[]) => unknown>()
   const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>()
   const unused = new FinalizationRegistry<number>((id) => tell('drop', id))
@@ -63,32 +79,27 @@ function linkWorlds(here: string, there: string) {
     reject: (id: number, value: Lent) => settle(id).reject(borrow(value)),
   }
   let last = 0
-  let answer: Answer
+  let answer: Lent | undefined
 
   document.addEventListener(here, (event) => {
-    const detail = (event as CustomEvent<[string, never, never] | null>).detail
-    // What cannot be copied arrives as null. The sender notices that it gets no answer.
-    if (!detail) return
-    if (detail[0] === 'answer') {
-      answer = detail[1]
+    const [request, subject, details] = fromText((event as InputEvent).data) as [string, never, never]
+    if (request === 'answer') {
+      answer = subject
       return
     }
-    let reply: Lent
     try {
-      reply = lend(requests[detail[0]]!(detail[1], detail[2]))
+      dispatch('answer', lend(requests[request]!(subject, details)))
     } catch (error) {
-      reply = ['thrown', error]
+      dispatch('answer', ['thrown', error])
     }
-    dispatch(new CustomEvent(there, { detail: ['answer', reply] }))
   })
 
   function tell(request: string, subject: unknown, details?: unknown): unknown {
     answer = undefined
-    dispatch(new CustomEvent(there, { detail: [request, subject, details] }))
-    if (!answer)
-      throw new TypeError('Only data can cross here, and functions that are arguments of their own')
-    if (answer[0] === 'thrown') throw answer[1]
-    return borrow(answer)
+    dispatch(request, subject, details)
+    const [kind, value]: Lent = answer ?? ['thrown', new Error('The other side could not answer.')]
+    if (kind === 'thrown') throw value
+    return borrow([kind, value])
   }
 
   function settle(id: number) {
@@ -169,20 +180,21 @@ function servePage({ tell, borrow, requests }: Link, questionPath: string) {
 function serveBridge(
   { tell, lend, requests }: Link,
   { encode, createDecoder }: Codec,
+  openRoads: typeof createRoads,
   facts: { platform: string; schemes: string[]; binding: string; receiver: string },
 ) {
   const world = globalThis as unknown as Record<string, (text: string) => void>
-  const toMain = world[facts.binding]!
   const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
   const listeners = new Map<string, Set<{ readonly listener: (...args: unknown[]) => void }>>()
   let lastCall = 0
 
   function post(...message: unknown[]) {
-    for (const part of encode(message)) toMain(part)
+    for (const part of encode(message)) roads.send(part)
   }
 
   const receive = createDecoder((message) => {
     const [kind, subject, details] = message as [string, never, never]
+    if (kind === 'connect') return connect(subject)
     if (kind === 'push') {
       for (const { listener } of new Set(listeners.get(subject))) {
         try {
@@ -198,7 +210,21 @@ function serveBridge(
     if (kind === 'result') call?.resolve(details)
     else call?.reject(details)
   })
-  Object.defineProperty(globalThis, facts.receiver, { value: receive })
+  const roads = openRoads(world[facts.binding]!, receive)
+  Object.defineProperty(globalThis, facts.receiver, { value: roads.arrive })
+
+  function connect(address: string) {
+    const socket = new WebSocket(address)
+    socket.onopen = () => roads.useFast((text) => socket.send(text))
+    socket.onmessage = ({ data }) => roads.arrive(data)
+    socket.onclose = () => roads.useFast()
+    // The connection ends with the document, whether or not the last words have left. A page that stays gets a new one.
+    const leave = () => {
+      roads.useFast()
+      socket.close()
+    }
+    window.addEventListener('beforeunload', leave, { once: true })
+  }
 
   requests.open = (url: string) => post('open', url)
 

@@ -31,6 +31,10 @@ export class Schemes implements ProtocolRegistry {
     return this.#handlers.has(scheme)
   }
 
+  isPrivate(url: string): boolean {
+    return this.toBrowser(url) !== url
+  }
+
   toBrowser(url: string): string {
     const [, scheme, host, rest] = /^([^:/]+):\/\/([^/?#]+)(.*)$/s.exec(url) ?? []
     return scheme && this.#registered.has(scheme) ? `http://${host}.${scheme}.localhost${rest || '/'}` : url

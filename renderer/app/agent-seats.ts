@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from './bridge.ts'
-import { resolveTerminalBinding, terminal$ } from './terminals.ts'
+import { forgetTerminalSession, resolveTerminalBinding, terminal$ } from './terminals.ts'
 
 export type AgentSeatStateEvent = Omit<SeatStateEvent, 'harness'> & { readonly harness?: string }
 
@@ -73,6 +73,7 @@ export function applyAgentSeatStateEvent(event: AgentSeatStateEvent): void {
         bindingIdByNodeId: { ...bindingIdByNodeId, [nodeId]: bindingId },
       }),
   })
+  if (event.state === 'gone') forgetTerminalSession(bindingId, event.epoch)
 }
 
 export function harnessFromSeatState(state: SeatState): SeatHarness {

@@ -12,8 +12,8 @@ export function ErrorBanner() {
     <div role="alert" className={css.banner}>
       <div className={css.text}>
         <span className={css.label}>renderer / data warning</span>
-        <p>{error}</p>
-        {saveHelp && <p className={css.help}>{saveHelp}</p>}
+        {saveHelp && <p>{saveHelp}</p>}
+        <p className={saveHelp && css.cause}>{error}</p>
       </div>
       {canRetry && <Button onClick={retrySave}>retry save</Button>}
       <IconButton size="sm" aria-label="Dismiss warning" onClick={() => state$.setState({ error: '' })}>

@@ -12,6 +12,7 @@ import {
   closeTerminalSurface,
   ensureTerminalRunning,
   openTerminalSurface,
+  rememberTerminalSession,
   resolveTerminalBinding,
   terminal$,
 } from './terminals.ts'
@@ -110,11 +111,16 @@ describe('seat events', () => {
     }
   })
 
-  test('an older one never wins', () => {
+  test('an older one never wins, and a seat that is gone has no session', () => {
     applyAgentSeatStateEvent(event)
     applyAgentSeatStateEvent({ ...event, at: 5, state: 'idle' })
     expect(agentSeat$.getState().byBindingId.b2?.state).toBe('working')
+    const live = { bindingId: 'b2', epoch: 'e', status: 'running' } as SessionSummary
+    rememberTerminalSession('b2', live)
+    applyAgentSeatStateEvent({ ...event, epoch: 'earlier', state: 'gone' })
+    expect(terminal$.getState().sessionByBindingId.b2).toBe(live)
     applyAgentSeatStateEvent({ ...event, state: 'gone' })
+    expect(terminal$.getState().sessionByBindingId.b2).toBeUndefined()
     expect(
       terminalStatusByNodeIdFromSeats([terminalNode, seatNode], agentSeat$.getState().byBindingId),
     ).toEqual({

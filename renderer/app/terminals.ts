@@ -6,6 +6,8 @@ import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode, DevevHerdr, DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
 import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from './bridge.ts'
+import { storedCanvases } from './canvas/saves.ts'
+import { flushPendingCanvasSave } from './canvas/saving.ts'
 import { messageOf } from './canvas/values.ts'
 import { state$ } from './state.ts'
 import type { Zone } from './workbench.ts'
@@ -146,12 +148,16 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
     rememberTerminalSession(bindingId, found)
     return { ok: true }
   }
+  const { canvasName } = state$.getState()
+  // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
+  const isStored = storedCanvases.get(canvasName)?.doc?.nodes.some(({ id }) => id === node.id)
+  if (isStored) await flushPendingCanvasSave().catch(() => undefined)
   try {
     const session = await api.terminalCreate({
       bindingId,
       hostId,
       launch,
-      canvasName: state$.getState().canvasName,
+      canvasName,
       nodeId: node.id,
       label,
       ...(harness && { harness }),
@@ -188,6 +194,12 @@ export function rememberTerminalSession(bindingId: string, session: SessionSumma
   terminal$.setState(({ sessionByBindingId }) => ({
     sessionByBindingId: { ...sessionByBindingId, [bindingId]: session },
   }))
+}
+
+/** That run is over. A remembered session counts as running, and the terminal could not be started again. */
+export function forgetTerminalSession(bindingId: string, epoch: string): void {
+  const remembered = terminal$.getState().sessionByBindingId[bindingId]
+  if (remembered?.epoch === epoch) rememberTerminalSession(bindingId, undefined)
 }
 
 const isLive = (session: SessionSummary | undefined): boolean =>

@@ -64,5 +64,6 @@ export async function screen(page: Page): Promise<string> {
 /** Every process that was started for this run, however far removed: they all have its home. */
 export function descendants(app: RunningApplication): string[] {
   const all = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
-  return all.split('\n').filter((line) => line.includes(`HOME=${app.home} `))
+  const ours = all.split('\n').filter((line) => line.includes(` HOME=${app.home}`))
+  return ours.map((line) => line.split(/ \w+=/, 1)[0]!)
 }

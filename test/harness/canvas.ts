@@ -1,4 +1,8 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+
+declare const orlend: OrlendRendererApi
 
 /** Answers the question of the first start. */
 export async function becomeCenter(page: Page): Promise<void> {
@@ -10,11 +14,53 @@ export async function becomeCenter(page: Page): Promise<void> {
 /** Writes a note on the open canvas. With `leaveOpen` its editor stays as it is after the last key. */
 export async function addNote(page: Page, text: string, { leaveOpen = false } = {}): Promise<void> {
   await page.getByRole('button', { name: 'Add canvas item' }).click()
-  // A canvas that has just opened still moves its view, away from a note that is added meanwhile.
-  await page.waitForTimeout(500)
   await page.getByRole('button', { name: 'Add note' }).click()
   await page.getByRole('textbox', { name: 'Note markdown' }).fill(text)
   if (leaveOpen) return
   await page.getByRole('button', { name: 'done' }).click()
   await page.getByRole('group', { name: text }).waitFor()
+}
+
+/** Writes a canvas as another program does, without the page's knowledge. Refused when `over` is out of date. */
+export async function writeAside(page: Page, doc: CanvasDoc, over?: string, name = 'factory'): Promise<void> {
+  await page.evaluate(
+    async ({ doc, over, name }) => {
+      await orlend.writeCanvas(name, doc, over ?? (await orlend.readCanvas(name)).revision)
+    },
+    { doc, over, name },
+  )
+}
+
+export const revisionOf = (page: Page, name = 'factory'): Promise<string> =>
+  page.evaluate(async (name) => (await orlend.readCanvas(name)).revision, name)
+
+export interface Spot {
+  readonly x: number
+  readonly y: number
+}
+
+/** A point of an element, as a share of its size: the middle, unless told otherwise. */
+export async function spotOf(element: Locator, across = 0.5, down = 0.5): Promise<Spot> {
+  const { x, y, width, height } = (await element.boundingBox())!
+  return { x: x + width * across, y: y + height * down }
+}
+
+/** Presses, moves as a hand does, and releases. */
+export async function drag(
+  page: Page,
+  from: Spot,
+  to: Spot,
+  button: 'left' | 'middle' = 'left',
+): Promise<void> {
+  await page.mouse.move(from.x, from.y)
+  await page.mouse.down({ button })
+  await page.mouse.move((from.x + to.x) / 2, (from.y + to.y) / 2, { steps: 4 })
+  await page.mouse.move(to.x, to.y, { steps: 4 })
+  await page.mouse.up({ button })
+}
+
+/** Waits until the view rests. */
+export async function rest(page: Page): Promise<void> {
+  await page.waitForTimeout(50)
+  await page.locator('.is-viewport-busy').waitFor({ state: 'detached' })
 }

@@ -78,7 +78,8 @@ setInterval(() => {
   tick++
   if (state !== 'idle') show()
 }, 100).unref()
-if (start === 'trust') await ask('Do you trust the files in this folder?')
+if (start === 'trust')
+  show((await ask('Do you trust the files in this folder?')) ? '● Trusted' : '● Not trusted')
 if (options.prompt) await submit(options.prompt)
 
 function readOptions() {

@@ -16,7 +16,7 @@ export function registerCanvasDraftCommit(commit: () => void): () => void {
 
 /** Every draft is tried; then the first error is thrown. */
 export function commitCanvasEditorDrafts(
-  activeElement: { blur?(): void } | null | undefined = focusedElement(),
+  activeElement: { blur?(): void } | null | undefined = focusedEditor(),
 ): void {
   const errors: unknown[] = []
   // Fields that commit when they lose the focus have to do so in this same turn.
@@ -30,8 +30,9 @@ export function commitCanvasEditorDrafts(
   if (errors.length > 0) throw errors[0]
 }
 
-function focusedElement(): Partial<HTMLElement> | null | undefined {
-  return globalThis.document?.activeElement as HTMLElement | null
+/** Nothing while a button or a card has the focus: whoever works with the keyboard keeps the place. */
+function focusedEditor(): HTMLElement | null | undefined {
+  return globalThis.document?.querySelector<HTMLElement>(':is(input, textarea, [contenteditable]):focus')
 }
 
 /** Brings open drafts in and makes everything durable: before the window closes and before the canvas changes. */

@@ -27,8 +27,11 @@ function placed(prefix: string, x: number, y: number, size: Size) {
   return { id: `${prefix}-${ulid()}`, x: wholeNumber(x), y: wholeNumber(y), ...size }
 }
 
+/** What a note says until somebody writes it. */
+export const NEW_NOTE = 'new note'
+
 export function makeTextNode(x: number, y: number): TextNode {
-  return { ...placed('node', x, y, NOTE), type: 'text', text: 'new note' }
+  return { ...placed('node', x, y, NOTE), type: 'text', text: NEW_NOTE }
 }
 
 export function makeFileNode(x: number, y: number): FileNode {

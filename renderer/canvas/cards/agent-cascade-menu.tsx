@@ -47,7 +47,11 @@ export function AgentCascadeMenu({
     onSpawn({ harness, host: host.id, agentHost: host.agentHost, ...choice })
   const inProfile = profile && { profile: profile.name }
 
-  const modelItems = lists.models ? (
+  const modelItems = !lists.models ? (
+    <LoadingRows />
+  ) : models.length === 0 ? (
+    <Nothing found="No models found." why={lists.error} />
+  ) : (
     models.map((entry) => (
       <CascadeItem
         key={entry.id}
@@ -57,8 +61,6 @@ export function AgentCascadeMenu({
         onSelect={() => spawn({ ...inProfile, model: entry.id })}
       />
     ))
-  ) : (
-    <LoadingRows />
   )
 
   return createPortal(
@@ -83,6 +85,8 @@ export function AgentCascadeMenu({
       <MenuColumn label={hasProfiles ? 'Hermes profiles' : `${displayName} models`}>
         {!hasProfiles ? (
           modelItems
+        ) : profiles?.length === 0 ? (
+          <Nothing found="No profiles found." />
         ) : profiles ? (
           profiles.map((entry) => (
             <CascadeItem
@@ -133,7 +137,7 @@ function useHarnessLists(harness: AgentCascadeMenuProps['harness']) {
         .catch(() => undefined)
         .then((answer) => open && use(answer))
     take(api?.managedTerminalModels?.(harness), (answer) =>
-      setLists({ models: answer?.models ?? [], efforts: answer?.efforts ?? [] }),
+      setLists({ models: answer?.models ?? [], efforts: answer?.efforts ?? [], error: answer?.error }),
     )
     if (harness === 'hermes') {
       take(api?.managedTerminalProfiles?.(), (answer) => setProfiles(answer?.profiles ?? []))
@@ -192,6 +196,15 @@ export function CascadeItem({ label, expanded, onEnter, onSelect }: CascadeItemP
       <span>{label}</span>
       {hasSubmenu && <ChevronRight aria-hidden="true" />}
     </button>
+  )
+}
+
+function Nothing({ found, why }: { found: string; why?: string }) {
+  return (
+    <p className={css.nothing}>
+      {found}
+      {why && <small>{why}</small>}
+    </p>
   )
 }
 

@@ -30,6 +30,8 @@ export interface CascadeLists {
   readonly models?: readonly ManagedModelEntry[]
   /** For models that name none of their own. */
   readonly efforts: readonly string[]
+  /** Why there are no models. */
+  readonly error?: string
 }
 
 /** A profile's own model comes first, also when the list does not know it. */

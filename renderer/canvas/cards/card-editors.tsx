@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ChangeEvent, KeyboardEvent } from 'react'
+import { state$ } from '../../app/state.ts'
 import css from './card-editors.module.css'
 
 interface EditorProps {
@@ -44,6 +45,7 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
   useLayoutEffect(() => {
     field.current!.focus({ preventScroll: true })
     field.current!.select()
+    comeCloser(field.current!)
   }, [])
   return {
     field,
@@ -59,10 +61,17 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
       if (!commits && event.key !== 'Escape') return
       event.preventDefault()
       end(commits)
+      event.currentTarget.closest<HTMLElement>('.react-flow__node')?.focus({ preventScroll: true })
     },
     onClick: stop,
     onDoubleClick: stop,
   }
+}
+
+/** From far away nobody can read what is typed. */
+function comeCloser(field: HTMLElement): void {
+  const card = field.closest('[data-far], [data-distance]')?.closest('.react-flow__node')
+  if (card) state$.setState({ focusNodeId: card.getAttribute('data-id')! })
 }
 
 const stop = (event: { stopPropagation(): void }) => event.stopPropagation()

@@ -6,7 +6,12 @@ import { workDetailOpen$ } from './live-facts.ts'
 /** Runs when the page asks this node to open its editor, and takes the request back. */
 export function useEditRequest(nodeId: string, open: () => void): void {
   const asked = usePageState(({ editNodeId }) => editNodeId === nodeId)
-  useRequest(asked, open, () => state$.setState({ editNodeId: '' }))
+  useRequest(asked, open, () => {
+    state$.setState({ editNodeId: '' })
+    // The editor gives the focus back to where it was: the menu that made the node is gone.
+    const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
+    card?.focus({ preventScroll: true })
+  })
 }
 
 export function useWorkDetailRequest(nodeId: string, open: () => void): void {

@@ -52,7 +52,14 @@ export function EditableCard({
   }
 
   return (
-    <NodeShell node={node} selected={selected} blocked={blocked} onEdit={edit} onOpen={onOpen}>
+    <NodeShell
+      node={node}
+      selected={selected}
+      blocked={blocked}
+      onEdit={edit}
+      onFarDoubleClick={edit}
+      onOpen={onOpen}
+    >
       {editing ? (
         <LineEditor label={label} initial={value} onEnd={onEnd} />
       ) : (

@@ -1,7 +1,7 @@
 import { NodeResizer } from '@xyflow/react'
 import { ExternalLink, Pencil } from 'lucide-react'
 import { useEffect } from 'react'
-import type { CSSProperties, ReactNode } from 'react'
+import type { CSSProperties, MouseEvent, ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
@@ -27,6 +27,8 @@ export interface NodeShellProps {
   blocked: boolean
   onEdit?: () => void
   onMaximize?: () => void
+  /** What a double-click does from far away, where the body that answers it is not drawn. */
+  onFarDoubleClick?: (event: MouseEvent) => void
   onOpen?: () => void
   openIcon?: ReactNode
   openTitle?: string
@@ -43,6 +45,7 @@ export function NodeShell({
   blocked,
   onEdit,
   onMaximize,
+  onFarDoubleClick,
   onOpen,
   openIcon = <ExternalLink />,
   openTitle,
@@ -64,7 +67,7 @@ export function NodeShell({
       data-far={distance > 0 || undefined}
       style={{ '--accent': accentColor(node.color), '--edge': borderColor(node.color) } as CSSProperties}
     >
-      <div className={css.frame}>
+      <div className={css.frame} onDoubleClick={distance > 0 ? onFarDoubleClick : undefined}>
         <FlagRail {...look} />
         <div className={css.body}>{children}</div>
         {distance > 0 && <FarTitle node={node} distance={distance} />}

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { registerCanvasDraftCommit } from '../../app/canvas/drafts.ts'
+import { NEW_NOTE } from '../../app/canvas/factories.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
@@ -30,7 +31,8 @@ export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEdit
 
   useEffect(() => {
     field.current!.focus({ preventScroll: true })
-    field.current!.setSelectionRange(-1, -1)
+    if (field.current!.value === NEW_NOTE) field.current!.select()
+    else field.current!.setSelectionRange(-1, -1)
     const unregister = registerCanvasDraftCommit(() => commit())
     const listener = (event: KeyboardEvent) => onKeyDown(event)
     // Before the page's own keys, which listen on the window.

@@ -72,7 +72,9 @@ function useTerminalSession(bindingId: string, hostId: string, running: boolean)
     }
     subscribeAgentSeatState()
     void refresh()
-    const unsubscribe = api?.onTerminalEvent?.((event) => event.bindingId === bindingId && void refresh())
+    const unsubscribe = api?.onTerminalEvent?.((event) => {
+      if (event.bindingId === bindingId && event.type !== 'output') void refresh()
+    })
     const timer = running ? setInterval(refresh, POLL_MS) : undefined
     return () => {
       current = false

@@ -63,6 +63,7 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
         blocked={blocked}
         onEdit={openInline}
         onMaximize={openMaximized}
+        onFarDoubleClick={openInline}
       >
         {editing ? (
           <InlineText node={node} onClose={() => setEditing(false)} />
@@ -134,6 +135,7 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
         selected={selected}
         blocked={blocked}
         onEdit={isTerminal || (isWork && !Detail) ? undefined : () => setOpen(edit)}
+        onFarDoubleClick={onDoubleClick}
         inlineEdit={!isHerdr}
         toolbarExtras={
           isHerdr ? <HerdrToolbarActions node={node} /> : isTerminal && <TerminalToolbarActions node={node} />

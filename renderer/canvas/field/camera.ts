@@ -3,7 +3,9 @@ import { useEffect, useRef } from 'react'
 import type { FlowNode } from '../../app/canvas/flow.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
+import { viewportBusy$ } from './viewport-busy.ts'
 
+/** In frames. While the view moves a new node is not in the field yet, so that time does not count. */
 const MAX_FOCUS_ATTEMPTS = 12
 const UNNAMED = ['', 'n', 'new region', 'unnamed region']
 
@@ -84,6 +86,7 @@ export function useCanvasFocus(rf: Camera): void {
     const look = (id: string, attempt: number) => {
       stop = onNextFrame(() => {
         if (rf.getNode(id)) void focus(rf, id)
+        else if (viewportBusy$.getState()) look(id, attempt)
         else if (attempt < MAX_FOCUS_ATTEMPTS) look(id, attempt + 1)
         else state$.setState({ focusNodeId: '' })
       })
@@ -119,7 +122,10 @@ export function useCanvasViewport(nodeCount: number, rf: Camera): void {
     if (!canvasName || nodeCount === 0 || fitted.current === canvasName) return
     fitted.current = canvasName
     // Not cancelled by the next node: the canvas counts as framed.
-    requestAnimationFrame(() => fitReadableField(rf))
+    requestAnimationFrame(() => {
+      // The view is on its way to a node that was just added.
+      if (!state$.getState().focusNodeId) fitReadableField(rf)
+    })
   }, [canvasName, nodeCount, rf])
 }
 

@@ -1,12 +1,4 @@
-import {
-  Background,
-  BackgroundVariant,
-  ConnectionMode,
-  Panel,
-  ReactFlow,
-  SelectionMode,
-  useReactFlow,
-} from '@xyflow/react'
+import { ConnectionMode, Panel, ReactFlow, SelectionMode, useReactFlow } from '@xyflow/react'
 import '@xyflow/react/base.css'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { MouseEvent } from 'react'
@@ -20,6 +12,7 @@ import { NEW_TERMINAL_EVENT } from './add-actions.ts'
 import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
+import { DotGrid } from './dot-grid.tsx'
 import { EmptyField } from './empty-field.tsx'
 import { FieldFeed } from './field-feed.ts'
 import { CanvasFieldTools } from './field-tools.tsx'
@@ -142,7 +135,7 @@ const SETTINGS = {
 // Made once: what stands in the field is not drawn again while its lists change.
 const FURNITURE = (
   <>
-    <Background variant={BackgroundVariant.Dots} gap={26} size={1} />
+    <DotGrid />
     <CanvasMagnifier />
     <ImpactSeedChip />
     <ConnectPreviewChip />

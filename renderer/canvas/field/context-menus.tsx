@@ -14,7 +14,7 @@ import { state$ } from '../../app/state.ts'
 import { PALETTE_SURFACE } from '../card-contract.ts'
 import { makeAddActions } from './add-actions.ts'
 import { AddMenu } from './add-menu.tsx'
-import { pageSize, placeAtPointer, stationBarBottom, useMenuDismiss } from './menu-place.ts'
+import { pageSize, placeAtPointer, stationBarBottom, useFocusReturn, useMenuDismiss } from './menu-place.ts'
 import type { MenuPlace } from './menu-place.ts'
 import css from './menus.module.css'
 
@@ -36,6 +36,7 @@ export function ContextAddMenu({ at, onClose }: MenuProps) {
     maxHeight: Math.max(140, window.innerHeight - 88),
   }))
   useMenuDismiss(true, onClose)
+  useFocusReturn()
   useLayoutEffect(() => {
     const fit = () => {
       const { offsetWidth: width, offsetHeight: height } = menu.current!
@@ -153,6 +154,7 @@ function boundsOf(boxes: readonly Rectangle[]): Rectangle | undefined {
 
 function SmallMenu({ at, height, children }: { at: Point; height: number; children: ReactNode }) {
   const menu = useRef<HTMLDivElement>(null)
+  useFocusReturn()
   useEffect(() => menu.current!.querySelector('button')!.focus(), [])
   const page = pageSize()
   const place = { left: Math.min(at.x, page.width - 210), top: Math.min(at.y, page.height - height) }

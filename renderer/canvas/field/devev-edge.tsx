@@ -1,7 +1,7 @@
-import { BaseEdge, getSmoothStepPath, useOptionsStore } from '@xyflow/react'
+import { BaseEdge, getSmoothStepPath, useOptionsStore, useViewportStore } from '@xyflow/react'
 import type { EdgeProps } from '@xyflow/react'
 import { memo } from 'react'
-import type { MouseEvent } from 'react'
+import type { SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
 import { state$ } from '../../app/state.ts'
@@ -9,6 +9,8 @@ import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import css from './devev-edge.module.css'
 
 const CORNER_RADIUS = 8
+/** From further away the targets are too small to hit; the edge itself can still be clicked. */
+const READABLE_ZOOM = 0.4
 
 /** Colour, width and motion say what the edge does right now; it carries no text. */
 export const DevevEdge = memo(function DevevEdge({
@@ -64,30 +66,45 @@ interface HitTargetProps {
 
 function HitTarget({ id, x, y, label }: HitTargetProps) {
   const layer = useOptionsStore(({ domNode }) => domNode && layerOf(domNode))
-  if (!layer) return null
-  const select = (event: MouseEvent) => {
+  const isFar = useViewportStore(({ transform: [, , zoom] }) => zoom < READABLE_ZOOM)
+  if (!layer || isFar) return null
+  const select = (event: SyntheticEvent) => {
+    event.preventDefault()
     event.stopPropagation()
     state$.setState({ selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: id })
   }
   return createPortal(
-    <button
-      type="button"
+    <circle
+      role="button"
+      tabIndex={0}
       className={`${css.target} nodrag nopan`}
-      style={{ left: x, top: y }}
+      cx={x}
+      cy={y}
+      r={7}
       aria-label={label}
       onClick={select}
+      onKeyDown={(event) => ['Enter', ' '].includes(event.key) && select(event)}
     />,
     layer,
   )
 }
 
-const layers = new WeakMap<Element, Element | null>()
+const layers = new WeakMap<Element, Element>()
 
-/** The layer behind the cards in the document's order, so that the Tab key comes to the cards first. */
+/**
+ * One drawing for the targets of all edges: a thousand positioned elements would have to be painted one by
+ * one. It comes after the cards, so that the Tab key reaches the cards first.
+ */
 function layerOf(field: Element): Element | null {
   const known = layers.get(field)
   if (known) return known
-  const layer = field.querySelector('.react-flow__viewport-portal')
+  const portal = field.querySelector('.react-flow__viewport-portal')
+  if (!portal) return null
+  const layer = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+  layer.setAttribute('class', css.targets!)
+  // Chromium would stop at the drawing itself.
+  layer.tabIndex = -1
+  portal.append(layer)
   layers.set(field, layer)
   return layer
 }

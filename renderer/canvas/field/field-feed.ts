@@ -15,7 +15,7 @@ import {
   withHandles,
 } from './records.ts'
 import type { FieldRecords } from './records.ts'
-import { viewportBusy$ } from './viewport-busy.ts'
+import { fieldDragging$, viewportBusy$ } from './viewport-busy.ts'
 
 const SEARCH_DELAY_MS = 150
 
@@ -29,7 +29,6 @@ export class FieldFeed {
   readonly #cache = createFlowIdentityCache()
   #searchQuery = state$.getState().searchQuery
   #searchTimer: ReturnType<typeof setTimeout> | undefined
-  #dragging = false
   #rebuildPending = false
   #selectionPending = false
 
@@ -38,7 +37,7 @@ export class FieldFeed {
   }
 
   get dragging(): boolean {
-    return this.#dragging
+    return fieldDragging$.getState()
   }
 
   readonly onNodesChange: OnNodesChange<FlowNode> = (changes) => {
@@ -68,12 +67,13 @@ export class FieldFeed {
     return () => {
       clearTimeout(this.#searchTimer)
       for (const stop of stops) stop()
+      fieldDragging$.setState(false)
     }
   }
 
   #onPageChange(now: PageState, before: PageState): void {
     const changed = (name: keyof PageState) => now[name] !== before[name]
-    if (changed('canvasName')) this.#dragging = false
+    if (changed('canvasName')) fieldDragging$.setState(false)
     if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
     if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
       this.rebuild()
@@ -95,7 +95,7 @@ export class FieldFeed {
   }
 
   rebuild(): void {
-    if (this.#dragging || viewportBusy$.getState()) {
+    if (this.dragging || viewportBusy$.getState()) {
       this.#rebuildPending = true
       return
     }
@@ -132,11 +132,11 @@ export class FieldFeed {
   }
 
   startDrag(): void {
-    this.#dragging = true
+    fieldDragging$.setState(true)
   }
 
   endDrag(): void {
-    this.#dragging = false
+    fieldDragging$.setState(false)
     if (this.#rebuildPending) this.rebuild()
   }
 }

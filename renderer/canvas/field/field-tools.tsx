@@ -3,7 +3,7 @@ import { Plus } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
-import { findOpenPosition } from '../../app/canvas/placement.ts'
+import { findOpenPosition, overlaps } from '../../app/canvas/placement.ts'
 import type { Point, Size } from '../../app/canvas/placement.ts'
 import { state$ } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
@@ -73,10 +73,14 @@ function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Paramete
   )
 }
 
-/** The first nodes go to fixed places; later ones to the free place nearest to the middle of the window. */
+/**
+ * The first nodes go to fixed places, unless something was put there; others to the free place nearest to the middle
+ * of the window.
+ */
 export function nextPosition(size: Size, middle: () => Point): Point {
   const { nodes } = state$.getState().doc
   const slot = nodes.length
-  if (slot > 5) return findOpenPosition(nodes, middle(), size)
-  return { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
+  const place = { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
+  const isFree = slot <= 5 && !nodes.some((node) => overlaps({ ...place, ...size }, node))
+  return isFree ? place : findOpenPosition(nodes, middle(), size)
 }

@@ -1,7 +1,10 @@
 import { Panel, useConnection } from '@xyflow/react'
 import { useStore } from 'zustand'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { describeConnectPreview } from '../../app/canvas/connect-preview.ts'
 import type { FlowNode } from '../../app/canvas/flow.ts'
+import type { Point } from '../../app/canvas/placement.ts'
+import { state$ } from '../../app/state.ts'
 import { Eyebrow, StatusDot } from '../../ui/captions.tsx'
 import { impactLabel$ } from './records.ts'
 import css from './status-chips.module.css'
@@ -25,12 +28,31 @@ export function ImpactSeedChip() {
   )
 }
 
+function cardAround({ x, y }: Point, sourceId: string | undefined): CanvasNode | undefined {
+  return state$
+    .getState()
+    .doc.nodes.findLast(
+      (node) =>
+        node.type !== 'group' &&
+        node.id !== sourceId &&
+        x >= node.x &&
+        x <= node.x + node.width &&
+        y >= node.y &&
+        y <= node.y + node.height,
+    )
+}
+
 /** Says what an edge would allow, while it is being drawn. */
 export function ConnectPreviewChip() {
   const from = useConnection(
     ({ fromNode }) => (fromNode?.internals.userNode as FlowNode | undefined)?.data.node,
   )
-  const to = useConnection(({ toNode }) => (toNode?.internals.userNode as FlowNode | undefined)?.data.node)
+  const to = useConnection((connection) => {
+    const { toNode, fromNode } = connection
+    if (toNode) return (toNode.internals.userNode as FlowNode).data.node
+    // It may be dropped anywhere on a card.
+    return connection.to ? cardAround(connection.to, fromNode?.id) : undefined
+  })
   if (!from || !to) return null
   const { fromRole, toRole, label } = describeConnectPreview(from, to)
   return (

@@ -6,6 +6,9 @@ const MAX_BUSY_MS = 2000
 /** Whether the field pans or zooms. Work that can wait, waits until it does not. */
 export const viewportBusy$ = createStore<boolean>()(() => false)
 
+/** Whether cards are being dragged. */
+export const fieldDragging$ = createStore<boolean>()(() => false)
+
 let endHold: ReturnType<typeof setTimeout> | undefined
 let maximum: ReturnType<typeof setTimeout> | undefined
 

@@ -3,6 +3,8 @@ import type { Terminal } from '@xterm/xterm'
 /** The widget reads a piece in without a pause, so it must fit well into a frame. Between pieces it may pause. */
 const PIECE_CHARS = 4 * 1024
 const PIECES_AT_ONCE = 32
+/** Whoever can wait does so while more than this has not been taken. */
+const ENOUGH_CHARS = 1024 * 1024
 
 interface Entry {
   readonly text: string
@@ -21,7 +23,9 @@ export class OutputFeed {
   #next = 0
   /** How much of the next entry the widget has already. */
   #taken = 0
+  /** Characters that the widget has not got yet. */
   #backlog = 0
+  #room: PromiseWithResolvers<void> | undefined
   #busy = false
 
   /** `onApplied` hears how much the widget has just shown. */
@@ -31,9 +35,10 @@ export class OutputFeed {
     this.#turn.port1.onmessage = () => this.#writeNext()
   }
 
-  /** Characters that the widget has not got yet. */
-  get backlog(): number {
-    return this.#backlog
+  /** Settles when there is room for more; nothing while there is. */
+  get room(): Promise<void> | undefined {
+    if (this.#backlog > ENOUGH_CHARS) this.#room ??= Promise.withResolvers()
+    return this.#room?.promise
   }
 
   /** `done` runs when the widget has applied the text, before anything that was written later. */
@@ -48,7 +53,7 @@ export class OutputFeed {
     this.#waiting = []
     this.#next = 0
     this.#taken = 0
-    this.#backlog = 0
+    this.#shrink(this.#backlog)
   }
 
   stop(): void {
@@ -85,11 +90,18 @@ export class OutputFeed {
       this.#next++
       this.#taken = 0
     }
-    this.#backlog -= piece.length
+    this.#shrink(piece.length)
     if (this.#next > 4096 || this.#next === this.#waiting.length) {
       this.#waiting = this.#waiting.slice(this.#next)
       this.#next = 0
     }
     return { text: piece, done }
+  }
+
+  #shrink(chars: number): void {
+    this.#backlog -= chars
+    if (this.#backlog > ENOUGH_CHARS) return
+    this.#room?.resolve()
+    this.#room = undefined
   }
 }

@@ -3,15 +3,12 @@ import type { PageBridge } from '../../app/bridge.ts'
 import { messageOf } from '../../app/canvas/values.ts'
 import type { TerminalView } from './terminal-view.ts'
 
-/** A view that is further behind starts again from the session's own screen, before the page runs out of memory. */
-const LONGEST_BACKLOG_CHARS = 96 * 1024 * 1024
-
 export const ATTACHING = 'attaching…'
 
 export interface AttachmentOptions {
   readonly api: PageBridge | undefined
   readonly view: Pick<TerminalView, 'replay' | 'session'> & {
-    readonly output: Pick<TerminalView['output'], 'write' | 'backlog'>
+    readonly output: Pick<TerminalView['output'], 'write' | 'room'>
   }
   readonly bindingId: string
   readonly hostId: string
@@ -20,7 +17,6 @@ export interface AttachmentOptions {
   readonly onAttached: () => void
   /** The run with this epoch is over. */
   readonly onExit: (epoch: string) => void
-  readonly longestBacklog?: number
 }
 
 export interface Attachment {
@@ -32,7 +28,6 @@ export interface Attachment {
 /** Shows a session in a view and gives the view its keyboard, until it is released. The session runs on. */
 export function attachTerminal(options: AttachmentOptions): Attachment {
   const { api, view, bindingId, hostId, onStatus, onAttached, onExit } = options
-  const { longestBacklog = LONGEST_BACKLOG_CHARS } = options
   if (!api?.terminalAttach || !api.onTerminalEvent || !bindingId) {
     onStatus('terminal unavailable')
     return { follow: () => undefined, release: () => undefined }
@@ -51,6 +46,8 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     if (event.bindingId !== bindingId) return
     if (lease) show(event)
     else early.push(event)
+    // The session's further output waits for this.
+    return view.output.room
   })
   void attach()
 
@@ -107,7 +104,6 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     if (event.type !== 'output' || event.seq <= lastSeq) return
     lastSeq = event.seq
     view.output.write(event.data)
-    if (view.output.backlog > longestBacklog) void attach()
   }
 
   function exited(): void {

@@ -12,7 +12,12 @@ import {
   unpinWorkbenchSurface,
 } from '../../app/dock.ts'
 import { isTextEntry } from '../../app/page-keys.ts'
-import { rememberTerminalSession, resolveTerminalBinding, terminal$ } from '../../app/terminals.ts'
+import {
+  forgetTerminalSession,
+  rememberTerminalSession,
+  resolveTerminalBinding,
+  terminal$,
+} from '../../app/terminals.ts'
 import { surfaceById } from '../../app/workbench.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
@@ -120,11 +125,7 @@ function show(
         isFirst = false
       })
     },
-    onExit: (epoch) => {
-      // A remembered session counts as running, and the terminal could not be started again.
-      const remembered = terminal$.getState().sessionByBindingId[bindingId]
-      if (remembered?.epoch === epoch) rememberTerminalSession(bindingId, undefined)
-    },
+    onExit: (epoch) => forgetTerminalSession(bindingId, epoch),
   })
   const stop = terminal$.subscribe((now, before) => {
     const session = now.sessionByBindingId[bindingId]

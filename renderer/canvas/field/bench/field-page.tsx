@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { largeCanvas } from '../../../../shared/canvas/fixtures.ts'
 import { state$ } from '../../../app/state.ts'
 import { CanvasGraph } from '../canvas-graph.tsx'
+import { FieldMarkers } from '../canvas.tsx'
 
 // The page that the benchmark drives: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
 
@@ -46,7 +47,8 @@ const plainEdges = doc.edges.map(({ id, fromNode, toNode }): Edge => ({
   target: toNode,
 }))
 
-function BareField({ onlyVisible }: { onlyVisible: boolean }) {
+/** It too draws only what is in sight: with everything in the page it would be slower. */
+function BareField() {
   const [nodes, , onNodesChange] = useNodesState(plainNodes)
   const [edges, , onEdgesChange] = useEdgesState(plainEdges)
   return (
@@ -55,7 +57,7 @@ function BareField({ onlyVisible }: { onlyVisible: boolean }) {
       edges={edges}
       onNodesChange={onNodesChange}
       onEdgesChange={onEdgesChange}
-      onlyRenderVisibleElements={onlyVisible}
+      onlyRenderVisibleElements
       panOnScroll
       minZoom={0.05}
     />
@@ -63,16 +65,21 @@ function BareField({ onlyVisible }: { onlyVisible: boolean }) {
 }
 
 const FIELDS = {
-  ours: <CanvasGraph />,
-  bare: <BareField onlyVisible={false} />,
-  visible: <BareField onlyVisible />,
+  ours: (
+    <FieldMarkers>
+      <CanvasGraph />
+    </FieldMarkers>
+  ),
+  bare: <BareField />,
 }
+
+export type FieldName = keyof typeof FIELDS
 
 const root = createRoot(document.getElementById('root')!)
 const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-async function show(field: keyof typeof FIELDS): Promise<void> {
+async function show(field: FieldName): Promise<void> {
   state$.setState({ canvasName: 'bench', doc, docVersion: state$.getState().docVersion + 1 })
   root.render(
     <ReactFlowProvider key={field}>
@@ -105,8 +112,10 @@ const GESTURES = {
   },
 }
 
+export type Gesture = keyof typeof GESTURES
+
 /** The times between frames while every frame brings one step of the gesture. */
-async function measure(gesture: keyof typeof GESTURES, zoom: number, frames: number): Promise<number[]> {
+async function measure(gesture: Gesture, zoom: number, frames: number): Promise<number[]> {
   await instance!.setCenter(5600, 2000, { zoom })
   await pause(250)
   const card = gesture === 'drag' ? cardInTheMiddle() : undefined
@@ -138,6 +147,13 @@ function cardInTheMiddle(): HTMLElement {
   }
   const cards = Array.from(document.querySelectorAll<HTMLElement>('.react-flow__node'))
   return cards.toSorted((a, b) => distance(a) - distance(b))[0]!
+}
+
+declare global {
+  interface Window {
+    show: typeof show
+    measure: typeof measure
+  }
 }
 
 Object.assign(window, { show, measure })

@@ -1,0 +1,101 @@
+import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+
+/** Everything else that the page waits for has to pass what is under way. */
+const MAX_UNDER_WAY = 1024 * 1024
+export const MAX_WAITING = 64 * 1024 * 1024
+/** What an event takes besides its text. */
+const EVENT_SIZE = 128
+
+interface Options {
+  readonly send: (event: TerminalEvent) => void
+  /** The session as somebody sees it who attaches now. */
+  readonly attachAnew: () => Promise<TerminalAttachResult>
+  readonly maxWaiting?: number
+}
+
+/**
+ * The events of one run on their way to a page, only as many at a time as the page can take. When too many wait, the
+ * page gets the present screen instead: neither does the program wait for the page, nor do they fill the memory.
+ */
+export class TerminalStream {
+  readonly #options: Options
+  readonly #underWay: { readonly seq: number; readonly size: number }[] = []
+  #underWaySize = 0
+  #waiting: TerminalEvent[] = []
+  #waitingSize = 0
+  /** The first of those that wait, the next one last. */
+  #next: TerminalEvent[] = []
+  #state: 'flowing' | 'behind' | 'catching up' = 'flowing'
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  add(event: TerminalEvent): void {
+    if (this.#state === 'behind' && event.type === 'output') return
+    this.#waiting.push(event)
+    this.#waitingSize += sizeOf(event)
+    this.#sendNext()
+    if (this.#waitingSize > (this.#options.maxWaiting ?? MAX_WAITING)) this.#fallBehind()
+  }
+
+  /** The page has taken everything up to this output. */
+  taken(seq: number): void {
+    while (this.#underWay.length > 0 && this.#underWay[0]!.seq <= seq) {
+      this.#underWaySize -= this.#underWay.shift()!.size
+    }
+    if (this.#state === 'behind') void this.#catchUp()
+    else this.#sendNext()
+  }
+
+  #sendNext(): void {
+    while (this.#state === 'flowing' && this.#underWaySize < MAX_UNDER_WAY) {
+      if (this.#next.length === 0) {
+        this.#next = this.#waiting.reverse()
+        this.#waiting = []
+      }
+      const event = this.#next.pop()
+      if (!event) return
+      this.#waitingSize -= sizeOf(event)
+      this.#send(event)
+    }
+  }
+
+  #send(event: TerminalEvent): void {
+    if (event.type === 'output') {
+      const size = sizeOf(event)
+      this.#underWay.push({ seq: event.seq, size })
+      this.#underWaySize += size
+    }
+    this.#options.send(event)
+  }
+
+  #fallBehind(): void {
+    this.#state = 'behind'
+    this.#waiting = [...this.#next.reverse(), ...this.#waiting].filter(({ type }) => type !== 'output')
+    this.#next = []
+    this.#waitingSize = this.#waiting.reduce((sum, event) => sum + sizeOf(event), 0)
+  }
+
+  async #catchUp(): Promise<void> {
+    this.#state = 'catching up'
+    const answer = await this.#options.attachAnew().catch(() => undefined)
+    if (this.#state !== 'catching up') return
+    this.#state = 'flowing'
+    if (answer?.ok) {
+      const { lease, screen, journal } = answer
+      const { bindingId, epoch } = lease
+      const text = screen?.lines.join('\r\n') ?? journal.map(outputOf).join('')
+      const seq = screen?.seq ?? journal.at(-1)?.seq ?? 0
+      this.#send({ type: 'output', bindingId, epoch, seq, data: `${FULL_RESET}${text}` })
+    }
+    this.#sendNext()
+  }
+}
+
+const FULL_RESET = '\x1bc'
+
+const sizeOf = (event: TerminalEvent): number =>
+  EVENT_SIZE + (event.type === 'output' ? event.data.length : 0)
+
+const outputOf = (entry: JournalEntry): string => (entry.type === 'output' ? entry.data : '')

@@ -1,0 +1,84 @@
+import { chromium } from 'playwright-core'
+import type { Page } from 'playwright-core'
+import { build } from 'vite'
+import { median } from '../../../test/benchmark.ts'
+import type { Benchmark } from '../../../test/benchmark.ts'
+import type { FieldName, Gesture } from './bench/field-page.tsx'
+
+const ROUNDS = 5
+const FRAMES = 80
+const READABLE_ZOOM = 0.8
+
+const GESTURES = { pan: 'panning', zoom: 'zooming', drag: 'dragging one node' } as const
+
+/** Frame times of our field and a bare one, taken in turns in the same page. */
+type Times = { readonly [Name in Gesture]: { readonly [Field in FieldName]: number[] } }
+
+let times: Promise<Times> | undefined
+
+async function measureAll(): Promise<Times> {
+  const browser = await chromium.launch({
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    // A frame takes as long as it takes, instead of the next tick of a screen.
+    args: ['--no-sandbox', '--disable-gpu', '--disable-frame-rate-limit', '--disable-gpu-vsync'],
+  })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1320, height: 900 } })
+    await loadFieldPage(page)
+    const result: Times = {
+      pan: { ours: [], bare: [] },
+      zoom: { ours: [], bare: [] },
+      drag: { ours: [], bare: [] },
+    }
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const field of ['ours', 'bare'] as const) {
+        await page.evaluate((name) => window.show(name), field)
+        for (const gesture of Object.keys(GESTURES) as Gesture[]) {
+          const frames = await page.evaluate(([name, zoom, count]) => window.measure(name, zoom, count), [
+            gesture,
+            READABLE_ZOOM,
+            FRAMES,
+          ] as const)
+          result[gesture][field].push(median(frames))
+        }
+      }
+    }
+    return result
+  } finally {
+    await browser.close()
+  }
+}
+
+/** Built like the real page, but loaded without a server. */
+async function loadFieldPage(page: Page): Promise<void> {
+  const result = await build({
+    root: new URL('../..', import.meta.url).pathname,
+    configFile: false,
+    logLevel: 'error',
+    build: {
+      write: false,
+      cssCodeSplit: false,
+      target: 'chrome140',
+      rolldownOptions: {
+        input: new URL('./bench/field-page.tsx', import.meta.url).pathname,
+        output: { format: 'iife' },
+      },
+    },
+  })
+  const files = [result].flat().flatMap((bundle) => ('output' in bundle ? bundle.output : []))
+  await page.setContent('<!doctype html><div id="root" style="position: fixed; inset: 0"></div>')
+  for (const file of files) {
+    if (file.type === 'chunk') await page.addScriptTag({ content: file.code })
+    else if (file.fileName.endsWith('.css')) await page.addStyleTag({ content: String(file.source) })
+  }
+}
+
+export default Object.entries(GESTURES).map(([gesture, name]): Benchmark => ({
+  name: `${name} among 1,000 nodes and 1,500 edges takes at most 1.3 times the frame of a bare field`,
+  limit: 1.3,
+  async measure() {
+    const { ours, bare } = (await (times ??= measureAll()))[gesture as Gesture]
+    // The least disturbed round of each: whatever else runs on the machine only ever adds time.
+    return { ours: Math.min(...ours), yardstick: Math.min(...bare), unit: 'ms' }
+  },
+}))

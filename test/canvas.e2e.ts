@@ -1,0 +1,338 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
+import { addAgent, HomeWithAgents } from './harness/agents.ts'
+import { type RunningApplication, startApplication } from './harness/application.ts'
+import { becomeCenter, drag, rest, type Spot, spotOf, writeAside } from './harness/canvas.ts'
+
+// Every gesture that the interaction map names, on a canvas that is drawn anew for each test.
+const home = new HomeWithAgents()
+let app: RunningApplication
+let page: Page
+
+const CANCEL = 0
+const OK = 1
+
+const note = (text: string, x: number, y: number): CanvasNode => {
+  return { id: text, type: 'text', text, x, y, width: 200, height: 80 }
+}
+const HOLDS: CanvasNode = {
+  id: 'region',
+  type: 'group',
+  label: 'yard',
+  x: 0,
+  y: 240,
+  width: 640,
+  height: 200,
+  devev: { region: { hold: true } },
+}
+const START: CanvasDoc = {
+  nodes: [HOLDS, note('one', 0, 0), note('two', 300, 0), note('three', 600, 0), note('inside', 60, 300)],
+  edges: [],
+}
+
+beforeAll(async () => {
+  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+  page = app.page
+  page.setDefaultTimeout(8_000)
+  await page.setViewportSize({ width: 1320, height: 900 })
+  await becomeCenter(page)
+})
+afterAll(async () => {
+  await app.stop()
+  home[Symbol.dispose]()
+})
+
+beforeEach(async () => {
+  await saved()
+  await writeAside(page, { nodes: [], edges: [] })
+  await page.getByText('This canvas is empty.').waitFor()
+  await writeAside(page, START)
+  await card('inside').waitFor()
+  await button('Fit all nodes').click()
+  await rest(page)
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+const card = (name: string) => page.getByRole('group', { name, exact: true })
+const edges = () => page.getByRole('button', { name: /^Select edge/ })
+const selected = () => page.locator('.react-flow__node.selected')
+const saved = () => page.getByRole('status').getByText('saved').waitFor()
+const rightClick = ({ x, y }: Spot) => page.mouse.click(x, y, { button: 'right' })
+/** An empty place left of all cards. */
+const aside = async (): Promise<Spot> => ({ x: 20, y: (await spotOf(card('one'))).y })
+/** What the operator was last asked. */
+const question = () => {
+  const asked = `${home.dialogs}.asked`
+  const last = existsSync(asked) ? readFileSync(asked, 'utf8').trim().split('\n').at(-1)! : '{}'
+  return JSON.parse(last).options?.message
+}
+/** How far cards went on the screen while something was done. */
+async function moved(names: readonly string[], act: () => Promise<void>): Promise<Spot[]> {
+  const spots = () => Promise.all(names.map((name) => spotOf(card(name))))
+  const before = await spots()
+  await act()
+  await rest(page)
+  return (await spots()).map(({ x, y }, i) => ({
+    x: Math.round(x - before[i]!.x),
+    y: Math.round(y - before[i]!.y),
+  }))
+}
+
+test('a card is selected, moved and resized, and the document follows', async () => {
+  await card('one').click()
+  await button('Delete node').waitFor()
+  const from = await spotOf(card('one'))
+  const [by] = await moved(['one'], () => drag(page, from, { x: from.x, y: from.y - 60 }))
+  expect(by!.x).toBe(0)
+  expect(by!.y).toBeLessThan(-50)
+
+  const corner = await spotOf(card('one'), 1, 1)
+  await drag(page, corner, { x: corner.x + 50, y: corner.y + 40 })
+  await saved()
+  const one = (await app.canvas()).nodes.find(({ id }) => id === 'one')!
+  expect(one.y).toBeLessThan(0)
+  expect(one.width).toBeGreaterThan(200)
+  expect(one.height).toBeGreaterThan(80)
+
+  await page.mouse.click((await aside()).x, from.y)
+  expect(await selected().count()).toBe(0)
+})
+
+test('a region takes along what it holds, and nothing else', async () => {
+  const from = await spotOf(card('yard'), 0.9, 0.9)
+  const [yard, inside, one] = await moved(['yard', 'inside', 'one'], () =>
+    drag(page, from, { x: from.x + 60, y: from.y + 40 }),
+  )
+  expect(yard!.x).toBeGreaterThan(50)
+  expect(inside).toEqual(yard)
+  expect(one).toEqual({ x: 0, y: 0 })
+  const [back] = await moved(['inside'], () => page.keyboard.press('Control+z'))
+  expect(back!.x).toBeLessThan(-50)
+})
+
+test('cards are connected by hand and by menu; an edge is selected and deleted', async () => {
+  await card('one').hover()
+  const handle = card('one').getByLabel('Connect from right')
+  await drag(page, await spotOf(handle), await spotOf(card('two')))
+  await expect.poll(() => edges().count()).toBe(1)
+
+  // A question comes before anything is deleted.
+  const middle = await spotOf(edges())
+  await page.mouse.click(middle.x, middle.y)
+  home.answerDialogs(CANCEL)
+  await page.keyboard.press('Delete')
+  await expect.poll(question).toBe('Delete this relation?')
+  expect(await edges().count()).toBe(1)
+  home.answerDialogs(OK)
+  await page.keyboard.press('Delete')
+  await expect.poll(() => edges().count()).toBe(0)
+
+  // The selected card is joined to the one under the pointer.
+  await card('one').click()
+  await card('three').click({ button: 'right' })
+  await item('Connect → target: 1 source to three').click()
+  await expect.poll(() => edges().count()).toBe(1)
+  await card('one').click()
+  // Beside the edge that runs over this card.
+  await card('two').click({ button: 'right', modifiers: ['Shift'], position: { x: 20, y: 15 } })
+  await expect.poll(() => edges().count()).toBe(2)
+  expect(await selected().getAttribute('data-id')).toBe('one')
+})
+
+test('several cards are caught at once, flagged, put into a region and deleted', async () => {
+  const first = await spotOf(card('one'), 0, 0)
+  const last = await spotOf(card('two'), 0.5, 0.5)
+  await drag(page, { x: first.x - 15, y: first.y - 15 }, last)
+  expect(await selected().count()).toBe(2)
+
+  const menu = () => rightClick(last)
+  await menu()
+  await item('Flag blocker').click()
+  await card('two').getByText('blocker').waitFor()
+  expect(await card('three').getByText('blocker').count()).toBe(0)
+
+  await page.keyboard.press('Escape')
+  await drag(page, { x: first.x - 15, y: first.y - 15 }, last)
+  await menu()
+  await item('Create region from selection').click()
+  await card('new region').waitFor()
+
+  await page.keyboard.press('Escape')
+  await button('Fit all nodes').click()
+  await rest(page)
+  const region = await spotOf(card('new region'), 0, 0)
+  await drag(page, { x: region.x - 15, y: region.y - 15 }, await spotOf(card('two')))
+  home.answerDialogs(OK)
+  await page.keyboard.press('Delete')
+  await expect.poll(question).toBe('Delete 3 nodes?')
+  await card('one').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await card('one').waitFor()
+})
+
+test('the view pans, zooms, jumps and magnifies', async () => {
+  const wheel = (x: number, y: number) => async () => {
+    await page.mouse.move(20, 300)
+    await page.mouse.wheel(x, y)
+  }
+  const [scrolled] = await moved(['one'], wheel(0, 50))
+  expect(scrolled!.x).toBe(0)
+  expect(scrolled!.y).toBeLessThan(0)
+  const pan = () => drag(page, { x: 20, y: 300 }, { x: 60, y: 330 }, 'middle')
+  expect(await moved(['one'], pan)).toEqual([{ x: 40, y: 30 }])
+
+  const width = async () => (await card('two').boundingBox())!.width
+  const before = await width()
+  await button('Zoom In').click()
+  await rest(page)
+  expect(await width()).toBeGreaterThan(before * 1.1)
+  await button('Zoom Out').click()
+  await button('Fit readable view').click()
+  await rest(page)
+
+  const minimap = page.getByRole('img', { name: /^Strategic minimap/ })
+  const corner = await spotOf(minimap, 0.08, 0.5)
+  const [jumped] = await moved(['yard'], () => page.mouse.click(corner.x, corner.y))
+  expect(jumped!.x).toBeGreaterThan(100)
+
+  // The view is the whole of the minimap now, so that the card stands there as it stands in the view.
+  await button('Fit all nodes').click()
+  await rest(page)
+  const field = page.getByRole('application')
+  const [center, view, inside] = await Promise.all([minimap, field, card('inside')].map((one) => spotOf(one)))
+  const scale = (await minimap.boundingBox())!.width / (await field.boundingBox())!.width
+  await page.mouse.click(center!.x + (inside!.x - view!.x) * scale, center!.y + (inside!.y - view!.y) * scale)
+  await rest(page)
+  expect(await selected().getAttribute('data-id')).toBe('inside')
+
+  await card('inside').hover()
+  const lens = page.getByText('field scan · 0.8×')
+  const opacity = () => lens.evaluate(`(line) => getComputedStyle(line.closest('[aria-hidden]')).opacity`)
+  expect(await opacity()).toBe('0')
+  await page.keyboard.down('Alt')
+  await expect.poll(opacity).toBe('1')
+  await page.keyboard.up('Alt')
+  await expect.poll(opacity).toBe('0')
+})
+
+test('things are added where the operator points', async () => {
+  await page.mouse.dblclick(300, 800)
+  await page.getByRole('textbox', { name: 'Note markdown' }).waitFor()
+  await page.keyboard.type('at the pointer')
+  await page.keyboard.press('Control+Enter')
+  await card('at the pointer').waitFor()
+  await button('Fit all nodes').click()
+  await rest(page)
+
+  // Into the region, whose member it becomes.
+  await rightClick(await spotOf(card('yard'), 0.7, 0.5))
+  await button('Add watcher').click()
+  await card('watcher').waitFor()
+  await saved()
+  const { nodes } = await app.canvas()
+  const watcher = nodes.find(({ id }) => id === nodes.at(-1)!.id)!
+  expect(watcher.x).toBeGreaterThan(HOLDS.x)
+  expect(watcher.y).toBeGreaterThan(HOLDS.y)
+  expect(watcher.y + watcher.height).toBeLessThan(HOLDS.y + HOLDS.height)
+
+  await rightClick({ x: 1200, y: 250 })
+  const filter = page.getByRole('textbox', { name: 'Filter add menu' })
+  await filter.waitFor()
+  await page.keyboard.press('Escape')
+  await filter.waitFor({ state: 'detached' })
+})
+
+/** What the palette offers, and how a new one is given the text `named`. */
+const KINDS: Readonly<
+  Record<string, { readonly editor?: string; readonly text?: string; readonly card: string }>
+> = {
+  'Add note': { editor: 'Note markdown', text: 'named', card: 'named' },
+  'Add file': { editor: 'Edit file path', text: 'src/named.ts', card: 'named.ts' },
+  'Add link': { editor: 'Edit URL', text: 'https://named.example/a', card: 'named.example' },
+  'Add browser page work surface': {
+    editor: 'Edit URL',
+    text: 'https://page.example/a',
+    card: 'page.example',
+  },
+  'Add watcher': { editor: 'Edit note', text: 'named watcher', card: 'named watcher' },
+  'Add timer': { editor: 'Edit note', text: 'named timer', card: 'named timer' },
+  'Add tasks': { card: 'tasks' },
+  'Add requests': { card: '0 pending' },
+  'Add artifacts': { card: 'artifacts' },
+  'Add native terminal work surface': { card: 'terminal' },
+}
+
+test('every kind is added, edited, connected and removed', async () => {
+  home.answerDialogs(OK)
+  for (const [add, { editor, text, card: name }] of Object.entries(KINDS)) {
+    await rightClick({ x: 1100, y: 600 })
+    await button(add).click()
+    if (add.includes('terminal')) {
+      await button('Create terminal').click()
+      await button('Close').click()
+    }
+    if (editor === 'Edit note') await button('Edit item').first().click()
+    if (editor) {
+      await page.getByRole('textbox', { name: editor }).fill(text!)
+      await page.keyboard.press('Control+Enter')
+    }
+    await card(name).waitFor()
+    await rest(page)
+    await button('Fit all nodes').click()
+    await rest(page)
+    await card('three').click({ button: 'right' })
+    await item('Connect → target: 1 source to three').click()
+    await expect.poll(() => edges().count()).toBe(1)
+
+    await card(name).click({ position: { x: 8, y: 8 } })
+    await button('Delete node').click()
+    await card(name).waitFor({ state: 'detached' })
+    expect(question()).toBe('Delete this node? Connected edges (1) will also be removed.')
+    expect(await edges().count()).toBe(0)
+  }
+})
+
+test('an agent is placed from the cascade, and a region takes a name', async () => {
+  const agent = await addAgent(page, 'Claude Code', 'opus', 'high')
+  await button('Close').click()
+  await agent.getByText('agent · claude').waitFor()
+
+  await button('Add canvas item').click()
+  await button('Add region').click()
+  await page.getByRole('textbox', { name: 'Edit region label' }).fill('harbour')
+  await page.keyboard.press('Enter')
+  await card('harbour').waitFor()
+  home.answerDialogs(OK)
+  await button('Delete region').click()
+  await card('harbour').waitFor({ state: 'detached' })
+})
+
+test('what a note holds does no harm', async () => {
+  const hostile = [
+    '<img src=x onerror="hurt=1"><script>hurt=1</script>',
+    '[click](javascript:hurt=1) [data](data:text/html,<script>hurt=1</script>) <javascript:hurt=1>',
+    `${'> '.repeat(5000)}**${'_*'.repeat(5000)}`,
+    'a'.repeat(1_000_000),
+  ]
+  const nodes = hostile.map((text, i) => ({ ...note(text, i * 260, 0), id: `hostile-${i}` }))
+  await writeAside(page, { nodes, edges: [] })
+  await card('three').waitFor({ state: 'detached' })
+  await button('Fit all nodes').click()
+  await rest(page)
+  await page.getByText('click', { exact: false }).first().click()
+  expect(await page.evaluate('globalThis.hurt')).toBeUndefined()
+  expect(await page.locator('.react-flow__node :is(img, script, iframe)').count()).toBe(0)
+
+  // The largest one can still be written on.
+  const last = page.locator('[data-id=hostile-3]')
+  await last.click()
+  await button('Expand note editor').click()
+  await page.keyboard.type('end')
+  await page.keyboard.press('Control+Enter')
+  await saved()
+  const { text } = (await app.canvas()).nodes[3] as { text: string }
+  expect(text.endsWith('aend')).toBe(true)
+})
