@@ -135,6 +135,23 @@ test('each subscription gets every push until it ends, and only it ends', async 
   expect(second.mock.calls).toEqual([['factory'], ['research']])
 })
 
+test('terminal output is acknowledged once every listener has taken it; who wants none gets no more', async () => {
+  const { orlend, push, sent } = load()
+  const output = (seq: number) => ({ type: 'output', bindingId: 'b', epoch: 'e', seq, data: 'x' })
+  const taken = Promise.withResolvers<void>()
+  const [viewer, card] = [vi.fn(() => taken.promise), vi.fn(() => false)]
+  orlend.onTerminalEvent(viewer)
+  orlend.onTerminalEvent(card)
+  await push(IPC_CHANNELS.terminalEvent, output(1))
+  expect(sent).toEqual([])
+  taken.resolve()
+  await settle()
+  await push(IPC_CHANNELS.terminalEvent, output(2))
+  await push(IPC_CHANNELS.terminalEvent, { type: 'exit', bindingId: 'b', epoch: 'e', seq: 3 })
+  expect(sent).toEqual([1, 2].map((seq) => [IPC_CHANNELS.terminalEvent, { bindingId: 'b', epoch: 'e', seq }]))
+  expect([viewer, card].map(({ mock }) => mock.calls.length)).toEqual([3, 2])
+})
+
 describe('node references', () => {
   const opened = (nodeId: string, id: number) => ({
     ref: `orlend://canvas/factory?node=${nodeId}`,

@@ -40,6 +40,11 @@ const kill = async () => {
   await button('Confirm kill session').click()
   await page.getByText('The program has ended.').waitFor()
 }
+const closeWindow = async () => {
+  // Whether the page may go is the application's question; without a listener the test's browser says yes.
+  page.on('dialog', () => undefined)
+  await app.closeWindow()
+}
 
 test('an agent is added, works, asks, gets its answer, is killed and starts again', async () => {
   const card = await addAgent(page, 'Claude Code', 'opus', 'high')
@@ -47,6 +52,17 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
   const [session] = /session id: \S+/.exec(await screen(page))!
   await button('Pin').click()
   await looks(card, 'idle')
+  const startAgain = async () => {
+    await kill()
+    await looks(card, 'gone')
+    await card.click()
+    await button('Open terminal pinned').click()
+    await shows(new RegExp(`^Claude Code.*\\n${session}[^●]*❯\\n`))
+  }
+  // Nobody has spoken to it yet: there is no session that it could resume.
+  await page.keyboard.type('not sent')
+  await shows('❯ not sent')
+  await startAgain()
 
   await type('/work 1')
   await looks(card, 'working')
@@ -61,11 +77,7 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
   await looks(card, 'idle')
   expect(await card.getByText('!', { exact: true }).count()).toBe(0)
 
-  await kill()
-  await looks(card, 'gone')
-  await card.click()
-  await button('Open terminal pinned').click()
-  await shows(new RegExp(`^Claude Code.*\n${session}[^●]*❯`))
+  await startAgain()
   await type('again')
   await shows('● Done: again')
   await button('Close').click()
@@ -109,7 +121,7 @@ test('the program runs on while its viewers come and go, and a second one can ta
   await type('/print 60')
   await shows('● Done: /print 60')
   await type('/work 12')
-  const before = /line 60\n● Done[^]*> \/work 12\n.*Thinking/
+  const before = /line 60\n● Done[^]*> \/work 12\n(?!Shift)/
   await shows(before)
 
   await page.reload()
@@ -121,7 +133,7 @@ test('the program runs on while its viewers come and go, and a second one can ta
   await shows(/^Grok .*\nsession id: .*\n\n> \/print 60\nline 1\nline 2\n/)
 
   // The answer to the question whether to quit is no.
-  await app.closeWindow()
+  await closeWindow()
   await until(() => existsSync(`${home.dialogs}.asked`), 10_000, 'nobody asked')
   page = await app.connect()
   await open(page.getByRole('group', { name: /^Grok/ }))
@@ -137,6 +149,8 @@ test('the program runs on while its viewers come and go, and a second one can ta
   if (!attached.ok) throw new Error(attached.message)
   await second.write(attached.lease.leaseId, 'from elsewhere\r')
   await shows('● Done: from elsewhere')
+  await type('and from here')
+  await shows('● Done: and from here')
   second.close()
   await button('Close').click()
 })
@@ -179,7 +193,7 @@ test('a quit ends every terminal with everything that was started in it', async 
   }
 
   home.answerDialogs(1)
-  await app.closeWindow()
+  await closeWindow()
   expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(descendants(app)).toEqual([])
   expect(app.complaints()).toBe('')

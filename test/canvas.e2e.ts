@@ -6,6 +6,8 @@ import { addAgent, HomeWithAgents } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter, drag, rest, type Spot, spotOf, writeAside } from './harness/canvas.ts'
 
+declare const getComputedStyle: (element: unknown) => { readonly opacity: string }
+
 // Every gesture that the interaction map names, on a canvas that is drawn anew for each test.
 const home = new HomeWithAgents()
 let app: RunningApplication
@@ -49,8 +51,9 @@ beforeEach(async () => {
   await writeAside(page, { nodes: [], edges: [] })
   await page.getByText('This canvas is empty.').waitFor()
   await writeAside(page, START)
-  await card('inside').waitFor()
+  await page.getByText('This canvas is empty.').waitFor({ state: 'detached' })
   await button('Fit all nodes').click()
+  await card('inside').waitFor()
   await rest(page)
 })
 
@@ -210,7 +213,7 @@ test('the view pans, zooms, jumps and magnifies', async () => {
 
   await card('inside').hover()
   const lens = page.getByText('field scan · 0.8×')
-  const opacity = () => lens.evaluate(`(line) => getComputedStyle(line.closest('[aria-hidden]')).opacity`)
+  const opacity = () => lens.evaluate((line) => getComputedStyle(line.closest('[aria-hidden]')).opacity)
   expect(await opacity()).toBe('0')
   await page.keyboard.down('Alt')
   await expect.poll(opacity).toBe('1')

@@ -118,12 +118,12 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   expect((await app.canvas()).nodes.find(({ id }) => id === 'late')!.devev?.flags).toEqual(['blocker'])
 })
 
-const FOCUS = `() => {
+const FOCUS = `(() => {
   const element = document.activeElement
   const { outlineStyle, stroke } = getComputedStyle(element)
   const isMarked = outlineStyle !== 'none' || stroke !== 'none'
   return { name: element.ariaLabel ?? '', isSeen: element === document.body || isMarked }
-}`
+})()`
 
 test('the keyboard reaches everything, and one always sees where it is', async () => {
   await using app = await startApplication()

@@ -1,8 +1,8 @@
 import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
 
-/** Everything else that the page waits for has to pass what is under way. */
-const MAX_UNDER_WAY = 1024 * 1024
-export const MAX_WAITING = 64 * 1024 * 1024
+/** More would be no faster, and everything else that the page waits for comes after it. */
+const MAX_UNDER_WAY = 256 * 1024
+const MAX_WAITING = 64 * 1024 * 1024
 /** What an event takes besides its text. */
 const EVENT_SIZE = 128
 

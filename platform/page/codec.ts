@@ -22,7 +22,7 @@ export function createCodec() {
     if (value === undefined) return tagged('undefined')
     if (typeof value === 'bigint') return tagged('bigint', String(value))
     if (typeof value !== 'object')
-      throw new TypeError(`Only data can cross between page and main process, no ${typeof value}`)
+      throw new TypeError(`a ${typeof value} cannot cross between page and main process`)
     if (Array.isArray(value)) {
       let copy: unknown[] | undefined
       for (let index = 0; index < value.length; index++) {
@@ -38,7 +38,7 @@ export function createCodec() {
     if (value instanceof Set) return tagged('set', pack([...value]))
     if (value instanceof Error) return tagged('error', [value.name, value.message])
     if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
-      throw new TypeError('Of all buffers only a Uint8Array can cross between page and main process')
+      throw new TypeError('only bytes (Uint8Array) can cross between page and main process')
     }
     let copy: [string, unknown][] | undefined
     const keys = Object.keys(value)
@@ -95,11 +95,8 @@ export function createCodec() {
     return (Uint8Array as typeof Uint8Array & { fromBase64(text: string): Uint8Array }).fromBase64(text)
   }
 
-  const toText = (value: unknown): string => JSON.stringify(pack(value))
-  const fromText = (text: string): unknown => unpack(JSON.parse(text))
-
   function encode(value: unknown): string[] {
-    const text = toText(value)
+    const text = JSON.stringify(pack(value))
     const parts: string[] = []
     let start = 0
     while (text.length - start > PART_LENGTH) {
@@ -121,11 +118,11 @@ export function createCodec() {
       if (part[0] === MORE) return
       const text = received
       received = ''
-      receive(fromText(text))
+      receive(unpack(JSON.parse(text)))
     }
   }
 
-  return { toText, fromText, encode, createDecoder }
+  return { encode, createDecoder }
 }
 
 export type Codec = ReturnType<typeof createCodec>

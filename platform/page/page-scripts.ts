@@ -10,10 +10,6 @@ declare const window: EventTarget & {
   readonly outerHeight: number
   readonly navigation: EventTarget
 }
-declare class InputEvent extends Event {
-  constructor(type: string, options: { readonly data: string })
-  readonly data: string
-}
 declare const location: { readonly href: string }
 declare const WebSocket: new (address: string) => {
   onopen: () => void
@@ -47,28 +43,24 @@ export interface PageScripts {
 export function pageScripts(platform: string, schemes: readonly string[]): PageScripts {
   const toPage = randomUUID()
   const toBridge = randomUUID()
-  const linkFor = (...names: string[]) =>
-    `(${linkWorlds})(${names.map((name) => JSON.stringify(name)).join()}, codec)`
+  const page = [toPage, toBridge].map((name) => JSON.stringify(name)).join()
+  const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
   const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
-  const inTopFrame = (script: string) =>
-    `if (window === window.top) { const codec = (${createCodec})(); ${script} }`
   return {
-    page: inTopFrame(`(${servePage})(${linkFor(toPage, toBridge)}, ${JSON.stringify(QUESTION_PATH)})`),
-    bridge: inTopFrame(`(${serveBridge})(${linkFor(toBridge, toPage)}, codec, ${createRoads}, ${facts})`),
+    page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}), ${JSON.stringify(QUESTION_PATH)})`,
+    bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${createRoads}, ${facts})`,
   }
 }
 
 type Lent = ['value' | 'function' | 'promise' | 'thrown', unknown]
+type Answer = Lent | undefined
 
 /**
  * Calls between the two worlds of a document. Data is copied; a function that stands as an argument or as a
  * result stays where it is and is called from afar.
- *
- * An event can carry data as it is, but both worlds share a text without any copying, which is many times faster.
  */
-function linkWorlds(here: string, there: string, { toText, fromText }: Codec) {
-  const dispatch = (...message: unknown[]) =>
-    document.dispatchEvent(new InputEvent(there, { data: toText(message) }))
+function linkWorlds(here: string, there: string) {
+  const dispatch = document.dispatchEvent.bind(document)
   const functions = new Map<number, (...args: unknown[]) => unknown>()
   const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>()
   const unused = new FinalizationRegistry<number>((id) => tell('drop', id))
@@ -79,27 +71,32 @@ function linkWorlds(here: string, there: string, { toText, fromText }: Codec) {
     reject: (id: number, value: Lent) => settle(id).reject(borrow(value)),
   }
   let last = 0
-  let answer: Lent | undefined
+  let answer: Answer
 
   document.addEventListener(here, (event) => {
-    const [request, subject, details] = fromText((event as InputEvent).data) as [string, never, never]
-    if (request === 'answer') {
-      answer = subject
+    const detail = (event as CustomEvent<[string, never, never] | null>).detail
+    // What cannot be copied arrives as null. The sender notices that it gets no answer.
+    if (!detail) return
+    if (detail[0] === 'answer') {
+      answer = detail[1]
       return
     }
+    let reply: Lent
     try {
-      dispatch('answer', lend(requests[request]!(subject, details)))
+      reply = lend(requests[detail[0]]!(detail[1], detail[2]))
     } catch (error) {
-      dispatch('answer', ['thrown', error])
+      reply = ['thrown', error]
     }
+    dispatch(new CustomEvent(there, { detail: ['answer', reply] }))
   })
 
   function tell(request: string, subject: unknown, details?: unknown): unknown {
     answer = undefined
-    dispatch(request, subject, details)
-    const [kind, value]: Lent = answer ?? ['thrown', new Error('The other side could not answer.')]
-    if (kind === 'thrown') throw value
-    return borrow([kind, value])
+    dispatch(new CustomEvent(there, { detail: [request, subject, details] }))
+    if (!answer)
+      throw new TypeError('Only data can cross here, and functions that are arguments of their own')
+    if (answer[0] === 'thrown') throw answer[1]
+    return borrow(answer)
   }
 
   function settle(id: number) {

@@ -114,6 +114,8 @@ describe('the tooltip', () => {
     expect((await tooltip().boundingBox())!.x).toBe(8)
     await page.locator('#late i').hover()
     await expect.poll(() => tooltip().textContent()).toBe('own text')
+    await page.locator('#late i').evaluate((element) => element.setAttribute('data-tooltip', 'armed'))
+    await expect.poll(() => tooltip().textContent()).toBe('armed')
 
     // Removed under a pointer that rests.
     await page.locator('#late').evaluate((element) => element.remove())

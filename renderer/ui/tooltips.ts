@@ -62,8 +62,11 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     if (target && !target.contains(event.relatedTarget as Node | null)) hide()
   }
 
-  // An element that leaves the page under a resting pointer sends no event of its own.
-  const stopTitles = takeOverTitles(() => active && !active.target.isConnected && hide())
+  // An element that leaves the page under a resting pointer, or says something else, sends no event of its own.
+  const stopTitles = takeOverTitles(() => {
+    if (active?.target.isConnected) show(active.target, true)
+    else if (active) hide()
+  })
   const listeners = new AbortController()
   const { signal } = listeners
   const capture = { capture: true, signal }
@@ -125,7 +128,7 @@ function takeOverTitles(onPageChange: () => void): () => void {
     subtree: true,
     childList: true,
     attributes: true,
-    attributeFilter: ['title'],
+    attributeFilter: ['title', 'data-tooltip'],
   })
   return () => observer.disconnect()
 }

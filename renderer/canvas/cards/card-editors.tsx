@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { ChangeEvent, KeyboardEvent } from 'react'
 import { state$ } from '../../app/state.ts'
 import css from './card-editors.module.css'
@@ -47,6 +47,9 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
     field.current!.select()
     comeCloser(field.current!)
   }, [])
+  // The card may leave the view while somebody writes on it.
+  const leave = useEffectEvent(() => end(true))
+  useEffect(() => () => leave(), [])
   return {
     field,
     'aria-label': label,

@@ -69,6 +69,25 @@ describe('a note', () => {
     expect(await textOf('note')).toBe('# From elsewhere')
   })
 
+  test('what is being written is kept when its card leaves the view or grows large', async () => {
+    await select('note')
+    await card('note').locator('h1').click()
+    await page.keyboard.type('# half')
+    await page.mouse.move(5, 5)
+    await page.mouse.wheel(0, 5000)
+    await card('note').waitFor({ state: 'detached' })
+    expect(await textOf('note')).toBe('# half')
+
+    await page.mouse.wheel(0, -5000)
+    await card('note').locator('h1').click()
+    await page.keyboard.type('# whole')
+    await button('Expand note editor').click()
+    expect(await field('Note markdown').inputValue()).toBe('# whole')
+    await page.keyboard.press('Escape')
+    expect(await textOf('note')).toBe('# whole')
+    await page.evaluate(() => editText('note', '# From elsewhere'))
+  })
+
   test('the keyboard alone edits it, in the card and in the large editor', async () => {
     await select('note')
     await card('note').getByRole('button', { name: 'From elsewhere' }).focus()
@@ -162,7 +181,7 @@ test('a terminal tells where it runs and what it waits for', async () => {
   expect(await card('dev server').getByText('npm').textContent()).toBe('npm run dev')
 })
 
-test('from far away a card shows its name alone', async () => {
+test('from far away a card shows its name alone, and comes closer to be written on', async () => {
   const detail = card('watch').getByText('failing checks')
   expect(await detail.isVisible()).toBe(true)
   const name = card('watch').getByText('CI turns red').filter({ visible: true })
@@ -170,6 +189,11 @@ test('from far away a card shows its name alone', async () => {
   await detail.waitFor({ state: 'hidden' })
   expect(await name.count()).toBe(1)
   expect((await name.boundingBox())!.height).toBeGreaterThan(6)
+
+  await card('watch').dblclick()
+  await page.keyboard.type('CI turns green')
+  await expect.poll(async () => (await field('Edit note').boundingBox())!.width).toBeGreaterThan(200)
+  await page.keyboard.press('Escape')
   await button('Fit readable view').click()
   await detail.waitFor()
   await page.waitForTimeout(400)

@@ -73,7 +73,9 @@ function useTerminalSession(bindingId: string, hostId: string, running: boolean)
     subscribeAgentSeatState()
     void refresh()
     const unsubscribe = api?.onTerminalEvent?.((event) => {
-      if (event.bindingId === bindingId && event.type !== 'output') void refresh()
+      // No further output comes here then.
+      if (event.type === 'output') return false
+      if (event.bindingId === bindingId) void refresh()
     })
     const timer = running ? setInterval(refresh, POLL_MS) : undefined
     return () => {

@@ -11,7 +11,7 @@ import { entityBodies, workDetails } from './card-parts.tsx'
 import { HerdrToolbarActions } from './herdr-toolbar.tsx'
 import { useEditRequest, useWorkDetailRequest } from './card-requests.ts'
 import { herdrFacts$ } from './live-facts.ts'
-import { NoteEditModal } from './note-edit-modal.tsx'
+import { editNote } from './note-editor.tsx'
 import { NoteMarkdown } from './note-markdown.tsx'
 import { NodeShell } from './node-shell.tsx'
 import { TerminalToolbarActions } from './terminal-toolbar.tsx'
@@ -27,18 +27,10 @@ export function TextNode({ id, selected, data: { node, blocked } }: CardProps) {
 
 function FreeNote({ node, blocked, selected }: TextCardProps) {
   const [editing, setEditing] = useState(false)
-  const [draft, setDraft] = useState<{ readonly start: string; readonly text: string }>()
-  const openInline = () => {
-    setDraft(undefined)
-    setEditing(true)
-  }
+  const openInline = () => setEditing(true)
   const openMaximized = () => {
     setEditing(false)
-    setDraft({ start: node.text, text: node.text })
-  }
-  const commit = () => {
-    setDraft(undefined)
-    if (draft && draft.text !== draft.start) editText(node.id, draft.text)
+    editNote(node.id)
   }
   useEditRequest(node.id, openMaximized)
 
@@ -56,39 +48,29 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
   }
 
   return (
-    <>
-      <NodeShell
-        node={node}
-        selected={selected}
-        blocked={blocked}
-        onEdit={openInline}
-        onMaximize={openMaximized}
-        onFarDoubleClick={openInline}
-      >
-        {editing ? (
-          <InlineText node={node} onClose={() => setEditing(false)} />
-        ) : (
-          <div
-            className={css.note}
-            role="button"
-            tabIndex={0}
-            onClick={onClick}
-            onDoubleClick={openInline}
-            onKeyDown={onKeyDown}
-          >
-            <NoteMarkdown source={node.text} />
-          </div>
-        )}
-      </NodeShell>
-      {draft && (
-        <NoteEditModal
-          draft={draft.text}
-          onChange={(text) => setDraft({ ...draft, text })}
-          onCommit={commit}
-          onDiscard={() => setDraft(undefined)}
-        />
+    <NodeShell
+      node={node}
+      selected={selected}
+      blocked={blocked}
+      onEdit={openInline}
+      onMaximize={openMaximized}
+      onFarDoubleClick={openInline}
+    >
+      {editing ? (
+        <InlineText node={node} onClose={() => setEditing(false)} />
+      ) : (
+        <div
+          className={css.note}
+          role="button"
+          tabIndex={0}
+          onClick={onClick}
+          onDoubleClick={openInline}
+          onKeyDown={onKeyDown}
+        >
+          <NoteMarkdown source={node.text} />
+        </div>
       )}
-    </>
+    </NodeShell>
   )
 }
 

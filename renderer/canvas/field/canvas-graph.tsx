@@ -7,6 +7,7 @@ import { connectAllToTarget } from '../../app/canvas/edges.ts'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import type { Point } from '../../app/canvas/placement.ts'
 import { usePageState } from '../../app/state.ts'
+import { NoteEditor } from '../cards/note-editor.tsx'
 import { TerminalWizard } from '../cards/terminal-wizard.tsx'
 import { NEW_TERMINAL_EVENT } from './add-actions.ts'
 import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
@@ -103,6 +104,7 @@ export function CanvasGraph() {
       {menu?.kind === 'selection' && <MultiSelectMenu at={menu.at} onClose={closeMenus} />}
       {menu?.kind === 'connect' && <TargetConnectMenu {...menu} onClose={closeMenus} />}
       <NewTerminal />
+      <NoteEditor />
     </>
   )
 }

@@ -155,11 +155,18 @@ function boundsOf(boxes: readonly Rectangle[]): Rectangle | undefined {
 function SmallMenu({ at, height, children }: { at: Point; height: number; children: ReactNode }) {
   const menu = useRef<HTMLDivElement>(null)
   useFocusReturn()
-  useEffect(() => menu.current!.querySelector('button')!.focus(), [])
+  useEffect(() => menu.current!.focus(), [])
   const page = pageSize()
   const place = { left: Math.min(at.x, page.width - 210), top: Math.min(at.y, page.height - height) }
   return (
-    <div ref={menu} {...PALETTE_SURFACE} role="menu" className={`${css.floating} ${css.small}`} style={place}>
+    <div
+      ref={menu}
+      {...PALETTE_SURFACE}
+      role="menu"
+      tabIndex={-1}
+      className={`${css.floating} ${css.small}`}
+      style={place}
+    >
       {children}
     </div>
   )

@@ -7,6 +7,7 @@ import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
 import { state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import css from './devev-edge.module.css'
+import { toBorder } from './handles.ts'
 
 const CORNER_RADIUS = 8
 /** From further away the targets are too small to hit; the edge itself can still be clicked. */
@@ -21,7 +22,17 @@ export const DevevEdge = memo(function DevevEdge({
   ...ends
 }: EdgeProps<FlowEdge>) {
   const look = edgeLook(data)
-  const [path, labelX, labelY] = getSmoothStepPath({ ...ends, borderRadius: CORNER_RADIUS })
+  const source = toBorder({ x: ends.sourceX, y: ends.sourceY }, ends.sourcePosition)
+  const target = toBorder({ x: ends.targetX, y: ends.targetY }, ends.targetPosition)
+  const [path, labelX, labelY] = getSmoothStepPath({
+    sourceX: source.x,
+    sourceY: source.y,
+    sourcePosition: ends.sourcePosition,
+    targetX: target.x,
+    targetY: target.y,
+    targetPosition: ends.targetPosition,
+    borderRadius: CORNER_RADIUS,
+  })
   return (
     <>
       <BaseEdge

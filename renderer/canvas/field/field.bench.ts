@@ -5,8 +5,8 @@ import { median } from '../../../test/benchmark.ts'
 import type { Benchmark } from '../../../test/benchmark.ts'
 import type { FieldName, Gesture } from './bench/field-page.tsx'
 
-const ROUNDS = 5
-const FRAMES = 80
+const ROUNDS = 8
+const FRAMES = 60
 const READABLE_ZOOM = 0.8
 
 const GESTURES = { pan: 'panning', zoom: 'zooming', drag: 'dragging one node' } as const

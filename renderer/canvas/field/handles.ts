@@ -1,14 +1,16 @@
 import { Position } from '@xyflow/react'
 import type { NodeHandle } from '@xyflow/react'
-import type { Size } from '../../app/canvas/placement.ts'
+import type { Point, Size } from '../../app/canvas/placement.ts'
 import { HANDLE_SIDES } from '../card-contract.ts'
 
+const HANDLE_SIZE = 9
+
 /**
- * Where edges meet a card of this size. Told in advance, the field can draw edges to cards that it never had
- * to draw and measure.
+ * Where the handles of a card of this size stand, just as the editor measures them once it draws the card.
+ * Told in advance, it can draw edges to cards that are out of sight.
  */
 export function handlesOf({ width, height }: Size): NodeHandle[] {
-  const places = {
+  const middles = {
     top: { x: width / 2, y: 0 },
     right: { x: width, y: height / 2 },
     bottom: { x: width / 2, y: height },
@@ -19,11 +21,27 @@ export function handlesOf({ width, height }: Size): NodeHandle[] {
       id: `${type[0]}-${side}`,
       type,
       position: POSITIONS[side],
-      ...places[side],
-      width: 0,
-      height: 0,
+      x: middles[side].x - HANDLE_SIZE / 2,
+      y: middles[side].y - HANDLE_SIZE / 2,
+      width: HANDLE_SIZE,
+      height: HANDLE_SIZE,
     })),
   )
+}
+
+/** The editor ends edges at the outer rim of a handle; they belong on the card's border. */
+export function toBorder({ x, y }: Point, side: Position): Point {
+  const inward = HANDLE_SIZE / 2
+  switch (side) {
+    case Position.Top:
+      return { x, y: y + inward }
+    case Position.Right:
+      return { x: x - inward, y }
+    case Position.Bottom:
+      return { x, y: y - inward }
+    case Position.Left:
+      return { x: x + inward, y }
+  }
 }
 
 export const POSITIONS = {

@@ -10,7 +10,7 @@ import css from './minimap-stack.module.css'
 import { Minimap, nodeAt, seenPart } from './minimap.ts'
 
 const SIZE = { width: 168, height: 112 }
-const NODES_EVERY_MS = 100
+const NODES_EVERY_MS = 250
 const DOUBLE_CLICK_MS = 320
 const DOUBLE_CLICK_DISTANCE = 40
 /** Field controls zoom by this factor too. */

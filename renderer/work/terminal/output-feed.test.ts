@@ -24,6 +24,8 @@ test('brings everything in order and never more than the widget can hold', async
   const texts = Array.from({ length: 3000 }, (_, index) => `${index}🚀`.repeat(index % 97 === 0 ? 9000 : 3))
   let shownWhenDone = ''
   for (const text of texts.slice(0, 2000)) feed.write(text)
+  const { room } = feed
+  expect(room).toBeDefined()
   feed.write('half way', () => (shownWhenDone = widget.shown()))
   await new Promise<void>((resolve) => {
     for (const text of texts.slice(2000)) feed.write(text)
@@ -33,7 +35,8 @@ test('brings everything in order and never more than the widget can hold', async
   expect(shownWhenDone === firstHalf).toBe(true)
   expect(widget.shown() === firstHalf + texts.slice(2000).join('')).toBe(true)
   expect(widget.mostWaiting()).toBeLessThan(1024 * 1024)
-  expect(feed.backlog).toBe(0)
+  await room
+  expect(feed.room).toBeUndefined()
   feed.stop()
 })
 
@@ -41,7 +44,9 @@ test('forgets what still waits and goes on with what comes next', async () => {
   const widget = slowWidget()
   const feed = new OutputFeed(widget)
   feed.write('old '.repeat(1_000_000))
+  const { room } = feed
   feed.clear()
+  await room
   await new Promise<void>((resolve) => feed.write('new', resolve))
   expect(widget.shown()).toMatch(/^(old )*new$/)
   expect(widget.shown().length).toBeLessThan(1_000_000)

@@ -3,8 +3,8 @@ import type { Terminal } from '@xterm/xterm'
 /** The widget reads a piece in without a pause, so it must fit well into a frame. Between pieces it may pause. */
 const PIECE_CHARS = 4 * 1024
 const PIECES_AT_ONCE = 32
-/** Whoever can wait does so while more than this has not been taken. */
-const ENOUGH_CHARS = 1024 * 1024
+/** The widget's next turn. What waits beyond that only fills memory, which costs more time than it saves. */
+const ENOUGH_CHARS = PIECES_AT_ONCE * PIECE_CHARS
 
 interface Entry {
   readonly text: string

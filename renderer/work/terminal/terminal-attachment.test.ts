@@ -9,23 +9,23 @@ import { attachTerminal } from './terminal-attachment.ts'
 import type { AttachmentOptions } from './terminal-attachment.ts'
 
 let screen: string
-let backlog: number
+let room: Promise<void> | undefined
 let statuses: string[]
 let calls: string[]
 let answers: ((answer: TerminalAttachResult | Error) => void)[]
-let publish: (event: TerminalEvent) => void
+let publish: (event: TerminalEvent) => unknown
 let view: AttachmentOptions['view']
 
 beforeEach(() => {
   screen = ''
-  backlog = 0
+  room = undefined
   statuses = []
   calls = []
   answers = []
   const output = {
     write: (text: string) => void (screen += text),
-    get backlog() {
-      return backlog
+    get room() {
+      return room
     },
   }
   view = { output, replay: (text) => (screen = text), session: undefined }
@@ -165,15 +165,36 @@ test('follows a terminal that was started again', async () => {
   expect(statuses.at(-1)).toBe('control')
 })
 
-test('starts again from the screen when it is too far behind', async () => {
-  attach({ longestBacklog: 100 })
-  await answer({ lines: ['a'], seq: 1 })
-  backlog = 101
-  publish(event(output(2, 'b')))
-  backlog = 0
-  publish(event(output(3, 'c')))
-  publish(event(output(4, 'd')))
-  await answer({ lines: ['abc'], seq: 3 })
-  expect(screen).toBe('abcd')
-  expect(calls).toEqual(['attach b on box', 'attached', 'release lease of e1', 'attach b on box', 'attached'])
+test('has further output wait while the view is busy', async () => {
+  attach()
+  await answer()
+  expect(publish(event(output(1, 'a')))).toBeUndefined()
+  room = Promise.resolve()
+  expect(publish(event(output(2, 'b')))).toBe(room)
+})
+
+test('takes control back from another client as soon as somebody types here', async () => {
+  let refuses = true
+  const terminalWrite = async (leaseId: string, text: string) => {
+    calls.push(`write ${leaseId} ${text}`)
+    return !refuses
+  }
+  attach({ api: { ...api, terminalWrite } })
+  await answer()
+  calls = []
+  view.session!.input('a')
+  view.session!.input('b')
+  await settled()
+  view.session!.input('c')
+  refuses = false
+  await answer({ lines: ['a screen'] })
+  await settled()
+  expect(calls.slice(-2)).toEqual(['write lease of e1 a', 'write lease of e1 bc'])
+
+  publish(event({ type: 'exit', seq: 9, code: 0 }))
+  refuses = true
+  calls = []
+  view.session!.input('d')
+  await settled()
+  expect(calls).toEqual([])
 })

@@ -1,7 +1,7 @@
 import type { JournalEntry, TerminalEvent, TerminalLease } from '../../../shared/ipc/records/terminal.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { messageOf } from '../../app/canvas/values.ts'
-import type { TerminalView } from './terminal-view.ts'
+import type { TerminalView, ViewedSession } from './terminal-view.ts'
 
 export const ATTACHING = 'attaching…'
 
@@ -39,8 +39,19 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   let lastSeq = -1
   /** What arrives while an attach is being answered. */
   let early: TerminalEvent[] = []
+  let ended = false
+  /** What the program has not got yet. */
+  let typed = ''
+  let typing = false
   let attempt = 0
   let attaching = false
+
+  const session: ViewedSession = {
+    input: (text) => void type(text),
+    resize: ({ cols, rows }) => {
+      if (lease) void api.terminalResize?.(lease.leaseId, cols, rows).catch(ignore)
+    },
+  }
 
   const unsubscribe = api.onTerminalEvent((event) => {
     if (event.bindingId !== bindingId) return
@@ -62,11 +73,14 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     },
   }
 
-  async function attach(): Promise<void> {
+  /** With `keyboard` what is typed meanwhile is kept. */
+  async function attach(keyboard?: ViewedSession): Promise<void> {
     const mine = ++attempt
     letGo()
+    view.session = keyboard
     early = []
     attaching = true
+    ended = false
     onStatus(ATTACHING)
     try {
       const answer = await terminalAttach({ bindingId, mode: 'control', takeover: true, hostId })
@@ -79,7 +93,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
 
       const { screen, journal, status } = answer
       lease = answer.lease
-      view.session = sessionOf(lease)
+      view.session = session
       if (screen && screen.lines.length > 0) {
         lastSeq = screen.seq
         view.replay(screen.lines.join('\r\n'))
@@ -106,17 +120,31 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     view.output.write(event.data)
   }
 
-  function exited(): void {
-    onStatus('exited')
-    onExit(lease!.epoch)
+  /** Whoever types has control: another client has it only until then. */
+  async function type(text: string): Promise<void> {
+    typed += text
+    if (typing) return
+    typing = true
+    while (typed && lease && !ended) {
+      const next = typed
+      typed = ''
+      if ((await write(next)) || !lease || ended) continue
+      await attach(session)
+      await write(next)
+    }
+    typed = ''
+    typing = false
   }
 
-  function sessionOf({ leaseId }: TerminalLease) {
-    return {
-      input: (text: string) => void api!.terminalWrite?.(leaseId, text).catch(ignore),
-      resize: ({ cols, rows }: { cols: number; rows: number }) =>
-        void api!.terminalResize?.(leaseId, cols, rows).catch(ignore),
-    }
+  /** False when somebody else has control. */
+  async function write(text: string): Promise<boolean> {
+    return !lease || (await api!.terminalWrite?.(lease.leaseId, text).catch(ignore)) !== false
+  }
+
+  function exited(): void {
+    ended = true
+    onStatus('exited')
+    onExit(lease!.epoch)
   }
 
   function letGo(): void {

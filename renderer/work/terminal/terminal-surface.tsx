@@ -3,6 +3,7 @@ import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { agentSeat$ } from '../../app/agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import {
   closeWorkbenchSurface,
@@ -127,13 +128,19 @@ function show(
     },
     onExit: (epoch) => forgetTerminalSession(bindingId, epoch),
   })
-  const stop = terminal$.subscribe((now, before) => {
+  const stopSessions = terminal$.subscribe((now, before) => {
     const session = now.sessionByBindingId[bindingId]
     const isNew = session?.epoch !== before.sessionByBindingId[bindingId]?.epoch
     if (session && isNew && session.status !== 'exited') attachment.follow(session.epoch)
   })
+  // An agent may also be started again by the application, which then tells of its seat only.
+  const stopSeats = agentSeat$.subscribe((now, before) => {
+    const seat = now.byBindingId[bindingId]
+    if (seat && seat !== before.byBindingId[bindingId] && seat.state !== 'gone') attachment.follow(seat.epoch)
+  })
   return () => {
-    stop()
+    stopSessions()
+    stopSeats()
     cancelAnimationFrame(frame)
     attachment.release()
   }

@@ -47,7 +47,7 @@ const plainEdges = doc.edges.map(({ id, fromNode, toNode }): Edge => ({
   target: toNode,
 }))
 
-/** It too draws only what is in sight: with everything in the page it would be slower. */
+/** As the library comes: no cards, menus or minimap, and none of our settings. */
 function BareField() {
   const [nodes, , onNodesChange] = useNodesState(plainNodes)
   const [edges, , onEdgesChange] = useEdgesState(plainEdges)
@@ -57,7 +57,6 @@ function BareField() {
       edges={edges}
       onNodesChange={onNodesChange}
       onEdgesChange={onEdgesChange}
-      onlyRenderVisibleElements
       panOnScroll
       minZoom={0.05}
     />
@@ -87,7 +86,7 @@ async function show(field: FieldName): Promise<void> {
       <Instance />
     </ReactFlowProvider>,
   )
-  await pause(1200)
+  await pause(800)
 }
 
 const middle = {

@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import { TerminalStream } from './terminal-stream.ts'
+
+const RUN = { bindingId: 'b', epoch: 'e' }
+const MB = 1024 * 1024
+const output = (seq: number, size = 1): TerminalEvent => ({
+  ...RUN,
+  type: 'output',
+  seq,
+  data: 'x'.repeat(size),
+})
+const lease = { ...RUN, leaseId: 'l', mode: 'observe' } as const
+
+function openStream(maxWaiting?: number) {
+  const sent: TerminalEvent[] = []
+  const stream = new TerminalStream({
+    send: (event) => sent.push(event),
+    attachAnew: async () => ({
+      ok: true,
+      lease,
+      cols: 80,
+      rows: 24,
+      screen: { ...RUN, cols: 80, rows: 24, seq: 100, lines: ['the', 'screen'] },
+      journal: [],
+      status: 'running',
+    }),
+    maxWaiting,
+  })
+  return { sent, stream, seqs: () => sent.map((event) => 'seq' in event && event.seq) }
+}
+
+it('sends at once what the page can take, and the rest in order as the page takes it', () => {
+  const { sent, stream, seqs } = openStream()
+  for (let seq = 1; seq <= 100; seq++) stream.add(output(seq, MB / 32))
+  expect(sent.length).toBeLessThan(32)
+  for (let taken = 1; taken <= 100; taken++) {
+    expect(sent.length).toBeGreaterThanOrEqual(taken)
+    stream.taken(taken)
+  }
+  stream.add(output(101))
+  expect(seqs()).toEqual(Array.from({ length: 101 }, (_, index) => index + 1))
+})
+
+it('gives a page that is too far behind the screen in place of all that waits', async () => {
+  const { sent, stream, seqs } = openStream(4 * MB)
+  for (let seq = 1; seq <= 100; seq++) stream.add(output(seq, MB))
+  stream.add({ ...RUN, type: 'exit', seq: 101, code: 0 })
+  expect(seqs()).toEqual([1])
+  stream.taken(1)
+  await sleep(0)
+  expect(sent.slice(1)).toEqual([
+    { ...RUN, type: 'output', seq: 100, data: '\x1bcthe\r\nscreen' },
+    { ...RUN, type: 'exit', seq: 101, code: 0 },
+  ])
+  stream.taken(100)
+  stream.add(output(102))
+  expect(seqs().at(-1)).toBe(102)
+})
