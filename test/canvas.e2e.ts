@@ -221,6 +221,21 @@ test('the view pans, zooms, jumps and magnifies', async () => {
   await expect.poll(opacity).toBe('0')
 })
 
+test('a search leaves what matches, and the help opens beside the canvas', async () => {
+  await page.keyboard.press('/')
+  await page.keyboard.type('tWo')
+  await card('one').waitFor({ state: 'detached' })
+  expect(await card('two').isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await card('one').waitFor()
+
+  await button('Open interaction help').click()
+  const help = page.getByRole('dialog', { name: 'Interaction help' })
+  await help.getByText('rubber-band multi-select').waitFor()
+  await page.keyboard.press('Escape')
+  await help.waitFor({ state: 'detached' })
+})
+
 test('things are added where the operator points', async () => {
   await page.mouse.dblclick(300, 800)
   await page.getByRole('textbox', { name: 'Note markdown' }).waitFor()

@@ -1,5 +1,7 @@
 import { CanvasPicker } from './canvas-picker.tsx'
+import { HelpButton } from './help-button.tsx'
 import { SaveStatus } from './save-status.tsx'
+import { SearchField } from './search-field.tsx'
 import css from './top-bar.module.css'
 import { usePageState } from '../app/state.ts'
 
@@ -16,7 +18,9 @@ export function TopBar(actions: TopBarProps) {
   return (
     <header className={css.bar}>
       <CanvasPicker canvases={canvases} canvasName={canvasName} busy={busy} {...actions} />
+      <SearchField canvasName={canvasName} />
       <SaveStatus />
+      <HelpButton />
     </header>
   )
 }

@@ -1,0 +1,57 @@
+import { Search, X } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { isTextEntry } from '../app/page-keys.ts'
+import { state$, usePageState } from '../app/state.ts'
+import { IconButton } from '../ui/button.tsx'
+import { Input } from '../ui/fields.tsx'
+import css from './search-field.module.css'
+
+/** Leaves only the matching nodes on the canvas. */
+export function SearchField({ canvasName }: { canvasName: string }) {
+  const input = useRef<HTMLInputElement>(null)
+  const query = usePageState((state) => state.searchQuery)
+
+  useEffect(() => {
+    const focusOnKey = (event: KeyboardEvent) => {
+      if (isTextEntry(event.target)) return
+      const withCommand = event.metaKey || event.ctrlKey
+      if (withCommand ? event.key.toLowerCase() !== 'k' : event.key !== '/') return
+      event.preventDefault()
+      input.current?.focus()
+    }
+    window.addEventListener('keydown', focusOnKey)
+    return () => window.removeEventListener('keydown', focusOnKey)
+  }, [])
+
+  return (
+    <div className={css.search} title="Search nodes · / or ⌘K">
+      <Search className={css.mark} aria-hidden="true" />
+      <Input
+        ref={input}
+        className={css.input}
+        value={query}
+        placeholder="search nodes"
+        aria-label={`Search ${canvasName || 'factory'}`}
+        onChange={({ target }) => search(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return
+          event.preventDefault()
+          search('')
+          event.currentTarget.blur()
+        }}
+      />
+      {query === '' ? (
+        <kbd className={css.key} aria-hidden="true">
+          /
+        </kbd>
+      ) : (
+        <IconButton className={css.clear} size="sm" aria-label="Clear search" onClick={() => search('')}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  )
+}
+
+const search = (searchQuery: string) =>
+  state$.setState({ searchQuery, selectedNodeId: '', selectedEdgeId: '' })
