@@ -8,7 +8,9 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{shared,bridge,main,renderer,platform,scripts,station}/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
+          // Many of them start real browsers, shells and agents.
+          testTimeout: 60_000,
+          maxWorkers: 5,
         },
       },
       {

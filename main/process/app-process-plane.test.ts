@@ -43,6 +43,8 @@ describe('drain', () => {
       await new Promise((resolve) => setTimeout(resolve, 100))
 
       expect(await plane.drainOnQuit()).toEqual({ clean: true, stragglers: [] })
+      // The last sleep of a loop that was ended may still have its 30 ms to run.
+      await new Promise((resolve) => setTimeout(resolve, 200))
       expect(runningWith(marker)).toEqual([])
     })
   })

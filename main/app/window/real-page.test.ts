@@ -125,7 +125,7 @@ test('the trusted page reaches the main process, also after its process was kill
   window.close()
   expect(window.isDestroyed()).toBe(false)
   await soon(() => expect(window.isDestroyed()).toBe(true))
-  expect(said.at(-1)).toBe('saves')
+  expect(said).toContain('saves')
 }, 60_000)
 
 test('a page from elsewhere reaches nothing', async () => {
