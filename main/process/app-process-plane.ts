@@ -22,7 +22,7 @@ import { ProcessFamily, signalMembers } from './process-family.ts'
 import { makeProcessIo } from './process-io.ts'
 import type { PipedChild } from './process-io.ts'
 import { processTable } from './process-table.ts'
-import type { ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-table.ts'
 import { spawnPty } from './pty-spawner.ts'
 import { keepFromChildren, withoutTerminals } from './terminal-descriptors.ts'
 import { makeTerminalIo } from './terminal-io.ts'
@@ -126,7 +126,7 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
       kind: 'terminal',
       politeScope: 'group',
       pid: terminal.pid,
-      family: admission.epoch && new ProcessFamily(admission.epoch, 'session'),
+      family: new ProcessFamily(admission.epoch ?? endedLeader(terminal.pid), 'session'),
       freePipes: () => {},
     })
     const release = keepFromChildren(terminal.fd)
@@ -295,6 +295,15 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
     if (quiescing) throw new Error(APP_PROCESS_PLANE_QUIESCING_ERROR)
   }
 }
+
+/** A program may start a job and end before anybody has looked at it. The job still carries its id. */
+const endedLeader = (pid: number): ProcessRow => ({
+  pid,
+  processGroupId: pid,
+  sessionId: pid,
+  startKey: '',
+  defunct: true,
+})
 
 /** The one plane of the main process. */
 export const appProcessPlane = createAppProcessPlane()

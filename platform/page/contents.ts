@@ -315,7 +315,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
         bridge.roads.useFast()
         setTimeout(() => this.#bridge === bridge && this.speedUp(loopback, origin), RECONNECT_MS).unref()
       }
-      bridge.roads.useFast((text) => connection.send(text))
+      bridge.roads.useFast((text) => connection.send(inAscii(text)))
     })
     if (this.#bridge === bridge) this.#post(bridge, ['connect', address])
   }
@@ -390,6 +390,15 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       answer(this.#destroyed)
     })
   }
+}
+
+/** One sign beyond ASCII doubles the memory of a whole text in the browser. JSON can do without, if they are few. */
+function inAscii(json: string): string {
+  const ascii = json.replace(
+    /[^\0-\x7f]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+  return ascii.length < json.length * 2 ? ascii : json
 }
 
 function levelOf(type: string): ConsoleMessage['level'] {
