@@ -29,7 +29,7 @@ const PAGE = `<!doctype html><title>page</title><script>
   else {
     orlend.readCanvas('factory').then((read) => say(read.name), (error) => say(error.message))
     orlend.onNodeRefOpened(async ({ nodeId }) => say('shows ' + nodeId))
-    orlend.onCanvasFlushRequested(async () => say('saves'))
+    orlend.onCanvasFlushRequested(() => orlend.readCanvas('saved by now'))
     orlend.rendererSurfaceReady()
   }
 </script>`
@@ -125,7 +125,7 @@ test('the trusted page reaches the main process, also after its process was kill
   window.close()
   expect(window.isDestroyed()).toBe(false)
   await soon(() => expect(window.isDestroyed()).toBe(true))
-  expect(said).toContain('saves')
+  expect(readCanvas.mock.lastCall?.[1]).toBe('saved by now')
 }, 60_000)
 
 test('a page from elsewhere reaches nothing', async () => {
