@@ -13,7 +13,7 @@ test('a first start asks for the role and has a canvas; later starts open what w
   await first.page.getByRole('status').getByText('saved').waitFor()
   const [note] = (await first.canvas()).nodes
   await first.page.getByRole('button', { name: 'New canvas' }).click()
-  await first.page.getByRole('textbox').fill('aside')
+  await first.page.getByRole('textbox', { name: 'Canvas name' }).fill('aside')
   await first.page.keyboard.press('Enter')
   await first.page.getByText('This canvas is empty.').waitFor()
 

@@ -18,6 +18,7 @@ declare function stop(): void
 declare function requestAnimationFrame(callback: (now: number) => void): void
 
 const ROUNDS = 5
+const REST_MS = 2_000
 
 interface Measured {
   readonly ours: number[]
@@ -41,6 +42,8 @@ async function measure(): Promise<Measured> {
     const { at, fewestFrames } = await page.evaluate(untilShown, flood.start('ours', round))
     ours.push(at - start)
     frames.push(fewestFrames)
+    // The main process still works out the screen.
+    await sleep(REST_MS)
     tmux.push(await floodTmux(flood))
   }
   page.close()

@@ -64,6 +64,7 @@ export async function floodTmux(flood: Flood): Promise<number> {
     rows: 32,
     env: { ...env, TERM: 'xterm-256color', LC_ALL: 'C.UTF-8' },
   })
+  const exited = new Promise((resolve) => client.onExit(resolve))
   try {
     await sleep(700)
     const start = performance.now()
@@ -78,6 +79,7 @@ export async function floodTmux(flood: Flood): Promise<number> {
     return performance.now() - start
   } finally {
     spawnSync('tmux', ['-S', socket, 'kill-server'])
+    await exited
     rmSync(join(flood.folder, 'tmux1'))
   }
 }

@@ -155,7 +155,13 @@ function boundsOf(boxes: readonly Rectangle[]): Rectangle | undefined {
 function SmallMenu({ at, height, children }: { at: Point; height: number; children: ReactNode }) {
   const menu = useRef<HTMLDivElement>(null)
   useFocusReturn()
-  useEffect(() => menu.current!.focus(), [])
+  useEffect(() => {
+    // Whoever came by keyboard goes on with Enter; under the mouse nothing is chosen yet.
+    const byKeyboard = document.activeElement?.matches(':focus-visible') === true
+    const first = byKeyboard ? menu.current!.querySelector('button') : null
+    const goal = first ?? menu.current!
+    goal.focus()
+  }, [])
   const page = pageSize()
   const place = { left: Math.min(at.x, page.width - 210), top: Math.min(at.y, page.height - height) }
   return (
