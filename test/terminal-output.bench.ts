@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
+import { unwatchedPage, type UnwatchedPage } from '../platform/testing/unwatched-page.ts'
 import { packageApplication } from '../scripts/package.ts'
 import type { CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
@@ -9,7 +10,6 @@ import { type Benchmark, median } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 import { Flood, floodTmux } from './harness/flood.ts'
-import { unwatchedPage, type UnwatchedPage } from './harness/unwatched-page.ts'
 
 declare const orlend: OrlendRendererApi
 declare const document: { querySelector(selector: string): { readonly textContent: string } | null }
@@ -32,7 +32,8 @@ async function measure(): Promise<Measured> {
   await using app = await startApplication({ program: join(await packageApplication(), 'orlend') })
   await becomeCenter(app.page)
   await openTerminal(app.page, flood.command('ours'))
-  const page = await unwatchedPage(app)
+  await app.page.context().browser()!.close()
+  const page = await unwatchedPage(app.userData, 'renderer.orlend-app')
   await checkWhole(page, flood)
   const ours: number[] = []
   const tmux: number[] = []

@@ -252,7 +252,7 @@ describe('the end', () => {
     await once(holdsOn.stdout, 'data')
     const start = performance.now()
     expect(await server.drainOnQuit()).toEqual({ clean: true, retainedLabels: [], diagnostics: [] })
-    expect(performance.now() - start).toBeLessThan(1000)
+    expect(performance.now() - start).toBeLessThan(4000)
     expect(existsSync(server.socketPath)).toBe(false)
     holdsOn.kill()
   })

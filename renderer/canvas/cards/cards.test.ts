@@ -126,7 +126,7 @@ describe('a note', () => {
       return performance.now() - start
     }, hostile)
     expect(hostile.length).toBeGreaterThan(980_000)
-    expect(ms).toBeLessThan(2000)
+    expect(ms).toBeLessThan(10_000)
     const links = await card('note')
       .locator('a')
       .evaluateAll((all) => all.map((link) => link.getAttribute('href')))

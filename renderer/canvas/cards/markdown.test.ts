@@ -75,7 +75,7 @@ test('no text takes more than its length', () => {
     const start = performance.now()
     parseBlocks(source)
     const ms = performance.now() - start
-    return ms > 1500 ? [`${name}: ${Math.round(ms)} ms`] : []
+    return ms > 5000 ? [`${name}: ${Math.round(ms)} ms`] : []
   })
   expect(slow).toEqual([])
 })

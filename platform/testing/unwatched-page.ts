@@ -1,5 +1,4 @@
-import { testPort } from '../../platform/index.ts'
-import type { RunningApplication } from './application.ts'
+import { testPort } from '../index.ts'
 
 interface Answer {
   readonly id: number
@@ -9,14 +8,13 @@ interface Answer {
 export type UnwatchedPage = Awaited<ReturnType<typeof unwatchedPage>>
 
 /**
- * The page of an application for measurements. Playwright has everything reported that a page receives, which costs
- * the browser more than receiving it; so it lets go of the page here, and a bare connection runs the scripts.
+ * A page for measurements. Playwright has everything reported that its pages receive, which costs the browser more than
+ * receiving it; so nothing of Playwright may be connected meanwhile.
  */
-export async function unwatchedPage(app: RunningApplication) {
-  await app.page.context().browser()!.close()
-  const targets = await fetch(`http://127.0.0.1:${await testPort(app.userData)}/json/list`)
+export async function unwatchedPage(userDataPath: string, address: string) {
+  const targets = await fetch(`http://127.0.0.1:${await testPort(userDataPath)}/json/list`)
   const pages = (await targets.json()) as { readonly url: string; readonly webSocketDebuggerUrl: string }[]
-  const { webSocketDebuggerUrl } = pages.find(({ url }) => url.includes('renderer.orlend-app'))!
+  const { webSocketDebuggerUrl } = pages.find(({ url }) => url.includes(address))!
   const socket = new WebSocket(webSocketDebuggerUrl)
   await new Promise((resolve) => socket.addEventListener('open', resolve, { once: true }))
   let last = 0
