@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -134,7 +135,14 @@ function usage(pid: number): { readonly seconds: number; readonly megabytes: num
   const output = execFileSync('ps', ['-o', 'time=,rss=', '-p', `${pid}`], { encoding: 'utf8' })
   const [time, kilobytes] = output.trim().split(/\s+/)
   const seconds = time!.split(/[-:]/).reduce((sum, part) => sum * 60 + Number(part), 0)
-  return { seconds, megabytes: Number(kilobytes) / 1024 }
+  return { seconds: ticksOf(pid) ?? seconds, megabytes: Number(kilobytes) / 1024 }
+}
+
+/** On Linux `ps` counts whole seconds only. */
+function ticksOf(pid: number): number | undefined {
+  if (process.platform !== 'linux') return undefined
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')
+  return (Number(fields[11]) + Number(fields[12])) / 100
 }
 
 let measured: Promise<Measured> | undefined
