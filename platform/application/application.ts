@@ -49,7 +49,10 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
       if (!this.#openUrls(args)) this.emit('second-instance', new CancellableEvent(), args)
     })
     void this.#ready.then(() => this.#openUrls(this.arguments))
-    process.once('exit', () => this.#startsAgain && startAgainAfterExit())
+    process.once('exit', () => {
+      this.#lock.release()
+      if (this.#startsAgain) startAgainAfterExit()
+    })
   }
 
   #openUrls(args: readonly string[]): boolean {

@@ -42,6 +42,7 @@ export class InstanceLock {
   }
 
   release(): void {
+    if (this.#server) rmSync(join(this.#folder, SOCKET), { force: true })
     this.#server?.close()
     this.#lock?.close()
     this.#server = this.#lock = undefined
@@ -50,10 +51,9 @@ export class InstanceLock {
   #listen(): void {
     rmSync(join(this.#folder, SOCKET), { force: true })
     const server = createServer((connection) => {
-      text(connection).then(
-        (message) => this.#receive(JSON.parse(message)),
-        () => {},
-      )
+      text(connection)
+        .then((message) => this.#receive(argumentsOf(message)))
+        .catch((error: Error) => console.error('[instance] another start made no sense:', error.message))
     })
     server.on('error', (error) => console.error('[instance] other starts cannot be heard:', error.message))
     withShortPath(this.#folder, (path) => {
@@ -76,6 +76,12 @@ export class InstanceLock {
 
 const SQLITE_BUSY = 5
 const SOCKET = 'instance.sock'
+
+function argumentsOf(message: string): string[] {
+  const args: unknown = JSON.parse(message)
+  if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return args
+  throw new Error('not a list of arguments')
+}
 
 function deliver(path: string, message: string): Promise<boolean> {
   return new Promise((resolve) => {

@@ -332,6 +332,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       report(levelOf(type), text, place?.url, place && place.lineNumber + 1)
     })
     session.on('Log.entryAdded', ({ entry }) => {
+      // Our own listener asks whether a window may close; nobody needs to know that it was not let ask.
+      if (entry.text.startsWith("Blocked attempt to show a 'beforeunload'")) return
       report(levelOf(entry.level), entry.text, entry.url, entry.lineNumber)
     })
     session.on('Runtime.exceptionThrown', ({ exceptionDetails: details }) => {

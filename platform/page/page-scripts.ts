@@ -264,7 +264,7 @@ function serveBridge(
   window.addEventListener('beforeunload', (event) => leaving || event.preventDefault())
 
   let resized: unknown
-  const tellSize = () => post('window', window.outerWidth, window.outerHeight)
+  const tellSize = () => post('window')
   const tellSizeSoon = () => {
     clearTimeout(resized as number)
     resized = setTimeout(tellSize, 200)

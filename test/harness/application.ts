@@ -138,6 +138,8 @@ export class RunningApplication implements AsyncDisposable {
     const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
     await until(() => ours() !== undefined, 20_000, 'no page of the application')
     this.#page = ours()!
+    // The application answers its page's questions itself; with a listener Playwright leaves them alone.
+    this.#page.on('dialog', () => undefined)
     await this.#page.locator('#root > *').first().waitFor()
     return this.#page
   }
