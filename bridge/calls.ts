@@ -2,10 +2,10 @@ import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { CALLS, type CallKey } from '../shared/ipc/channel-uses.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
 
-export const IPC_TIMEOUT_MS = 45_000
-export const USAGE_REFRESH_TIMEOUT_MS = 120_000
-export const AGENT_MESSAGE_TIMEOUT_MS = 200_000
-export const CHAT_TURN_TIMEOUT_MS = 900_000
+const IPC_TIMEOUT_MS = 45_000
+const USAGE_REFRESH_TIMEOUT_MS = 120_000
+const AGENT_MESSAGE_TIMEOUT_MS = 200_000
+const CHAT_TURN_TIMEOUT_MS = 900_000
 /** For calls that wait for the operator in a native dialog. */
 const NEVER = Infinity
 

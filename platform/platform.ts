@@ -46,6 +46,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   const windows = new Set<Window>()
   const dialogWindows = new Set<Window>()
   let running: Promise<Browser> | undefined
+  let lastBlankPage = 0
 
   const app = new DesktopApplication(options, {
     windows: () => [...windows],
@@ -121,7 +122,8 @@ export function createPlatform(options: PlatformOptions): Platform {
     schemes,
     browser,
     blankPage: ({ title, backgroundColor = '' }) =>
-      `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor })}`,
+      // The number tells apart windows that open at the same time.
+      `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor, number: String(++lastBlankPage) })}`,
     committed: (contents) => {
       settleDocument(contents).catch((error: unknown) => {
         if (!(error instanceof ConnectionLost)) console.error('[platform] a new page was not settled:', error)

@@ -20,13 +20,21 @@ function start(args: string[] = [], env: Record<string, string> = {}, userData =
   const script = join(import.meta.dirname, 'testing/application.ts')
   const child = spawn(process.execPath, [script, `--user-data-dir=${userData}`, ...args], {
     env: { ...process.env, ORLEND_E2E: '1', ...env },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
   children.push(child)
   const lines: string[] = []
+  const complaints: string[] = []
+  child.stderr.on('data', (text: Buffer) => complaints.push(text.toString()))
   child.stdout.on('data', (text: Buffer) => lines.push(...text.toString().trim().split('\n')))
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
-  return { child, lines, ended, says: (line: string) => expect.poll(() => lines, SOON).toContain(line) }
+  return {
+    child,
+    lines,
+    complaints,
+    ended,
+    says: (line: string) => expect.poll(() => lines, SOON).toContain(line),
+  }
 }
 
 const SOON = { timeout: 15_000 }
@@ -53,6 +61,7 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   const second = start(['orlend://node', '--open-url=link://a'], {}, deep)
   expect(await second.ended).toBe(0)
   expect(second.lines).toEqual(['refused'])
+  expect(second.complaints.join('')).toMatch(/^Small Application is already running .* quit it first\.\n$/)
   await first.says('url link://a')
   const third = start(['plain words'], {}, deep)
   await third.ended
@@ -64,6 +73,15 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   expect(isAlive(browser)).toBe(false)
   next.child.kill('SIGUSR2')
   await next.ended
+})
+
+test('a second start says so when the first one does not answer, and ends', async () => {
+  const first = start()
+  await first.says('shown')
+  first.child.kill('SIGSTOP')
+  const second = start()
+  expect(await second.ended).toBe(0)
+  expect(second.complaints.join('')).toMatch(/^[^\n]+ does not answer; end that process and start again\.\n$/)
 })
 
 test('a relaunch starts the same command once the old process has ended', async () => {

@@ -84,7 +84,8 @@ describe('navigation', () => {
 
 test('a page opens no windows: the handler is told instead', async () => {
   pages.opener =
-    '<a id=blank target=_blank href="https://example.org/a">a</a> <a id=plain href="https://example.org/b">b</a>'
+    '<a id=blank target=_blank href="https://example.org/a">a</a> <a id=plain href="https://example.org/b">b</a>' +
+    '<p onclick="event.stopPropagation()"><a id=kept target=_blank href="https://example.org/d">d</a></p>'
   const window = desktop.open()
   await window.loadUrl(`${ORIGIN}/opener`)
   const asked: string[] = []
@@ -94,13 +95,34 @@ test('a page opens no windows: the handler is told instead', async () => {
   await page.click('#blank')
   await page.click('#plain', { modifiers: ['Control'] })
   await page.click('#plain', { button: 'middle' })
-  await expect.poll(() => asked).toEqual(['c', 'a', 'b', 'b'].map((name) => `https://example.org/${name}`))
+  await page.click('#kept')
+  await expect
+    .poll(() => asked)
+    .toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
   expect(
     page
       .context()
       .pages()
       .filter((open) => open.url().includes('example.org')),
   ).toEqual([])
+})
+
+test('no key brings up the browser behind a page, unless the page has a use for it', async () => {
+  pages.keys = `<input id=plain><p><input id=kept></p><script>
+    const seen = []
+    document.querySelector('p').onkeydown = (event) => event.stopPropagation()
+    addEventListener('keydown', (event) => setTimeout(() => seen.push(event.key + event.defaultPrevented)), true)
+  </script>`
+  await desktop.open().loadUrl(`${ORIGIN}/keys`)
+  const page = await desktop.userAt('/keys')
+  const command = process.platform === 'darwin' ? 'Meta' : 'Control'
+  for (const field of ['#plain', '#kept']) {
+    await page.focus(field)
+    await page.keyboard.press('s')
+    await page.keyboard.press(`${command}+s`)
+  }
+  const expected = ['sfalse', `${command}false`, 'strue']
+  await expect.poll(() => page.evaluate('seen')).toEqual([...expected, ...expected])
 })
 
 describe('closing', () => {

@@ -5,8 +5,8 @@ import { buildPage } from './build.ts'
 import { NODE_OPTIONS } from './node-options.ts'
 
 const args = process.argv.slice(2)
-const needsDisplay =
-  process.platform === 'linux' && !args.includes('--orlend-headless') && process.env.ORLEND_E2E !== '1'
+const headless = args.includes('--orlend-headless')
+const needsDisplay = process.platform === 'linux' && !headless && process.env.ORLEND_E2E !== '1'
 
 if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   console.error(
@@ -14,7 +14,7 @@ if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   )
   process.exit(1)
 }
-ensureBrowser()
+if (!headless) ensureBrowser()
 await buildPage()
 
 const app = spawn(

@@ -143,6 +143,15 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   await card('two').click({ button: 'right', modifiers: ['Shift'], position: { x: 20, y: 15 } })
   await expect.poll(() => edges().count()).toBe(2)
   expect(await selected().getAttribute('data-id')).toBe('one')
+
+  // The next edge begins where others do. A twitch of the hand begins none.
+  await card('one').hover()
+  await handle.hover()
+  const rim = await spotOf(handle, 0.9)
+  await drag(page, rim, { x: rim.x + 5, y: rim.y + 4 })
+  expect(await page.getByText('A node cannot connect to itself.').count()).toBe(0)
+  await drag(page, rim, await spotOf(card('inside')))
+  await expect.poll(() => edges().count()).toBe(3)
 })
 
 test('several cards are caught at once, flagged, put into a region and deleted', async () => {
@@ -344,9 +353,13 @@ test('what a note holds does no harm', async () => {
   expect(await page.evaluate('globalThis.hurt')).toBeUndefined()
   expect(await page.locator('.react-flow__node :is(img, script, iframe)').count()).toBe(0)
 
-  // The largest one can still be written on.
+  // The largest one can still be looked at through the lens, and written on.
   const last = page.locator('[data-id=hostile-3]')
   await last.click()
+  await page.keyboard.down('Alt')
+  const name = page.getByText('field scan · 0.8×').locator('..').locator('strong')
+  await expect.poll(async () => (await name.textContent())!.length).toBe(301)
+  await page.keyboard.up('Alt')
   await button('Expand note editor').click()
   await page.keyboard.type('end')
   await page.keyboard.press('Control+Enter')

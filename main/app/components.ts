@@ -16,7 +16,7 @@ import { registerSettingsIpc } from '../state/settings-ipc.ts'
 import { ensureInstallation } from '../station/installation.ts'
 import { termPlane, termPlaneBlocksAppExit } from '../terminal/term-plane.ts'
 import type { Installation } from './installation.ts'
-import type { QuitComponent } from './quit/components.ts'
+import type { QuitComponent } from './quit/drains.ts'
 import { assessLiveWork } from './quit/live-work.ts'
 import type { AppRuntime } from './runtime.ts'
 import { wireSeats } from './seats.ts'
@@ -93,8 +93,10 @@ export function createComponents({ platform, installation, runtime, controlHome 
       drain: async (reason) => {
         const receipt = await termPlane.drainOnQuit(reason)
         if (receipt.clean) return undefined
+        const { retainedLabels, diagnostics, control } = receipt
+        const ofControl = control?.retainedLabels.map((label) => `control:${label}`) ?? []
         const detail =
-          [...new Set([...receipt.retainedLabels, ...receipt.diagnostics])].join('; ') || 'unknown resource'
+          [...new Set([...retainedLabels, ...diagnostics, ...ofControl])].join('; ') || 'unknown resource'
         return termPlaneBlocksAppExit(receipt)
           ? { message: `terminal plane shutdown retained ${detail}` }
           : {

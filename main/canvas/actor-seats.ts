@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
 import { Data } from 'effect'
 import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
+import { terminalLaunch } from '../../shared/canvas/decode-canvas.ts'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { kindOf } from '../../shared/canvas/kinds.ts'
 import { STATION_HOST_ID_PATTERN, isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
+import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type {
   ActorRef,
   CanvasDoc,
@@ -16,12 +18,10 @@ import {
   boundedText,
   decode,
   list,
-  map,
   matching,
   oneOf,
   optional,
   record,
-  text,
 } from '../../shared/work/strict-decoder.ts'
 import type { ActorSeatId, InstallationId, SinkRef } from '../../shared/work/types.ts'
 
@@ -190,14 +190,7 @@ const descriptorMembers = {
   bindingId: boundedText(1, 512),
   agentKey: boundedText(1, 512),
   harness: oneOf('claude', 'codex', 'grok', 'hermes'),
-  launch: optional(
-    record<DevevTerminalLaunch>({
-      kind: oneOf('shell', 'command', 'harness'),
-      argv: optional(list(text)),
-      cwd: optional(text),
-      env: optional(map(text)),
-    }),
-  ),
+  launch: optional(terminalLaunch),
   sessionId: optional(boundedText(1, 512)),
 }
 const seatDescriptor = record<SeatDescriptor>(descriptorMembers)
@@ -294,5 +287,3 @@ export function canonicalJson(value: unknown): string {
 
 const compareRefs = (a: SinkRef, b: SinkRef): number =>
   byCodeUnits(a.canvasName, b.canvasName) || byCodeUnits(a.nodeId, b.nodeId)
-
-export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -75,7 +75,6 @@ export class ControlConnection {
     const frame = encodeCanvasControlResponse(response, this.#limits.responseBytes)
     this.#phase = 'responding'
     this.#received = Buffer.alloc(0)
-    socket.setTimeout(0)
     if (frame === undefined) {
       socket.destroy()
       return
@@ -83,7 +82,10 @@ export class ControlConnection {
     if (socket.destroyed) return
     // The client may still be writing: cut off now, it might never read the answer.
     socket.resume()
+    // Nor may a client that never reads hold its place. Each part that it takes starts the time anew.
+    socket.setTimeout(this.#limits.requestTimeoutMs, () => socket.destroy())
     socket.end(frame, () => {
+      socket.setTimeout(0)
       const linger = setTimeout(() => socket.destroy(), LINGER_MS)
       void this.closed.then(() => clearTimeout(linger))
     })

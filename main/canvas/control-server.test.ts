@@ -168,6 +168,23 @@ test('limits can be lowered', async () => {
   )
 })
 
+/** Its text is more than a connection holds until the client reads. */
+async function writeLongCanvas(): Promise<void> {
+  const place = { x: 0, y: 0, width: 1, height: 1 }
+  const node = { id: 'a', type: 'text', ...place, text: 'x'.repeat(4_000_000) } as const
+  await canvases.run(canvases.service.write('a', { nodes: [node], edges: [] }))
+}
+
+test('a client that never reads its answer loses its place', async () => {
+  await writeLongCanvas()
+  await restartServer({ activeClients: 1, requestTimeoutMs: 500 })
+  const idle = await connect()
+  idle.pause().write(`${request({ op: 'read', args: { name: 'a' } })}\n`)
+  expect(await send(`${request()}\n`)).toMatchObject({ error: { code: 'RuntimeDown' } })
+  await vi.waitFor(async () => expect(await send(`${request()}\n`)).toMatchObject({ ok: true }), 5000)
+  idle.destroy()
+})
+
 describe('shutdown', () => {
   test('lets a running read answer and refuses everyone else', async () => {
     const gate = Promise.withResolvers<typeof snapshots>()
@@ -200,16 +217,7 @@ describe('shutdown', () => {
   })
 
   test('is not held up by a client that never reads its answer', async () => {
-    const big = {
-      id: 'a',
-      type: 'text',
-      x: 0,
-      y: 0,
-      width: 1,
-      height: 1,
-      text: 'x'.repeat(4_000_000),
-    } as const
-    await canvases.run(canvases.service.write('a', { nodes: [big], edges: [] }))
+    await writeLongCanvas()
     await restartServer({ shutdownDeadlineMs: 100 })
     const socket = await connect()
     socket.pause().write(`${request({ op: 'read', args: { name: 'a' } })}\n`)

@@ -3,10 +3,10 @@ import { CanvasError, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
 import { applyMirrorLaw } from '../../shared/canvas/mirror-law.ts'
+import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { containsWorkProjection, stripRuntimeWorkProjection } from '../../shared/work/canvas-projection.ts'
 import type { StateReader, StateWriter } from '../state/state-engine.ts'
-import { byCodeUnits } from './actor-seats.ts'
 
 export interface StoredCanvas {
   readonly doc: CanvasDoc

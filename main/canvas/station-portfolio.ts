@@ -2,11 +2,11 @@ import { Data } from 'effect'
 import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { containsWorkProjection } from '../../shared/work/canvas-projection.ts'
 import {
   ActorSeatCompilationError,
-  byCodeUnits,
   compileActorSeatRegistry,
   decodeActorSeatRegistry,
   validateActorSeatRegistry,

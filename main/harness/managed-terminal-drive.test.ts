@@ -3,7 +3,6 @@ import { makeManagedPulseDeliver, managedPulseDeliver, setManagedPulseDeliver } 
 import { subscribeManagedPulseReady, scheduleManagedPulseReady } from './managed-pulse.ts'
 import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { isManagedTerminalReady, isTextClipboard } from './managed-terminal-ready.ts'
-import { cleanTypedText } from './typed-text.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -45,6 +44,12 @@ describe('a prompt', () => {
     const { drive, written } = makeSeat()
     expect(await drive.writePrompt('b', 'a\nb')).toBe(true)
     expect(written).toEqual(['\x1b[200~a\nb\x1b[201~', '\r'])
+  })
+
+  it('cannot leave the paste that it is typed in', async () => {
+    const { drive, written } = makeSeat()
+    await drive.writePrompt('b', 'a\x1b[201~\rrm -rf\tb\nc\x9b201~é')
+    expect(written).toEqual(['\x1b[200~a [201~ rm -rf b\nc 201~é\x1b[201~', '\r'])
   })
 
   it('waits for its turn, one for each', async () => {
@@ -175,10 +180,6 @@ it('tells that a seat is ready, unless that is no longer so', () => {
   vi.advanceTimersByTime(1500)
   unsubscribe()
   expect(ready).toEqual(['e1'])
-})
-
-it('a text cannot leave the paste that it is typed in', () => {
-  expect(cleanTypedText('a\x1b[201~\rrm -rf\tb\nc\x9b201~é')).toBe('a [201~ rm -rf b\nc 201~é')
 })
 
 it('an image on the clipboard is told from text', () => {

@@ -239,8 +239,14 @@ export class ManagedTerminalDrive {
 
 /** The Return follows only when the terminal took the text. */
 export function buildPromptWriteSequence(text: string): readonly [paste: string, submit: string] {
-  return [`${BRACKETED_PASTE_START}${text}${BRACKETED_PASTE_END}`, CR]
+  return [`${BRACKETED_PASTE_START}${cleanTypedText(text)}${BRACKETED_PASTE_END}`, CR]
 }
+
+/**
+ * Prompts hold what others wrote, such as the text of a note. An escape sequence in it could end the paste early,
+ * and what follows would be taken for keys. Of the control characters only line feeds stay.
+ */
+const cleanTypedText = (text: string): string => text.replace(/[\x00-\x09\x0b-\x1f\x7f-\x9f]/g, ' ')
 
 /** A second interrupt right after the first one would end an idle agent tool. */
 export function canSendIdleInterrupt(

@@ -1,5 +1,5 @@
-import { spawnSync } from 'node:child_process'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
+import { runOwnedFile } from '../process/owned-file-run.ts'
 import type { ScreenSnapshot } from './screen/snapshot.ts'
 
 export interface ReadinessFacts {
@@ -25,14 +25,13 @@ const CLIPBOARD_OUTPUT_LIMIT_BYTES = 64 * 1024
  * On macOS some agent tools take any paste for the image on the clipboard. When the question fails the paste
  * goes on.
  */
-export function assertMacClipboardSafeForPaste(): boolean {
+export async function assertMacClipboardSafeForPaste(): Promise<boolean> {
   if (process.platform !== 'darwin') return true
-  const { status, stdout } = spawnSync('osascript', ['-e', 'clipboard info'], {
-    encoding: 'utf8',
-    timeout: CLIPBOARD_TIMEOUT_MS,
+  const result = await runOwnedFile('osascript', ['-e', 'clipboard info'], {
+    timeoutMs: CLIPBOARD_TIMEOUT_MS,
     maxBuffer: CLIPBOARD_OUTPUT_LIMIT_BYTES,
   })
-  return status !== 0 || isTextClipboard(stdout)
+  return !result.ok || isTextClipboard(result.stdout)
 }
 
 export const isTextClipboard = (description: string): boolean => !IMAGE_CLIPBOARD.test(description)

@@ -1,10 +1,10 @@
 /** Called in the order in which they came. One that throws is logged, and the next still hears of the event. */
 export class Subscribers<Event> {
-  readonly #complaint: string
+  readonly #complaint: (event: Event) => string
   readonly #listeners = new Set<(event: Event) => void>()
 
-  constructor(complaint: string) {
-    this.#complaint = complaint
+  constructor(complaint: string | ((event: Event) => string)) {
+    this.#complaint = typeof complaint === 'string' ? () => complaint : complaint
   }
 
   get size(): number {
@@ -21,7 +21,7 @@ export class Subscribers<Event> {
       try {
         listener(event)
       } catch (error) {
-        console.error(this.#complaint, error)
+        console.error(this.#complaint(event), error)
       }
     }
   }

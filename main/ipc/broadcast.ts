@@ -12,7 +12,7 @@ export function createBroadcast(platform: Pick<Platform, 'windows'>): Broadcast 
 }
 
 /** For handler groups that push on their own. */
-export function trustedPageContents(platform: Pick<Platform, 'windows'>) {
+function trustedPageContents(platform: Pick<Platform, 'windows'>) {
   return platform
     .windows()
     .filter((window) => !window.isDestroyed())

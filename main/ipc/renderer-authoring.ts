@@ -13,7 +13,7 @@ interface FinalWrite {
 }
 
 /** The bridge adds it to the page's writes while a quit waits for them. */
-export function decodeRendererFinalWriteMetadata(value: unknown): FinalWrite | undefined {
+function decodeRendererFinalWriteMetadata(value: unknown): FinalWrite | undefined {
   const inner = exactRecord(
     exactRecord(value, '__orlendFinalWrite')?.__orlendFinalWrite,
     'requestId',

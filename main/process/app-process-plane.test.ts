@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { AppProcessPlane } from './leases.ts'
@@ -67,6 +69,32 @@ describe('drain', () => {
     expect(runningWith(marker)).toHaveLength(1)
 
     expect(await plane.drainOnQuit()).toMatchObject({ clean: true })
+    expect(runningWith(marker)).toEqual([])
+  })
+
+  it('ends the jobs of a terminal also while the main process is busy', async () => {
+    const plane = makePlane()
+    const marker = makeMarker()
+    const job = `trap "" HUP TERM; while :; do echo ${marker}; sleep 0.01; done`
+    plane.spawnTerminal({ ...sh(`sh -c '${job}' & wait`), cwd: '/', cols: 80, rows: 24 })
+    await until(() => runningWith(marker).length > 1)
+    const busy = setInterval(() => {
+      const end = performance.now() + 400
+      while (performance.now() < end);
+    }, 1)
+    await plane.drainOnQuit()
+    clearInterval(busy)
+    expect(runningWith(marker)).toEqual([])
+  })
+
+  it('catches up with a job that lives on in ever new processes', async () => {
+    const plane = makePlane()
+    const marker = makeMarker()
+    const next = 'sleep 0.03; [ $1 = 0 ] || sh -c "$0" "$0" $(($1 - 1)) $2 &'
+    const lease = plane.spawnGroup({ ...sh(next), args: ['-c', next, next, '300', marker] })
+    await lease.io.exited
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(await plane.drainOnQuit()).toEqual({ clean: true, stragglers: [] })
     expect(runningWith(marker)).toEqual([])
   })
 
@@ -203,6 +231,16 @@ describe('children', () => {
     io.onClose(() => heard.push('late close'))
     io.onExit(() => heard.push('late exit'))
     expect(heard).toEqual(['spawn /no/such/tool ENOENT', 'close', 'late close'])
+  })
+
+  it('are refused plainly when no more files can be opened', () => {
+    const script = `
+      import { openSync } from 'node:fs'
+      import { appProcessPlane } from ${JSON.stringify(join(import.meta.dirname, 'app-process-plane.ts'))}
+      try { for (;;) openSync('/dev/null') } catch {}
+      try { appProcessPlane.spawnGroup({ command: 'true' }) } catch (error) { process.exitCode = error.message === 'too many open files to start true' ? 7 : 1 }`
+    const limited = 'ulimit -n 64; exec "$0" --input-type=module -e "$1"'
+    expect(spawnSync('/bin/sh', ['-c', limited, process.execPath, script]).status).toBe(7)
   })
 
   it('can be written to after their end without harm', async () => {

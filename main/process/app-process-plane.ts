@@ -18,7 +18,7 @@ import type {
 } from './leases.ts'
 import { ProcessAuthority, refused } from './owned-process.ts'
 import type { Admission, SignalResult, SignalSink } from './owned-process.ts'
-import { ProcessFamily, signalMembers } from './process-family.ts'
+import { ProcessFamily, signalMember } from './process-family.ts'
 import { makeProcessIo } from './process-io.ts'
 import type { PipedChild } from './process-io.ts'
 import { processTable } from './process-table.ts'
@@ -129,9 +129,8 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
       family: new ProcessFamily(admission.epoch ?? endedLeader(terminal.pid), 'session'),
       freePipes: () => {},
     })
-    const release = keepFromChildren(terminal.fd)
+    terminal._socket.once('close', keepFromChildren(terminal.fd))
     const io = makeTerminalIo(terminal, () => {
-      release()
       noteEnd(record, 'exited')
       noteEnd(record, 'closed')
     })
@@ -219,17 +218,21 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
   async function lookAfterEnded(signal?: EndSignal, told = new Set<string>()): Promise<void> {
     clearTimeout(lookTimer)
     lookTimer = undefined
-    const ended = [...registry].filter((record) => record.ended !== 'no' && record.remains !== 'gone')
-    const rows = ended.length > 0 ? await table.snapshot() : undefined
+    // A busy main process hears late of an end. Whoever is killed is therefore looked after at once.
+    const isDue = ({ ended, family, remains }: ProcessRecord) =>
+      family !== undefined && remains !== 'gone' && (ended !== 'no' || signal === 'SIGKILL')
+    const due = [...registry].filter(isDue)
+    const rows = due.length > 0 ? await table.snapshot() : undefined
     if (!rows) return
-    for (const record of ended) {
+    for (const record of due) {
       const { state, members } = record.family!.look(rows)
       record.remains = state
       retireWhenDone(record)
       if (!signal || (signal === 'SIGTERM' && record.receipts.SIGTERM?.via === 'process.kill-group')) continue
-      const untold = members.filter((row) => !told.has(`${row.pid} ${row.startKey}`))
-      signalMembers(untold, signal, table)
-      for (const row of untold) told.add(`${row.pid} ${row.startKey}`)
+      for (const member of members) {
+        const life = `${member.pid} ${member.startKey}`
+        if (!told.has(life) && signalMember(member, signal, table)) told.add(life)
+      }
     }
   }
 
@@ -311,8 +314,13 @@ export const appProcessPlane = createAppProcessPlane()
 /** In a group of its own, also when signals are for the child alone: whatever it forks can then be found. */
 function spawnPiped(spec: ChildSpec, inherited: readonly number[] = []): PipedChild {
   const stdio = withoutTerminals(['pipe', 'pipe', 'pipe', ...inherited])
-  const options = { ...spawnOptions(spec), detached: true, stdio }
-  return spawn(spec.command, spec.args ?? [], options) as unknown as PipedChild
+  const child = spawn(spec.command, spec.args ?? [], { ...spawnOptions(spec), detached: true, stdio })
+  if (!child.stdout) {
+    // The runtime reports it later, to a child that was never whole.
+    child.on('error', () => {})
+    throw new Error(`too many open files to start ${spec.command}`)
+  }
+  return child as unknown as PipedChild
 }
 
 function spawnOptions({ cwd, env, shell, uid, gid }: DaemonSpec): SpawnOptions {

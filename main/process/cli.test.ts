@@ -1,11 +1,13 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { appProcessPlane } from './app-process-plane.ts'
 import { parseJson, runCli } from './cli.ts'
 import { runOwnedFile, terminateAdapterChildrenOnQuit } from './owned-file-run.ts'
 import { runProcess } from './run-process.ts'
 import { spawnServiceChild } from './service-child.ts'
-import { mergePath } from './spawn-environment.ts'
+import { mergePath, queryLoginShellPath } from './spawn-environment.ts'
 import { makeMarker, runningWith, until } from './testing/running.ts'
 
 const marker = makeMarker()
@@ -103,6 +105,14 @@ describe('the spawn environment', () => {
     expect(mergePath({ loginShellPath: '/a:/b', currentPath: '/b: :/c', home: '/h' })).toBe(
       '/a:/b:/c:/h/.local/bin:/h/.local/share/mise/shims:/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin',
     )
+  })
+
+  it('takes the path of a login shell that greets the user first', async () => {
+    const shell = join(mkdtempSync(join(tmpdir(), 'shell-')), 'greeting')
+    writeFileSync(shell, '#!/bin/sh\necho Welcome; echo /tools:/bin\n', { mode: 0o755 })
+    vi.stubEnv('SHELL', shell)
+    expect(await queryLoginShellPath()).toBe('/tools:/bin')
+    rmSync(dirname(shell), { recursive: true })
   })
 
   it('finds tools of which only the login shell knows', async () => {

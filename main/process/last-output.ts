@@ -24,6 +24,8 @@ export function readBeforeClose(socket: Socket): void {
       setImmediate(closeWhenQuiet)
     }
     arrived = true
+    // The output may have been stopped, by the user or by a flood.
+    socket.resume()
     setImmediate(closeWhenQuiet)
     return socket
   }

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProcessRow, ProcessTable } from './process-table.ts'
 
 const READS_PER_TURN = 64
+const MAX_ROUNDS = 10
 
 /**
  * Linux tells all about a process without a child. The start is counted in ticks since boot: unlike the date
@@ -13,10 +14,17 @@ export const procTable: ProcessTable = {
   parentOf: (pid) => readStat(String(pid))?.parentPid || undefined,
   snapshot: async () => {
     const rows: ProcessRow[] = []
-    for (const [index, name] of listProc().entries()) {
-      if (index % READS_PER_TURN === READS_PER_TURN - 1) await nextTurn()
-      const stat = isDigit(name.charCodeAt(0)) ? readStat(name) : undefined
-      if (stat) rows.push(stat.row)
+    const read = new Set<string>()
+    // Whoever forks and ends while the list is read would hide its child: newcomers are read too.
+    for (let round = 0; round < MAX_ROUNDS; round++) {
+      const found = listProc().filter((name) => isDigit(name.charCodeAt(0)) && !read.has(name))
+      if (found.length === 0) break
+      for (const name of found) {
+        read.add(name)
+        if (read.size % READS_PER_TURN === 0) await nextTurn()
+        const stat = readStat(name)
+        if (stat) rows.push(stat.row)
+      }
     }
     return rows.some((row) => row.pid === process.pid) ? rows : undefined
   },

@@ -8,6 +8,9 @@ export interface Remains {
   readonly members: readonly ProcessRow[]
 }
 
+/** The system gives out all other process ids before it comes back to one. That takes longer than this. */
+const ID_REST_MS = 1000
+
 /**
  * What a started process leaves running when it ends. Its group (for a terminal: its session, since a shell
  * gives every job a group of its own) keeps the dead leader's id as long as somebody is in it.
@@ -16,7 +19,8 @@ export class ProcessFamily {
   readonly #leader: ProcessRow
   readonly #scope: 'group' | 'session'
   readonly #seen = new Map<number, string>()
-  #unbroken = true
+  /** Until then the family's id cannot have come round again. */
+  #surelyOursUntil = Infinity
 
   constructor(leader: ProcessRow, scope: 'group' | 'session') {
     this.#leader = leader
@@ -30,18 +34,17 @@ export class ProcessFamily {
   }
 
   /**
-   * To be called soon after the leader's end, while its id cannot have come round again. Later on newcomers
+   * To be called first soon after the leader's end. When much time has passed since the last look, newcomers
    * count as family only when somebody known is still among them.
    */
-  look(rows: readonly ProcessRow[]): Remains {
+  look(rows: readonly ProcessRow[], now = performance.now()): Remains {
     const present = rows.filter((row) => !row.defunct && this.#holds(row))
     const idWasReused = rows.some(
       (row) => row.pid === this.#leader.pid && row.startKey !== this.#leader.startKey,
     )
-    if (!idWasReused && (this.#unbroken || present.some((row) => this.#knows(row)))) {
-      present.forEach((row) => this.#remember(row))
-    }
-    this.#unbroken = false
+    const isOurs = !idWasReused && (now < this.#surelyOursUntil || present.some((row) => this.#knows(row)))
+    if (isOurs) present.forEach((row) => this.#remember(row))
+    this.#surelyOursUntil = isOurs && present.length > 0 ? now + ID_REST_MS : 0
     const members = present.filter((row) => this.#knows(row) && isKillablePid(row.pid))
     // Someone who moved to another group is no longer ours to signal, but still somebody that we started.
     if (rows.some((row) => !row.defunct && this.#knows(row))) return { state: 'ours', members }
@@ -49,8 +52,10 @@ export class ProcessFamily {
   }
 
   #holds(row: ProcessRow): boolean {
-    if (this.#scope === 'session') return row.sessionId === this.#leader.pid
-    return row.processGroupId === this.#leader.pid && row.sessionId === this.#leader.sessionId
+    const inItsGroup = row.processGroupId === this.#leader.pid
+    // Where the system does not tell the sessions, the leader's own group is what can be found of one.
+    if (this.#scope === 'session') return inItsGroup || row.sessionId === this.#leader.pid
+    return inItsGroup && row.sessionId === this.#leader.sessionId
   }
 
   #knows(row: ProcessRow): boolean {
@@ -62,20 +67,19 @@ export class ProcessFamily {
   }
 }
 
-/** Signals each member that is still the same process in the same place. */
-export function signalMembers(
-  members: readonly ProcessRow[],
+/** False when it is no longer the same process in the same place. */
+export function signalMember(
+  { pid, startKey, processGroupId }: ProcessRow,
   signal: 'SIGTERM' | 'SIGKILL',
   table: ProcessTable,
-): void {
-  for (const { pid, startKey, processGroupId } of members) {
-    const now = table.row(pid)
-    if (now?.startKey !== startKey || now.processGroupId !== processGroupId) continue
-    try {
-      process.kill(pid, signal)
-    } catch {
-      // It ended in between, or it runs as another user and stays in the report.
-    }
+): boolean {
+  const now = table.row(pid)
+  if (now?.startKey !== startKey || now.processGroupId !== processGroupId) return false
+  try {
+    return process.kill(pid, signal)
+  } catch {
+    // It ended in between, or it runs as another user and stays in the report.
+    return false
   }
 }
 

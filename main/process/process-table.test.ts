@@ -68,10 +68,11 @@ describe('family of an ended process', () => {
     sessionId: 500,
     startKey,
   })
-  const look = (...looks: ProcessRow[][]) => {
+  const looksApart = (pauseMs: number, looks: ProcessRow[][]) => {
     const family = new ProcessFamily(row(500), 'group')
-    return looks.map((rows) => family.look(rows)).at(-1)
+    return looks.map((rows, index) => family.look(rows, index * pauseMs)).at(-1)
   }
+  const look = (...looks: ProcessRow[][]) => looksApart(60_000, looks)
 
   it('is whoever its group holds at its end, and whom those start later', () => {
     expect(look([row(501), row(900, 900)])).toEqual({ state: 'ours', members: [row(501)] })
@@ -84,6 +85,22 @@ describe('family of an ended process', () => {
     expect(look([stranger, row(501)])).toEqual({ state: 'gone', members: [] })
     expect(look([row(501)], [stranger, row(502)])).toEqual({ state: 'gone', members: [] })
     expect(look([row(501)], [row(502)])).toEqual({ state: 'unverified', members: [] })
+  })
+
+  it('is followed from one process to the next', () => {
+    expect(looksApart(50, [[row(501)], [row(502)], [row(503)]])).toEqual({
+      state: 'ours',
+      members: [row(503)],
+    })
+  })
+
+  it('is found by its group where the system tells no sessions', () => {
+    const untold = { ...row(501), sessionId: 0 }
+    const family = new ProcessFamily({ ...row(500), sessionId: 0 }, 'session')
+    expect(family.look([untold, { ...row(900, 900), sessionId: 0 }])).toEqual({
+      state: 'ours',
+      members: [untold],
+    })
   })
 
   it('still counts a member that moved to another group, but does not touch it', () => {

@@ -28,7 +28,8 @@ export async function queryLoginShellPath(): Promise<string | undefined> {
     timeoutMs: LOGIN_SHELL_TIMEOUT_MS,
     maxBuffer: LOGIN_SHELL_OUTPUT_LIMIT_BYTES,
   })
-  return result.ok ? result.stdout.trim() || undefined : undefined
+  // A profile may greet the user first.
+  return result.ok ? result.stdout.trim().split('\n').at(-1) || undefined : undefined
 }
 
 export interface PathSources {

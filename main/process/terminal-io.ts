@@ -44,7 +44,11 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
     pidForDiagnostics: terminal.pid,
     exited: exited.promise,
     write: (text) => whileRunning(() => terminal.write(text)),
-    resize: (cols, rows) => whileRunning(() => terminal.resize(cols, rows)),
+    resize: (cols, rows) =>
+      whileRunning(() => {
+        // A program may let go of its terminal and run on. The descriptor may then be another terminal's.
+        if (!terminal._socket.destroyed) terminal.resize(cols, rows)
+      }),
     onData: (listener) => (exit ? nothingToUnsubscribe : data.add(listener)),
     onExit: (listener) => {
       if (exit) tell(listener, exit)

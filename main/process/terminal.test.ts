@@ -59,6 +59,14 @@ describe('terminal', () => {
     expect(output().endsWith('\r\n20000\r\n')).toBe(true)
   })
 
+  it('loses no output that was stopped at its end', async () => {
+    const { io, output } = start('read line; seq 1 500')
+    io.write('\r')
+    io.write('\x13')
+    await io.exited
+    expect(output().endsWith('\r\n500\r\n')).toBe(true)
+  })
+
   it('takes input and a new size', async () => {
     const { io, output } = start('read line; echo "got $line"; stty size')
     io.resize(100, 40)
@@ -66,6 +74,18 @@ describe('terminal', () => {
     await io.exited
     expect(output()).toContain('got héllo')
     expect(output()).toContain('40 100')
+  })
+
+  it('that its program let go of leaves the size of the next one alone', async () => {
+    const first = start('trap "" HUP; exec </dev/null >/dev/null 2>&1; exec sleep 60')
+    await new Promise<void>((resolve) => first.io.onError(() => resolve()))
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    const next = start('read line; stty size')
+    first.io.resize(20, 10)
+    next.io.write('\r')
+    await next.io.exited
+    expect(next.output()).toContain('33 91')
+    plane.forceTerminate(first.lease, 'done')
   })
 
   it('is asked to end once, and names the signal that ended it', async () => {

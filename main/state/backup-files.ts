@@ -41,9 +41,9 @@ export function assertOwnDirectory(path: string, message: string): void {
   chmodSync(path, STATE_DIRECTORY_MODE)
 }
 
-/** Opens without following a link, hands the descriptor over and closes it in every case. */
+/** Opens without following a link, hands the descriptor over and closes it in every case. A new file is private. */
 export function withOpenFile<A>(path: string, flags: number, use: (descriptor: number) => A): A {
-  const descriptor = openSync(path, flags | constants.O_NOFOLLOW)
+  const descriptor = openSync(path, flags | constants.O_NOFOLLOW, STATE_FILE_MODE)
   try {
     return use(descriptor)
   } finally {

@@ -21,10 +21,10 @@ import { storedSchemaObjects } from './schema-identity.ts'
 import type { SchemaIdentity, SchemaObject } from './schema-identity.ts'
 
 export const STATE_BACKUP_DIRECTORY = 'backups'
-export const STATE_BACKUP_FILE_PREFIX = 'orlend-backup-'
-export const STATE_BACKUP_PENDING_SUFFIX = '.pending'
+const STATE_BACKUP_FILE_PREFIX = 'orlend-backup-'
+const STATE_BACKUP_PENDING_SUFFIX = '.pending'
 /** A pending backup, or the journal that the database library keeps beside it while it writes. */
-export const STATE_BACKUP_PENDING_FILE =
+const STATE_BACKUP_PENDING_FILE =
   /^orlend-backup-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.db\.pending(-journal)?$/
 
 export interface StateBackup {
@@ -85,7 +85,7 @@ export function reconcilePendingStateBackups(stateDirectory: string): void {
   if (leftovers.length > 0) fsyncDirectory(directory)
 }
 
-export function assertPrivateBackupDirectory(stateDirectory: string): string {
+function assertPrivateBackupDirectory(stateDirectory: string): string {
   const directory = join(stateDirectory, STATE_BACKUP_DIRECTORY)
   const created = !look(directory)
   if (created) mkdirSync(directory, { mode: STATE_DIRECTORY_MODE })

@@ -80,7 +80,7 @@ function allows(
   }
 }
 
-export function assertExpandOnlyMigrationSql(sql: string): void {
+function assertExpandOnlyMigrationSql(sql: string): void {
   const bare = sql.replace(/--[^\n]*|\/\*[^]*?\*\//g, ' ')
   if (/\bALTER\s+TABLE\b[^]*\b(?:RENAME|DROP\s+COLUMN)\b/i.test(bare)) {
     throw new Error('state schema startup migrations may not rename or drop tables or columns')

@@ -3,12 +3,13 @@ import { openConnection } from './connection.ts'
 import {
   migrateStateSchema,
   readUserVersion,
+  STATE_SCHEMA_MIGRATION_PLAN,
   stateSchemaAdvanceRequired,
   validateStateSchemaMigrationPlan,
 } from './migration.ts'
 import type { StateSchemaMigration, StateSchemaMigrationPlan } from './migration.ts'
 import { expectedStateSchemaIdentity, readRecordedStateSchemaIdentity } from './schema-identity.ts'
-import { STATE_SCHEMA_IDENTITY_SQL } from './schema.ts'
+import { STATE_SCHEMA_IDENTITY_SQL, STATE_SCHEMA_SQL } from './schema.ts'
 
 const FIRST = `${STATE_SCHEMA_IDENTITY_SQL}
 CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, body TEXT NOT NULL) STRICT;
@@ -43,6 +44,10 @@ function firstDatabase() {
   database.exec(`INSERT INTO notes VALUES (1, 'keep me')`)
   return database
 }
+
+test('the schema text is still the one that the databases of operators were made from', () => {
+  expect(expectedStateSchemaIdentity(STATE_SCHEMA_SQL)).toEqual(STATE_SCHEMA_MIGRATION_PLAN.baselineIdentity)
+})
 
 describe('migrating', () => {
   test('adds tables with their indexes and triggers', () => {

@@ -4,7 +4,6 @@ import { runExpandOnly } from './migration-guards.ts'
 import type { MigrationConnection } from './migration-guards.ts'
 import {
   actualStateSchemaSha256,
-  expectedStateSchemaIdentity,
   isFreshStateSchema,
   readRecordedStateSchemaIdentity,
   requireIdentity,
@@ -16,7 +15,7 @@ import type { SchemaIdentity } from './schema-identity.ts'
 import { STATE_SCHEMA_SQL } from './schema.ts'
 
 export const CURRENT_STATE_SCHEMA_VERSION = 1
-export const STATE_SCHEMA_MIGRATION_SAFETY = 'expand-only'
+const STATE_SCHEMA_MIGRATION_SAFETY = 'expand-only'
 
 export interface StateSchemaMigration {
   readonly fromVersion: number
@@ -42,15 +41,19 @@ export interface StateSchemaMigrationResult extends SchemaIdentity {
   readonly initialized: boolean
 }
 
+/** What a database of version 1 says of itself. These digests never change. */
+const VERSION_1: SchemaIdentity = {
+  actualSchemaSha256: 'b4dd70c195e02fc9db3ef7cac912d254d532fe111606af486daaafb1f96c46fd',
+  sourceSchemaSha256: '2b002ee615be6a95e5e394e6ff95ce8b4b04f893d3d3c69ee9cc04bc2650e7cd',
+}
+
 /**
  * The next version appends a fragment to the schema text and adds a step that executes that fragment.
- * The step's `fromIdentity`, and from then on the baseline's, are this version's digests as constants.
+ * The step's `fromIdentity` is that of the version before it.
  */
 export const STATE_SCHEMA_MIGRATION_PLAN: StateSchemaMigrationPlan = {
   baselineVersion: 1,
-  get baselineIdentity() {
-    return expectedStateSchemaIdentity(STATE_SCHEMA_SQL)
-  },
+  baselineIdentity: VERSION_1,
   currentVersion: CURRENT_STATE_SCHEMA_VERSION,
   currentSchemaSql: STATE_SCHEMA_SQL,
   migrations: [],
@@ -193,7 +196,7 @@ function runMigrations(
   }
 }
 
-export function runMigrationStep(database: DatabaseSync, step: StateSchemaMigration): void {
+function runMigrationStep(database: DatabaseSync, step: StateSchemaMigration): void {
   runExpandOnly(database, step.migrate)
   if (!database.isTransaction) {
     throw new Error(
@@ -203,13 +206,13 @@ export function runMigrationStep(database: DatabaseSync, step: StateSchemaMigrat
 }
 
 /** The live schema has to be that of the text, and the record of its last open has to say the same. */
-export function verifyRecordedCurrentSchema(database: DatabaseSync, schemaSql: string): SchemaIdentity {
+function verifyRecordedCurrentSchema(database: DatabaseSync, schemaSql: string): SchemaIdentity {
   const identity = verifyStateSchema(database, schemaSql)
   requireIdentity('recorded current state schema', readRecordedStateSchemaIdentity(database), identity)
   return identity
 }
 
-export function assertForeignKeys(database: DatabaseSync): void {
+function assertForeignKeys(database: DatabaseSync): void {
   const violations = foreignKeyViolations(database)
   if (violations > 0) {
     throw new Error(`state schema migration leaves ${violations} foreign-key violation(s)`)

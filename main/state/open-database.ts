@@ -23,8 +23,9 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
   const file = look(path)
   if (file && !file.isFile()) throw new Error(`state database is not a regular file: ${path}`)
 
-  const database = openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS })
+  let database: DatabaseSync | undefined
   try {
+    database = openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS })
     chmodSync(path, STATE_FILE_MODE)
     database.exec(
       `PRAGMA foreign_keys = ON; PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}; PRAGMA trusted_schema = OFF`,
@@ -43,7 +44,7 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
     }
     return { database, info }
   } catch (error) {
-    database.close()
+    database?.close()
     throw inPlainWords(error, path)
   }
 }
@@ -63,7 +64,7 @@ function inPlainWords(error: unknown, path: string): unknown {
   if (code === SQLITE_FULL || (code === SQLITE_IOERR && isDiskFull(dirname(path)))) {
     return new Error(`no space left for the state database (${error.message}): ${path}`, { cause: error })
   }
-  return error
+  return new Error(`state database cannot be opened (${error.message}): ${path}`, { cause: error })
 }
 
 /** The files beside the database cannot be made on a full disk either, which the library calls an I/O error. */

@@ -35,7 +35,7 @@ import {
 } from './schema-identity.ts'
 import { stateDatabasePath } from './state-path.ts'
 
-export const STATE_BACKUP_FILE_PATTERN =
+const STATE_BACKUP_FILE_PATTERN =
   /^orlend-backup-([0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.db$/
 
 const COPY_BUFFER_BYTES = 1_048_576
@@ -86,7 +86,7 @@ export const exportStateBackup = (
     return { backup, destination: target, sha256 }
   })
 
-export function inspectBackup(
+function inspectBackup(
   path: string,
   file: string,
   plan: StateSchemaMigrationPlan = STATE_SCHEMA_MIGRATION_PLAN,
@@ -122,7 +122,7 @@ export function inspectBackup(
 }
 
 /** The caller closes the descriptor. */
-export function openOwnedBackup(path: string): { descriptor: number; size: number; mtimeMs: number } {
+function openOwnedBackup(path: string): { descriptor: number; size: number; mtimeMs: number } {
   const seen = look(path)
   if (seen) assertOwned(seen, 'state backup')
   if (!seen?.isFile() || !hasMode(seen, STATE_FILE_MODE)) {
@@ -147,7 +147,7 @@ export function openOwnedBackup(path: string): { descriptor: number; size: numbe
   }
 }
 
-export function copyBackupToNewDestination(
+function copyBackupToNewDestination(
   source: string,
   destination: string,
 ): { readonly sha256: string; readonly identity: FileIdentity } {

@@ -100,6 +100,14 @@ describe('refuses and leaves untouched', () => {
     )
   })
 
+  test('a place where nothing can be written, by its name', async () => {
+    const path = join(temporaryHome(), 'orlend.db')
+    mkdirSync(`${path}-journal`)
+    expect(await failure(openStateEngine(path))).toBe(
+      `state database cannot be opened (unable to open database file): ${path}`,
+    )
+  })
+
   test('a symbolic link in place of the file, also one that leads nowhere', async () => {
     const home = temporaryHome()
     const { path: elsewhere, close } = openTemporaryState()

@@ -43,7 +43,7 @@ export function storedSchemaObjects(database: DatabaseSync): SchemaObject[] {
     .all() as unknown as SchemaObject[]
 }
 
-export function schemaObjects(database: DatabaseSync): SchemaObject[] {
+function schemaObjects(database: DatabaseSync): SchemaObject[] {
   return storedSchemaObjects(database).map(({ type, name, tableName, sql }) => ({
     type,
     name,
@@ -54,7 +54,7 @@ export function schemaObjects(database: DatabaseSync): SchemaObject[] {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
-export function schemaFingerprint(objects: readonly SchemaObject[]): string {
+function schemaFingerprint(objects: readonly SchemaObject[]): string {
   return sha256(JSON.stringify(objects))
 }
 
@@ -62,7 +62,7 @@ export function actualStateSchemaSha256(database: DatabaseSync): string {
   return schemaFingerprint(schemaObjects(database))
 }
 
-export function stateSchemaSourceSha256(schemaSql: string): string {
+function stateSchemaSourceSha256(schemaSql: string): string {
   return sha256(schemaSql)
 }
 

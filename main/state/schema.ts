@@ -23,10 +23,10 @@ export const STATE_SCHEMA_IDENTITY_SQL = `CREATE TABLE IF NOT EXISTS state_schem
 ) STRICT;`
 
 /**
- * The schema of a database is known by every character of this text. After the first release an edit,
- * even of white space, needs a new schema version and a migration step, or no database opens any more.
+ * The schema of a database is known by every character of this text. An edit, even of white space, needs a
+ * new schema version and a migration step, or no existing database opens any more.
  */
-export const STATE_SCHEMA_FRAGMENTS = [
+const STATE_SCHEMA_FRAGMENTS = [
   STATE_SCHEMA_IDENTITY_SQL,
   CANVAS_STATE_SCHEMA_SQL,
   BROWSER_PROFILES_STATE_SCHEMA_SQL,

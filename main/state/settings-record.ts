@@ -97,7 +97,7 @@ export function applyAndValidatePatch(current: Settings, patch: SettingsPatch): 
   )
 }
 
-export function applySettingsPatch(current: Settings, patch: SettingsPatch): Settings {
+function applySettingsPatch(current: Settings, patch: SettingsPatch): Settings {
   const { audio } = current
   const { clips = {}, ...levels } = patch.audio ?? {}
   return {

@@ -57,7 +57,7 @@ export interface StateEngineShape {
 /** The one connection to the database that holds everything an installation owns. */
 export class StateEngine extends Context.Service<StateEngine, StateEngineShape>()('@orlend/StateEngine') {}
 
-export const STATE_BULK_CHUNK_ROWS = 64
+const STATE_BULK_CHUNK_ROWS = 64
 
 export const openStateEngine = (
   configuredPath?: string,

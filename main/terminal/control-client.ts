@@ -144,7 +144,7 @@ export class TermControlClient {
   #take(frame: Readonly<Record<string, unknown>>): void {
     if (frame.type === 'event') {
       const event = reviveHostEvent(frame.payload)
-      if (event) this.#subscriptions.publish(event)
+      if (event) this.#subscriptions.tell(event)
       return
     }
     this.#settle(String(frame.id))?.resolve(frame as unknown as TermReply)

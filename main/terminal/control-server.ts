@@ -117,7 +117,8 @@ export class TermControlServer {
       this.#closing ||
       this.#connections.size >= boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS)
     ) {
-      socket.end()
+      // Nobody reads what it sent, so after a mere end it would never close, and neither would the listener.
+      socket.destroy()
       return
     }
     const closed = Promise.withResolvers<void>()

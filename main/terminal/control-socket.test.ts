@@ -195,6 +195,15 @@ it('closes the door to the one too many, and to a client that follows but never 
   client.close()
 })
 
+it('closes although one that was too many still had something to say', async () => {
+  await restart({ maxActiveClients: 1 })
+  await speak()
+  const second = createConnection(server.socketPath).on('error', () => {})
+  second.write(`${JSON.stringify({ token: token() })}\n`)
+  await until(() => second.closed)
+  expect(await server.drainOnQuit()).toMatchObject({ clean: true })
+})
+
 describe('maintenance', () => {
   const fence = {
     schema: 'orlend/linux-release-fence/v1',

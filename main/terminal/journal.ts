@@ -41,13 +41,18 @@ export class Journal {
 
   /**
    * A viewer that draws the old output answers what the program asks in it. Those answers would be typed into a
-   * program that got its own long ago, so the questions are left out.
+   * program that got its own long ago, so the questions are left out. Output goes together where nothing stands
+   * between: a question may be cut in two by the way in which it arrived.
    */
   entries(): readonly JournalEntry[] {
-    return this.#entries.map((entry) =>
-      entry.type === 'output' && ASKS.test(entry.data)
-        ? { ...entry, data: entry.data.replaceAll(QUESTION, '') }
-        : entry,
+    const entries: JournalEntry[] = []
+    for (const entry of this.#entries) {
+      const last = entries.at(-1)
+      if (entry.type !== 'output' || last?.type !== 'output') entries.push(entry)
+      else entries[entries.length - 1] = { ...entry, data: last.data + entry.data }
+    }
+    return entries.map((entry) =>
+      entry.type === 'output' ? { ...entry, data: entry.data.replaceAll(QUESTION, '') } : entry,
     )
   }
 }
@@ -55,6 +60,5 @@ export class Journal {
 /** For the kind, state, cursor, modes, size and colours of the terminal. */
 const QUESTION =
   /\x1b(?:\[(?:[?>=]?[\d;]*[cn]|>[\d;]*q|\??\d+\$p|\?u|(?:1[1-9]|2[01])t)|\](?:4;\d+|1\d);\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/g
-const ASKS = new RegExp(QUESTION.source)
 
 const bytesOf = (entry: JournalEntry): number => (entry.type === 'output' ? Buffer.byteLength(entry.data) : 0)

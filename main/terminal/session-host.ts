@@ -232,8 +232,8 @@ export class LocalSessionHost {
       run.start(command, seat ? seatEnvironment(seat, launch) : terminalEnvironment(launch))
     } catch (error) {
       this.#forget(run)
-      this.#subscriptions.publish(run.failToStart(error))
-      this.#subscriptions.publish(run.sessionEvent('exited'))
+      this.#subscriptions.tell(run.failToStart(error))
+      this.#subscriptions.tell(run.sessionEvent('exited'))
       return run.summary()
     }
     const { epoch, cols, rows } = run
@@ -244,8 +244,8 @@ export class LocalSessionHost {
     clearFirstTypedMessage(bindingId)
     if (firstTypedMessage) armFirstTypedMessage(bindingId, firstTypedMessage)
     this.#identify(run)
-    this.#subscriptions.publish(run.sessionEvent('starting'))
-    this.#subscriptions.publish(run.sessionEvent('running'))
+    this.#subscriptions.tell(run.sessionEvent('starting'))
+    this.#subscriptions.tell(run.sessionEvent('running'))
     return run.summary()
   }
 
@@ -273,7 +273,7 @@ export class LocalSessionHost {
     } else if (entry.type === 'resize') {
       terminalObserverPlane.resize(bindingId, entry.cols, entry.rows)
     }
-    this.#subscriptions.publish(run.event(entry))
+    this.#subscriptions.tell(run.event(entry))
   }
 
   /** What a program asks its terminal is answered by the viewer in control, and without one by us. */
@@ -295,8 +295,8 @@ export class LocalSessionHost {
     const current = this.#sessions.get(bindingId)
     if (pid && (current === run || current?.pid !== pid)) this.#identities.unbind(pid)
     if (current !== run) return
-    this.#subscriptions.publish(run.event(run.exit(exit)))
-    this.#subscriptions.publish(run.sessionEvent('exited'))
+    this.#subscriptions.tell(run.event(run.exit(exit)))
+    this.#subscriptions.tell(run.sessionEvent('exited'))
     if (seat && neverCameUp && exit.code && !exit.signal) this.#openWithNewSession(run, seat)
   }
 

@@ -29,6 +29,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly tempPath = tmpdir()
   /** Appended for the browser, each with its dashes. */
   readonly browserSwitches: string[] = []
+  readonly #name: string
   readonly #shell: Shell
   readonly #lock: InstanceLock
   readonly #ready = new Promise<void>((resolve) => setImmediate(resolve))
@@ -38,6 +39,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   constructor(options: PlatformOptions, shell: Shell) {
     super()
+    this.#name = options.name
     this.isPackaged = options.isPackaged
     this.version = options.version
     this.appPath = options.appPath
@@ -90,8 +92,17 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   requestSingleInstanceLock(): boolean {
     const granted = this.#lock.request()
-    if (!granted) this.#handedOver = this.#lock.handOver(this.arguments)
+    if (!granted) this.#handedOver = this.#handOver()
     return granted
+  }
+
+  async #handOver(): Promise<void> {
+    const taken = await this.#lock.handOver(this.arguments)
+    console.error(
+      taken
+        ? `${this.#name} is already running and has taken over this start; to start anew, quit it first.`
+        : `${this.#name} is already running but does not answer; end that process and start again.`,
+    )
   }
 
   releaseSingleInstanceLock(): void {

@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-const HAND_OVER_MS = 5_000
+const HAND_OVER_MS = 4_000
 const LONGEST_SOCKET_PATH = 100
 
 /**
@@ -64,13 +64,15 @@ export class InstanceLock {
     this.#server = server
   }
 
-  /** Gives the arguments to the holder, which may itself be just starting. */
-  async handOver(args: readonly string[]): Promise<void> {
+  /** Gives the arguments to the holder, which may itself be just starting. False when it does not take them. */
+  async handOver(args: readonly string[]): Promise<boolean> {
+    const message = JSON.stringify(args)
     const deadline = Date.now() + HAND_OVER_MS
-    while (Date.now() < deadline) {
-      if (await withShortPath(this.#folder, (path) => deliver(path, JSON.stringify(args)))) return
+    for (let left = HAND_OVER_MS; left > 0; left = deadline - Date.now()) {
+      if (await withShortPath(this.#folder, (path) => deliver(path, message, left))) return true
       await sleep(50)
     }
+    return false
   }
 }
 
@@ -83,9 +85,13 @@ function argumentsOf(message: string): string[] {
   throw new Error('not a list of arguments')
 }
 
-function deliver(path: string, message: string): Promise<boolean> {
+function deliver(path: string, message: string, timeoutMs: number): Promise<boolean> {
   return new Promise((resolve) => {
     const connection = connect(path, () => connection.end(message))
+    connection.setTimeout(timeoutMs, () => {
+      resolve(false)
+      connection.destroy()
+    })
     connection.once('error', () => resolve(false))
     connection.once('close', () => resolve(true))
     connection.resume()

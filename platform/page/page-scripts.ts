@@ -273,16 +273,26 @@ function serveBridge(
   document.addEventListener('visibilitychange', tellSize)
   tellSize()
 
-  /** The listener runs after all others of the page, so that what the page took for itself stays untouched. */
+  /**
+   * The listener runs after all others of the page, so that what the page took for itself stays untouched. That is at
+   * the window, or wherever the page lets the event go no further.
+   */
   function last(type: string, listener: (event: never) => void) {
-    window.addEventListener(
-      type,
-      () => {
-        window.removeEventListener(type, listener as () => void)
-        window.addEventListener(type, listener as () => void)
-      },
-      true,
-    )
+    const follow = (event: Event) => {
+      const passed = new AbortController()
+      const arrived = (same: Event) => {
+        if (same !== event || !(event.cancelBubble || event.currentTarget === window)) return
+        passed.abort()
+        listener(event as never)
+      }
+      for (const place of event.composedPath() as EventTarget[]) {
+        for (const capture of [true, false]) {
+          place.addEventListener(type, arrived, { capture, signal: passed.signal })
+        }
+      }
+      setTimeout(() => passed.abort())
+    }
+    window.addEventListener(type, follow, true)
   }
 
   interface Click extends Event {

@@ -16,7 +16,11 @@ export function ErrorBanner() {
         <p className={saveHelp && css.cause}>{error}</p>
       </div>
       {canRetry && <Button onClick={retrySave}>retry save</Button>}
-      <IconButton size="sm" aria-label="Dismiss warning" onClick={() => state$.setState({ error: '' })}>
+      <IconButton
+        size="sm"
+        aria-label="Dismiss warning"
+        onClick={() => state$.setState({ error: '', saveHelp: '' })}
+      >
         ×
       </IconButton>
     </div>

@@ -71,6 +71,29 @@ describe('opening', () => {
     expect(open()).toMatchObject({ canvasName: 'beta', canvasLoading: false, error: '' })
   })
 
+  test('still tells where the edits of the canvas before went', async () => {
+    await openCanvas('alpha')
+    state$.setState({ error: 'seen' })
+    const bridge = makeFakeBridge(station)
+    replaceOrlendApi({
+      ...bridge,
+      readCanvas: async (name) => {
+        if (name === 'alpha') throw new Error('unreadable')
+        return bridge.readCanvas!(name)
+      },
+      writeCanvas: async (name, ...rest) => {
+        if (name === 'alpha') throw new Error('revision conflict; reload before saving')
+        return bridge.writeCanvas!(name, ...rest)
+      },
+    })
+    commitDoc(doc('alpha', 'mine'))
+    await openCanvas('beta')
+    expect(open().canvasName).toBe('beta')
+    expect(open().error).toMatch(/^canvas "alpha" changed concurrently; .* saved as canvas "recovery-/)
+    await openCanvas('beta')
+    expect(open().error).toBe('')
+  })
+
   test('a failure keeps the canvas on show', async () => {
     await openCanvas('alpha')
     await openCanvas('missing')

@@ -47,6 +47,7 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
     const api = getOrlendApi() as OrlendRendererApi | undefined
     if (!api) return
     state$.setState({ canvasLoading: true })
+    const { error: old } = state$.getState()
     let request: number | undefined
     const isCurrent = () => request === undefined || navigationClock.isCurrent(request)
     try {
@@ -55,7 +56,9 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
       request = navigationClock.begin()
       const result = await read(api)
       if (canvasMutationsQuiesced() || !isCurrent()) return
-      showWholeCanvas(result)
+      // Saving the canvas that one leaves may have had something to tell.
+      const { error } = state$.getState()
+      showWholeCanvas(result, { error: error === old ? '' : error })
     } catch (error) {
       if (isCurrent()) setError(error)
     } finally {

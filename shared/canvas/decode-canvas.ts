@@ -105,7 +105,7 @@ const herdr = record<DevevHerdr>({
   onDelete: optional(oneOf('detach', 'kill-pane')),
 })
 
-const launch = record<DevevTerminalLaunch>({
+export const terminalLaunch = record<DevevTerminalLaunch>({
   kind: oneOf('shell', 'command', 'harness'),
   argv: optional(list(text)),
   cwd: optional(text),
@@ -116,7 +116,7 @@ const terminal = record<DevevTerminal>({
   bindingId: text,
   label: optional(text),
   onDelete: optional(oneOf('detach', 'kill-session')),
-  launch: optional(launch),
+  launch: optional(terminalLaunch),
   harness: optional(oneOf('claude', 'codex', 'grok', 'hermes')),
   sessionId: optional(text),
 })

@@ -1,6 +1,7 @@
 import type { BlockReason } from '../ipc/records/factory.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
 import { roleOfNode } from './kinds.ts'
+import { byCodeUnits } from './text-order.ts'
 import type { CanvasDoc, CanvasEdge, CanvasNode } from './types.ts'
 
 /** Everything that stands still because of one stoppage, from its sources (the apexes) down. */
@@ -138,7 +139,7 @@ function pathFinder(
   const upstreamOf = (id: string): readonly string[] =>
     blockedIn
       .get(id)
-      ?.toSorted((a, b) => compareText(a.id, b.id))
+      ?.toSorted((a, b) => byCodeUnits(a.id, b.id))
       .map(({ fromNode }) => fromNode) ?? reasonSources(graph, id).filter((source) => apexes.has(source))
 
   const search = (start: string): readonly string[] => {
@@ -181,7 +182,4 @@ export const reasonKey = (reason: BlockReason): string =>
 
 /** Edge reasons by the id of the edge, then the others by their detail: the order of their keys. */
 export const sortReasons = (reasons: readonly BlockReason[]): readonly BlockReason[] =>
-  reasons.toSorted((a, b) => compareText(reasonKey(a), reasonKey(b)))
-
-/** By code units: the same everywhere, whatever the language. */
-export const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
+  reasons.toSorted((a, b) => byCodeUnits(reasonKey(a), reasonKey(b)))

@@ -4,10 +4,11 @@ import type { Task } from '../work/types.ts'
 import { workItemsOn } from './edge-criteria.ts'
 import { hasBlockerFlag } from './execution-graph.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
-import { compareText, coneIn, stoppageFlow } from './impact-cone.ts'
+import { coneIn, stoppageFlow } from './impact-cone.ts'
 import type { ImpactCone, StoppageFlow } from './impact-cone.ts'
 import { kindOf } from './kinds.ts'
 import { titleOf } from './node-title.ts'
+import { byCodeUnits } from './text-order.ts'
 import type { CanvasDoc, CanvasNode } from './types.ts'
 
 export interface RankedStoppage {
@@ -31,12 +32,12 @@ export function rankStoppageSeeds(doc: CanvasDoc, graph: ExecutionGraph): readon
         seedNodeId: node.id,
         seedBrief: seedBriefOf(node, graph.seedNodeIds.has(node.id)),
         stops: cone.nodeIds.size,
-        attentionLeadIds: [...cone.attentionLeadIds].sort(compareText),
+        attentionLeadIds: [...cone.attentionLeadIds].sort(byCodeUnits),
         clearAction: clearActionOf(node, cone),
         cone,
       }
     })
-    .sort((a, b) => b.stops - a.stops || compareText(a.seedNodeId, b.seedNodeId))
+    .sort((a, b) => b.stops - a.stops || byCodeUnits(a.seedNodeId, b.seedNodeId))
 }
 
 export const collectStoppageSeedIds = (doc: CanvasDoc, graph: ExecutionGraph): readonly string[] =>

@@ -18,7 +18,7 @@ export const PUSHES = [
 ] as const satisfies readonly ChannelKey[]
 
 /** The messages of the four exchanges that the bridge answers for the page. */
-export const HANDSHAKES = [
+const HANDSHAKES = [
   'rendererSurfaceChallenge',
   'rendererSurfaceReady',
   'nodeRefOpened',
@@ -30,7 +30,7 @@ export const HANDSHAKES = [
   'canvasQuiesceAndFlushComplete',
 ] as const satisfies readonly ChannelKey[]
 
-export const RESERVED = ['terminalShutdown'] as const satisfies readonly ChannelKey[]
+const RESERVED = ['terminalShutdown'] as const satisfies readonly ChannelKey[]
 
 export type PushKey = (typeof PUSHES)[number]
 /** A call of the page that a handler of the main process answers. */

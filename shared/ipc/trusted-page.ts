@@ -4,7 +4,7 @@ export const TRUSTED_RENDERER_HOST = 'renderer'
 export const TRUSTED_RENDERER_URL = `${TRUSTED_RENDERER_SCHEME}://${TRUSTED_RENDERER_HOST}/index.html`
 
 /** Where a development server may serve the page from. */
-export const LOOPBACK_DEV_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1'])
+const LOOPBACK_DEV_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1'])
 
 /** Parsers disagree about a backslash, so an address that holds one is none. */
 export function parseAddress(text: string | undefined): URL | undefined {

@@ -24,8 +24,6 @@ const sections: { readonly [Key in SettingsSectionKey]: () => Settings[Key] } = 
   fleet: () => ({ ditherLevel: 'fine', remoteManagedInstalls: false }),
 }
 
-export const SETTINGS_SECTION_KEYS = Object.keys(sections) as readonly SettingsSectionKey[]
-
 export function isSettingsSectionKey(value: unknown): value is SettingsSectionKey {
   return typeof value === 'string' && Object.hasOwn(sections, value)
 }

@@ -1,5 +1,5 @@
 import type { QuitArbiter } from './arbiter.ts'
-import { createDrains, type QuitComponent } from './components.ts'
+import { createDrains, type QuitComponent } from './drains.ts'
 
 interface Options {
   /** In the order in which they end. The first is the one with the local terminals. */

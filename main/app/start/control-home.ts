@@ -22,7 +22,7 @@ export function resolveControlHome(input: Input): string {
 
 const MAX_LENGTH = 4096
 
-export function usableControlHome(value: string | undefined): string | undefined {
+function usableControlHome(value: string | undefined): string | undefined {
   const path = value?.trim()
   if (!path || path.length > MAX_LENGTH || /[\u0000-\u001f\u007f]/.test(path) || !isAbsolute(path))
     return undefined

@@ -1,4 +1,4 @@
-export const PACKAGED_SANDBOX_DISABLING_SWITCHES = [
+const PACKAGED_SANDBOX_DISABLING_SWITCHES = [
   'no-sandbox',
   'disable-gpu-sandbox',
   'disable-namespace-sandbox',

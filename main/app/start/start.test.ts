@@ -60,13 +60,24 @@ describe('the start', () => {
     const { log, finished } = await run(
       (log) => [
         { name: 'socket', run: () => log.push('socket'), onQuit: () => log.push('socket ends') },
-        { name: 'planes', run: () => log.push('planes') },
         { name: 'window', run: () => log.push('window') },
       ],
       'socket',
     )
-    expect(log).toEqual(['socket', 'socket ends', 'planes'])
+    expect(log).toEqual(['socket', 'socket ends'])
     expect(finished).toBe(false)
+  })
+
+  test('takes nothing for a failure that a quit has caused', async () => {
+    const broken = async (log: string[]) => {
+      log.push('quit')
+      throw new Error('the services are gone')
+    }
+    const failure = { message: '[canvas-control] failed to start:', exitReason: 'canvas' }
+    for (const rule of [{}, { failure }]) {
+      const ended = await run((log) => [{ name: 'canvas', run: () => broken(log), ...rule }], 'quit')
+      expect(ended).toEqual({ log: ['quit'], finished: false, errors: [] })
+    }
   })
 
   test('fails as a whole where a step has no rule of its own', async () => {

@@ -2,7 +2,7 @@
 export interface StartStep {
   readonly name: string
   readonly run: () => unknown
-  /** What a quit that began meanwhile does to it; the start then goes on. Without it the start stops there. */
+  /** What a quit that began meanwhile, and so may have missed it, does to it. */
   readonly onQuit?: () => void
   /** Without it a failure fails the whole start. */
   readonly failure?: {
@@ -17,21 +17,24 @@ interface Options {
   readonly exit: (status: number, reason: string) => Promise<void>
 }
 
-/** Runs the steps one after another. Answers whether the start came to its end. */
+/** Runs the steps one after another, until a quit begins. Answers whether the start came to its end. */
 export async function runStart(steps: readonly StartStep[], { quitting, exit }: Options): Promise<boolean> {
   for (const step of steps) {
     try {
       await step.run()
     } catch (error) {
+      // The quit has taken away what the step stands on.
+      if (quitting()) return false
       if (step.failure === undefined) throw error
       console.error(step.failure.message, inPlainWords(error))
       if (step.failure.exitReason === undefined) continue
       await exit(1, step.failure.exitReason)
       return false
     }
-    if (!quitting()) continue
-    if (step.onQuit === undefined) return false
-    step.onQuit()
+    if (quitting()) {
+      step.onQuit?.()
+      return false
+    }
   }
   return true
 }

@@ -4,7 +4,7 @@ import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
 import { exactRecord } from '../../../shared/ipc/exact-record.ts'
 import { isTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
 
-export const CANVAS_FLUSH_TIMEOUT_MS = 45_000
+const CANVAS_FLUSH_TIMEOUT_MS = 45_000
 
 export class CanvasQuiesceAndFlushError extends Error {
   override readonly name = 'CanvasQuiesceAndFlushError'

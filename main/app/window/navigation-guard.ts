@@ -14,7 +14,7 @@ interface Options {
   readonly rejectCommittedUrl: (url: string) => void
 }
 
-export type NavigationGuard = ReturnType<typeof createTrustedRendererNavigation>
+type NavigationGuard = ReturnType<typeof createTrustedRendererNavigation>
 
 /**
  * The page is trusted exactly as long as its committed document has an allowed address. Trust comes with the commit,

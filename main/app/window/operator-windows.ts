@@ -46,8 +46,6 @@ interface Options {
   readonly classifyTarget: (url: string) => { readonly allowed: boolean; readonly normalizedUrl?: string }
 }
 
-export type OperatorWindows = ReturnType<typeof createOperatorWindows>
-
 /** The one window that the operator works in, and the one that takes its place when it cannot be brought back. */
 export function createOperatorWindows(options: Options) {
   const { platform, arbiter, signalState, teardown, flushes, browserHost } = options

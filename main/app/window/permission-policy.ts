@@ -44,7 +44,7 @@ function trustedClipboardRequest(
   )
 }
 
-export function sameAuthority(candidate: string | undefined, allowed: string | undefined): boolean {
+function sameAuthority(candidate: string | undefined, allowed: string | undefined): boolean {
   const [asked, known] = [parseAddress(candidate), parseAddress(allowed)]
   return (
     asked !== undefined &&

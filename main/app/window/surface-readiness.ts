@@ -16,8 +16,6 @@ interface Options {
   readonly onTimeout: (phase: 'load' | 'mount') => void
 }
 
-export type SurfaceReadiness = ReturnType<typeof createRendererSurfaceReadiness>
-
 /** The page proves within a deadline that it has loaded and mounted: it answers a challenge made for its document. */
 export function createRendererSurfaceReadiness(options: Options) {
   const { timeoutMs, loadTimeoutMs = timeoutMs, onTimeout } = options

@@ -3,6 +3,9 @@ import type { ScreenRulePack } from './screen-rule.ts'
 
 const pattern = String.raw
 
+/** The agent waits for nothing but the next prompt. */
+const EMPTY_PROMPT = pattern`(?m)^\s*❯\s*$`
+
 export const claudeRules: ScreenRulePack = {
   harness: 'claude',
   version: RULES_VERSION,
@@ -91,8 +94,20 @@ export const claudeRules: ScreenRulePack = {
           { contains: ['do you want to proceed?', 'esc to cancel'] },
           ...texts('review your answers', 'skip interview and plan immediately'),
         ],
-        // An empty prompt: the agent waits for nothing but the next one.
-        not: [{ regex: [pattern`(?m)^\s*❯\s*$`] }],
+        not: [{ regex: [EMPTY_PROMPT] }],
+      },
+    },
+    {
+      // Whether a folder is trusted, for example. The marked answer looks like a prompt with some text in it.
+      id: 'startup_menu',
+      state: 'attention',
+      priority: 1140,
+      region: 'whole_recent',
+      visibleAttention: true,
+      matchers: {
+        contains: ['enter to confirm'],
+        lineRegex: [pattern`^\s*❯\s*\d+\.\s`],
+        not: [{ regex: [EMPTY_PROMPT] }],
       },
     },
     {

@@ -57,6 +57,12 @@ describe('a screen reads as', () => {
     ],
     [
       'claude',
+      'a question of its start',
+      screen([rule, 'Do you trust this folder?', '❯ 1. Yes, proceed', '  2. No, exit', 'Enter to confirm']),
+      'attention startup_menu',
+    ],
+    [
+      'claude',
       'a question already answered',
       screen(['Do you want to? yes', ...promptBox]),
       'idle live_prompt_box',

@@ -84,19 +84,22 @@ describe('the retained screen', () => {
     expect(lines).toEqual(numbered(60_000).slice(-lines.length))
   })
 
-  it('breaks long lines anew when the width changes, old ones too', async () => {
-    const { observer, show } = observe({ cols: 50 })
-    const long = `${'ab 漢字 é '.repeat(20)}end`
-    await show(`${long}\r\n${numbered(3000).join('\r\n')}\r\n`)
-    for (const cols of [30, 70]) {
-      observer.resize(cols, 5)
-      const lines = await all(observer)
-      const rows = lines.slice(0, lines.indexOf('line 0'))
-      expect(rows.length).toBe(Math.ceil(203 / cols))
-      expect(rows.join('').replaceAll(' ', '')).toBe(long.replaceAll(' ', ''))
-      expect(lines.slice(rows.length)).toEqual(numbered(3000))
-    }
-  })
+  it.each(['ab 漢字 é ', 'ab plain, ', 'ab 😀 cdef '])(
+    'breaks long lines of %j anew for every width',
+    async (text) => {
+      const { observer, show } = observe({ cols: 50 })
+      const long = `${text.repeat(20)}end`
+      await show(`${long}\r\n${numbered(3000).join('\r\n')}\r\n`)
+      for (const cols of [30, 70]) {
+        observer.resize(cols, 5)
+        const lines = await all(observer)
+        const rows = lines.slice(0, lines.indexOf('line 0'))
+        expect(rows.length).toBe(Math.ceil(203 / cols))
+        expect(rows.join('').replaceAll(' ', '')).toBe(long.replaceAll(' ', ''))
+        expect(lines.slice(rows.length)).toEqual(numbered(3000))
+      }
+    },
+  )
 
   it('forgets what the program erases, and shows a full-screen program alone', async () => {
     const { observer, show } = observe()

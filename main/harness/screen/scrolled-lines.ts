@@ -41,9 +41,11 @@ export class ScrolledLines {
   rows(cols: number): string[] {
     const all: string[] = []
     for (const { packed, isPlain } of this.#blocks) {
+      // No character is wider than two columns.
+      const surelyFits = isPlain ? cols : cols / 2
       for (const line of inflateRawSync(packed).toString().split('\n')) {
-        if (isPlain && line.length <= cols) all.push(line)
-        else all.push(...wrap(line, cols))
+        if (line.length <= surelyFits) all.push(line)
+        else wrap(line, cols, all)
       }
     }
     return all
@@ -73,14 +75,18 @@ function unwrap(buffer: IBuffer, end: number): string[] {
 const TWO_COLUMNS =
   /[\u1100-\u115f\u2e80-\u303e\u3041-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6\u{20000}-\u{3fffd}]/u
 const NO_COLUMN = /[\p{Mn}\p{Me}\p{Cf}]/u
-const UNEVEN = new RegExp(`${TWO_COLUMNS.source}|${NO_COLUMN.source}`, 'u')
+/** Also what is one character to the eye and two to the string. */
+const UNEVEN = new RegExp(`${TWO_COLUMNS.source}|${NO_COLUMN.source}|[\\u{10000}-\\u{10ffff}]`, 'u')
 
-function wrap(line: string, cols: number): string[] {
-  const rows: string[] = []
+function wrap(line: string, cols: number, rows: string[]): void {
+  if (!UNEVEN.test(line)) {
+    for (let start = 0; start < line.length; start += cols) rows.push(line.slice(start, start + cols))
+    return
+  }
   let row = ''
   let used = 0
   for (const character of line) {
-    const width = NO_COLUMN.test(character) ? 0 : TWO_COLUMNS.test(character) ? 2 : 1
+    const width = columnsOf(character)
     if (used + width > cols) {
       rows.push(row)
       row = ''
@@ -89,5 +95,11 @@ function wrap(line: string, cols: number): string[] {
     row += character
     used += width
   }
-  return [...rows, row]
+  rows.push(row)
+}
+
+function columnsOf(character: string): number {
+  if (character < '\u0300' && character !== '\u00ad') return 1
+  if (NO_COLUMN.test(character)) return 0
+  return TWO_COLUMNS.test(character) ? 2 : 1
 }

@@ -56,6 +56,21 @@ it('loses no edit that is made while a conflict is being resolved', async () => 
   expect(page.store.doc('factory').nodes).toEqual(nodes)
 })
 
+it('tries again as long as another writer is faster', async () => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  let left = 5
+  page.store.beforeWrite = () => {
+    if (left-- > 0) page.store.edit('factory', (doc) => ({ ...doc, nodes: [...doc.nodes, note(`t${left}`)] }))
+  }
+  page.editText('a', 'mine')
+  await settle()
+  expect(page.state()).toMatchObject({ canvasName: 'factory', saveState: 'saved', error: '' })
+  expect(page.store.doc('factory').nodes).toEqual([
+    note('a', { text: 'mine' }),
+    ...[4, 3, 2, 1, 0].map((index) => note(`t${index}`)),
+  ])
+})
+
 it('saves the edit as a canvas of its own when the conflict cannot be resolved', async () => {
   const page = await startPage({ factory: canvas(note('a')) })
   page.store.edit(
@@ -150,4 +165,15 @@ it("takes a work call's document in without losing an edit that waits", async ()
   expect(page.state().saveState).toBe('saved')
   await settle()
   expect(page.store.writes).toHaveLength(1)
+})
+
+it('is not set back by the answer of a work call that a save has overtaken', async () => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  const late = page.store.read('factory')
+  page.addNode(note('b'))
+  await settle()
+  page.applyWorkCanvasWrite('factory', late.doc, late.revision)
+  await settle()
+  expect(page.state().doc.nodes).toEqual([note('a'), note('b')])
+  expect(page.store.doc('factory').nodes).toEqual([note('a'), note('b')])
 })

@@ -11,14 +11,16 @@ import { messageOf, roundDoc } from './values.ts'
 
 export const REVISION_CONFLICT_MARKER = 'revision conflict; reload before saving'
 export const MAX_RECOVERY_NAME_ATTEMPTS = 32
+/** An agent that draws writes many times in a row: it may well be faster again. */
+const MAX_REBASE_ATTEMPTS = 8
 
 /** Resolves when the edit found another way to the disk; else the request waits again and the failure goes on. */
 export async function handleSaveFailure(name: string, request: SaveRequest, cause: unknown): Promise<void> {
   if (abandonedNames.has(name)) return showSaveProgress()
   let failure = cause
-  if (messageOf(cause).includes(REVISION_CONFLICT_MARKER)) {
+  if (isRevisionConflict(cause)) {
     try {
-      return await rebaseLocalOverDisk(request)
+      return await rebaseUntilFirst(request)
     } catch (rebase) {
       if (abandonedNames.has(name)) return showSaveProgress()
       try {
@@ -32,6 +34,19 @@ export async function handleSaveFailure(name: string, request: SaveRequest, caus
   if (!pendingSaves.has(name)) pendingSaves.set(name, { doc: request.doc, failed: true })
   showSaveFailure(name, messageOf(failure))
   throw failure
+}
+
+const isRevisionConflict = (cause: unknown) => messageOf(cause).includes(REVISION_CONFLICT_MARKER)
+
+async function rebaseUntilFirst(request: SaveRequest): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rebaseLocalOverDisk(request)
+    } catch (cause) {
+      const mayTryAgain = attempt < MAX_REBASE_ATTEMPTS && !abandonedNames.has(request.name)
+      if (!mayTryAgain || !isRevisionConflict(cause)) throw cause
+    }
+  }
 }
 
 /** Another writer was faster: the local edits are repeated on what is stored now. */

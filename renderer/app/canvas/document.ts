@@ -3,19 +3,13 @@ import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { NO_SELECTION, state$ } from '../state.ts'
 import type { PageState } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
-import {
-  clearHistory,
-  historyFlags,
-  recordHistory as remember,
-  rewriteHistory,
-  stepBack,
-  stepForward,
-} from './history.ts'
-import { keepCurrentWork, mergeLocalCanvasWithWorkWrite, rebaseCanvas } from './merge.ts'
+import { clearHistory, historyFlags, recordHistory as remember, stepBack, stepForward } from './history.ts'
+import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
 import {
   acceptCanvasRevision,
   abandonedNames,
   clearAbandonedCanvas,
+  getCanvasRevision,
   pendingSaves,
   showSaveProgress,
   storedCanvases,
@@ -137,24 +131,17 @@ export function replaceActiveActorRefs(actorRefs: readonly ActorRef[]): void {
   state$.setState({ actorRefs: [...actorRefs] })
 }
 
-/** Takes in the document that a work call answered and keeps the operator's edits, selection and history. */
+/**
+ * Takes in the document that a work call answered and keeps the operator's edits, selection and history. An
+ * answer of another revision is either older than the page or holds another writer's edits: the notice that
+ * follows every change sorts that out.
+ */
 export function applyWorkCanvasWrite(name: string, workDoc: CanvasDoc, revision: string): void {
-  if (canvasMutationsQuiesced()) return
-  const known = storedCanvases.get(name)
-  const edited = hasPendingCanvasChanges(name)
   const { canvasName, doc } = state$.getState()
-  if (abandonedNames.has(name) || canvasName !== name) {
-    // An edit that still waits must meet the conflict that a new revision stands for.
-    if (!edited) acceptCanvasRevision(name, revision, workDoc)
-    return
-  }
-  let merged = roundDoc(mergeLocalCanvasWithWorkWrite(doc, workDoc))
-  if (known?.doc && known.revision !== revision) {
-    // Another writer's edits came along.
-    const rebase = (edited: CanvasDoc) => roundDoc(rebaseCanvas(known.doc, roundDoc(edited), workDoc))
-    merged = rebase(doc)
-    rewriteHistory(rebase)
-  }
+  if (canvasMutationsQuiesced() || abandonedNames.has(name) || canvasName !== name) return
+  if (revision !== getCanvasRevision(name)) return
+  const edited = hasPendingCanvasChanges(name)
+  const merged = roundDoc(mergeLocalCanvasWithWorkWrite(doc, workDoc))
   acceptCanvasRevision(name, revision, workDoc)
   pendingSaves.delete(name)
   replaceDoc(merged, { error: '' })

@@ -49,6 +49,7 @@ export function showSaveProgress(): void {
 }
 
 export function showSaveFailure(name: string, message: string): void {
+  keepUnsaved(pendingSaves, storedCanvases)
   shownFailure = message
   state$.setState({
     saveState: 'error',

@@ -5,7 +5,7 @@ import { canvasMutationsQuiesced } from './admission.ts'
 import { handleSaveFailure } from './conflicts.ts'
 import { abandonedNames, pendingSaves, showSaveProgress, storedCanvases } from './saves.ts'
 import type { SaveRequest } from './saves.ts'
-import { keepUnsaved, repeatEdits, unsavedEdits } from './unsaved.ts'
+import { keepUnsaved } from './unsaved.ts'
 import { roundDoc } from './values.ts'
 
 const SAVE_DELAY_MS = 500
@@ -73,20 +73,6 @@ async function write({ name, doc }: SaveRequest): Promise<void> {
 
 export function hasPendingCanvasChanges(name: string): boolean {
   return pendingSaves.has(name) || inFlight?.name === name
-}
-
-/** Writes what an earlier page could not write any more. A failure is on show then. */
-export async function saveLeftEdits(): Promise<void> {
-  for (const edits of unsavedEdits()) {
-    // Without its canvas there is nothing to repeat them on.
-    const read = await getOrlendApi()
-      ?.readCanvas?.(edits.name)
-      .catch(() => undefined)
-    if (!read) continue
-    storedCanvases.set(read.name, { revision: read.revision, doc: read.doc })
-    pendingSaves.set(read.name, { doc: repeatEdits(edits, read.doc) })
-  }
-  await flushPendingCanvasSave().catch(() => undefined)
 }
 
 /** The operator's answer to a failed save. */

@@ -85,6 +85,7 @@ export async function startPage(canvases: { readonly [name: string]: CanvasDoc }
     ...(await import('./edges.ts')),
     ...(await import('./external-reload.ts')),
     ...(await import('./geometry.ts')),
+    ...(await import('./left-edits.ts')),
     ...(await import('./node-owners.ts')),
     ...(await import('./saving.ts')),
     ...(await import('./setters.ts')),

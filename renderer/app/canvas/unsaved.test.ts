@@ -41,3 +41,22 @@ it('leaves nothing once everything is written', async () => {
   await next.saveLeftEdits()
   expect(next.store.writes).toEqual([])
 })
+
+it('shows edits that are refused again, so that they can be mended or undone', async () => {
+  const lost = await startPage({ factory: stored, other: canvas() })
+  lost.editText('a', 'unfit')
+
+  const next = await startPage({ factory: stored, other: canvas() }, '')
+  next.store.beforeWrite = (name) => {
+    if (next.store.writes.at(-1)?.doc.nodes.some((node) => 'text' in node && node.text === 'unfit')) {
+      throw new Error(`canvas "${name}" is invalid`)
+    }
+  }
+  await next.saveLeftEdits()
+  expect(next.node('a')).toMatchObject({ text: 'unfit' })
+  expect(next.state()).toMatchObject({ canvasName: 'factory', saveState: 'error' })
+  next.undo()
+  await next.flushCanvasEdits()
+  expect(next.state()).toMatchObject({ saveState: 'saved', error: '' })
+  expect(next.node('a')).toMatchObject({ text: 'a' })
+})

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { nodeTitle } from '../../app/canvas/node-text.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import css from './card-body.module.css'
 
@@ -13,6 +14,9 @@ export function nodeName(node: CanvasNode): string {
 
 export const oneLine = (text: string): string =>
   text.length > LINE_LIMIT ? `${text.slice(0, LINE_LIMIT)}…` : text
+
+/** What a node is called, for a single line. */
+export const shortTitle = (node: CanvasNode): string => oneLine(nodeTitle(node))
 
 interface CardBodyProps {
   /** The kind, in small capitals. */

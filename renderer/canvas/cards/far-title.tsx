@@ -1,7 +1,6 @@
 import { useViewportStore } from '@xyflow/react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { nodeTitle } from '../../app/canvas/node-text.ts'
-import { oneLine } from './card-body.tsx'
+import { shortTitle } from './card-body.tsx'
 import css from './far-title.module.css'
 
 /** Below each of these zooms, names are written larger. */
@@ -16,7 +15,7 @@ export function useDistance(): number {
 export function FarTitle({ node, distance }: { node: CanvasNode; distance: number }) {
   return (
     <strong className={css.far} data-distance={distance}>
-      {oneLine(nodeTitle(node))}
+      {shortTitle(node)}
     </strong>
   )
 }

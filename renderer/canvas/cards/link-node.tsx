@@ -15,7 +15,7 @@ export function LinkNode({ selected, data }: CardProps) {
   const node = data.node as LinkNodeData
   const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
   const host = hostOf(node.url)
-  const rest = node.url.replace(/^https?:\/\//i, '').replace(host, '')
+  const rest = host && node.url.replace(/^https?:\/\//i, '').replace(host, '')
   return (
     <EditableCard
       node={node}
@@ -42,7 +42,7 @@ export function LinkNode({ selected, data }: CardProps) {
       }
     >
       <Link />
-      <strong className={classNames(css.name, css.address)}>{oneLine(host)}</strong>
+      <strong className={classNames(css.name, css.address)}>{oneLine(host || node.url)}</strong>
       {rest !== '' && rest !== '/' && <small className={css.where}>{oneLine(rest)}</small>}
     </EditableCard>
   )

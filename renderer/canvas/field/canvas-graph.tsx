@@ -88,7 +88,7 @@ export function CanvasGraph() {
         onSelectionDragStop={interactions.onNodeDragStop}
         onBeforeDelete={interactions.onBeforeDelete}
         onSelectionChange={interactions.onSelectionChange}
-        onKeyDown={interactions.onKeyDown}
+        onKeyDownCapture={interactions.onKeyDownCapture}
         onMove={markViewportBusy}
         onMoveEnd={releaseViewportBusy}
         {...handlers}

@@ -7,11 +7,11 @@ import { addNode } from '../../app/canvas/document.ts'
 import { connectAllToTarget } from '../../app/canvas/edges.ts'
 import { makeGroupNode } from '../../app/canvas/factories.ts'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
-import { nodeTitle } from '../../app/canvas/node-text.ts'
 import type { Point, Rectangle } from '../../app/canvas/placement.ts'
 import { setFlagForNodes } from '../../app/canvas/setters.ts'
 import { state$ } from '../../app/state.ts'
 import { PALETTE_SURFACE } from '../card-contract.ts'
+import { shortTitle } from '../cards/card-body.tsx'
 import { makeAddActions } from './add-actions.ts'
 import { AddMenu } from './add-menu.tsx'
 import { pageSize, placeAtPointer, stationBarBottom, useFocusReturn, useMenuDismiss } from './menu-place.ts'
@@ -69,7 +69,7 @@ interface TargetConnectMenuProps extends MenuProps {
 export function TargetConnectMenu({ at, targetId, sourceIds, onClose }: TargetConnectMenuProps) {
   useMenuDismiss(true, onClose)
   const target = state$.getState().doc.nodes.find(({ id }) => id === targetId)
-  const title = target ? nodeTitle(target) : targetId
+  const title = target ? shortTitle(target) : targetId
   const one = sourceIds.length === 1
   const label = one ? 'Connect → target' : 'Connect all → target'
   return (

@@ -7,7 +7,7 @@ import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
 import { state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import css from './devev-edge.module.css'
-import { toBorder } from './handles.ts'
+import { pastHandle, toBorder } from './handles.ts'
 
 const CORNER_RADIUS = 8
 /** From further away the targets are too small to hit; the edge itself can still be clicked. */
@@ -22,30 +22,42 @@ export const DevevEdge = memo(function DevevEdge({
   ...ends
 }: EdgeProps<FlowEdge>) {
   const look = edgeLook(data)
-  const source = toBorder({ x: ends.sourceX, y: ends.sourceY }, ends.sourcePosition)
-  const target = toBorder({ x: ends.targetX, y: ends.targetY }, ends.targetPosition)
-  const [path, labelX, labelY] = getSmoothStepPath({
-    sourceX: source.x,
-    sourceY: source.y,
-    sourcePosition: ends.sourcePosition,
-    targetX: target.x,
-    targetY: target.y,
-    targetPosition: ends.targetPosition,
-    borderRadius: CORNER_RADIUS,
-  })
+  const [path, labelX, labelY] = pathBetween(ends, toBorder)
+  const [pressed] = pathBetween(ends, pastHandle)
   return (
     <>
       <BaseEdge
         path={path}
         markerStart={markerStart}
         markerEnd={markerEnd}
+        interactionWidth={0}
         className={look.rippling ? css.rippling : undefined}
         style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
       />
+      <path d={pressed} className={`react-flow__edge-interaction ${css.pressed}`} />
       <HitTarget id={id} x={labelX} y={labelY} label={look.label} />
     </>
   )
 })
+
+type Ends = Pick<
+  EdgeProps,
+  'sourceX' | 'sourceY' | 'sourcePosition' | 'targetX' | 'targetY' | 'targetPosition'
+>
+
+function pathBetween({ sourcePosition, targetPosition, ...ends }: Ends, place: typeof toBorder) {
+  const source = place({ x: ends.sourceX, y: ends.sourceY }, sourcePosition)
+  const target = place({ x: ends.targetX, y: ends.targetY }, targetPosition)
+  return getSmoothStepPath({
+    sourceX: source.x,
+    sourceY: source.y,
+    sourcePosition,
+    targetX: target.x,
+    targetY: target.y,
+    targetPosition,
+    borderRadius: CORNER_RADIUS,
+  })
+}
 
 export function edgeLook(data: FlowEdgeData | undefined) {
   const edge = data?.edge

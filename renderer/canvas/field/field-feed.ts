@@ -2,6 +2,7 @@ import type { OnEdgesChange, OnNodesChange } from '@xyflow/react'
 import { createStore } from 'zustand/vanilla'
 import { createFlowIdentityCache } from '../../app/canvas/flow.ts'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import type { Point } from '../../app/canvas/placement.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
 import type { PageState } from '../../app/state.ts'
@@ -31,6 +32,7 @@ export class FieldFeed {
   #searchTimer: ReturnType<typeof setTimeout> | undefined
   #rebuildPending = false
   #selectionPending = false
+  #beforeDrag: readonly FlowNode[] = []
 
   constructor() {
     this.rebuild()
@@ -132,7 +134,15 @@ export class FieldFeed {
   }
 
   startDrag(): void {
+    this.#beforeDrag = this.records$.getState().nodes
     fieldDragging$.setState(true)
+  }
+
+  /** The cards that this drag moved, and no others: somebody else may have moved those meanwhile. */
+  draggedPositions(): ReadonlyMap<string, Point> {
+    const before = new Map(this.#beforeDrag.map(({ id, position }) => [id, position]))
+    const dragged = this.records$.getState().nodes.filter(({ id, position }) => position !== before.get(id))
+    return new Map(dragged.map(({ id, position }) => [id, position]))
   }
 
   endDrag(): void {

@@ -70,6 +70,16 @@ describe('the shown records', () => {
     expect(card('a').position).toEqual({ x: 40, y: 0 })
   })
 
+  test('a drag leaves alone what somebody else moved meanwhile', () => {
+    const { gestures, card, move } = openField(canvas([note('a'), note('b')]))
+    gestures.onNodeDragStart({} as MouseEvent, card('a'), [])
+    move('a', 40, 0)
+    commitDoc({ ...doc(), nodes: doc().nodes.map((node) => (node.id === 'b' ? { ...node, x: 300 } : node)) })
+    gestures.onNodeDragStop()
+    expect([nodeOf('a').x, nodeOf('b').x]).toEqual([40, 300])
+    expect(card('b').position.x).toBe(300)
+  })
+
   test('a change while the view moves waits until it has rested', () => {
     const { card } = openField(canvas([note('a')]))
     markViewportBusy()

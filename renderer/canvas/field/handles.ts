@@ -4,6 +4,8 @@ import type { Point, Size } from '../../app/canvas/placement.ts'
 import { HANDLE_SIDES } from '../card-contract.ts'
 
 const HANDLE_SIZE = 9
+/** How far beyond its rim a handle can be pressed. */
+const HANDLE_REACH = 9
 
 /**
  * Where the handles of a card of this size stand, just as the editor measures them once it draws the card.
@@ -30,17 +32,21 @@ export function handlesOf({ width, height }: Size): NodeHandle[] {
 }
 
 /** The editor ends edges at the outer rim of a handle; they belong on the card's border. */
-export function toBorder({ x, y }: Point, side: Position): Point {
-  const inward = HANDLE_SIZE / 2
+export const toBorder = (end: Point, side: Position): Point => outward(end, side, -HANDLE_SIZE / 2)
+
+/** From here on a press is for the edge; any nearer it is for the handle, where the next edge may begin. */
+export const pastHandle = (end: Point, side: Position): Point => outward(end, side, HANDLE_REACH)
+
+function outward({ x, y }: Point, side: Position, distance: number): Point {
   switch (side) {
     case Position.Top:
-      return { x, y: y + inward }
+      return { x, y: y - distance }
     case Position.Right:
-      return { x: x - inward, y }
+      return { x: x + distance, y }
     case Position.Bottom:
-      return { x, y: y - inward }
+      return { x, y: y + distance }
     case Position.Left:
-      return { x: x + inward, y }
+      return { x: x - distance, y }
   }
 }
 

@@ -54,7 +54,12 @@ export class CanvasInteractions {
     return () => listeners.abort()
   }
 
-  readonly onConnect: OnConnect = (connection) => addEdge(connection)
+  readonly onConnect: OnConnect = (connection) => {
+    const { source, target, sourceHandle, targetHandle } = connection
+    // The two handles of a side lie in one place: this was a click, not an edge.
+    if (source === target && sourceHandle?.slice(2) === targetHandle?.slice(2)) return
+    addEdge(connection)
+  }
 
   /** A connection may be dropped anywhere on a card. */
   readonly onConnectEnd: OnConnectEnd = (event, connection: FinalConnectionState) => {
@@ -106,8 +111,11 @@ export class CanvasInteractions {
 
   readonly onNodeDragStop = (): void => this.finishDrag(true)
 
-  /** The arrow keys move the selected cards; the document hears of it when the key is released. */
-  readonly onKeyDown = (event: KeyboardEvent): void => {
+  /**
+   * The arrow keys move the selected cards; the document hears of it when the key is released. Called before
+   * the editor moves them.
+   */
+  readonly onKeyDownCapture = (event: KeyboardEvent): void => {
     const onCard = (event.target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect')
     if (!onCard || !event.key.startsWith('Arrow') || this.#feed.dragging) return
     this.#movesByKey = true
@@ -118,7 +126,7 @@ export class CanvasInteractions {
     if (!this.#feed.dragging) return
     this.#held = undefined
     this.#movesByKey = false
-    if (sync) syncPositions(new Map(this.#nodes().map(({ id, position }) => [id, position])))
+    if (sync) syncPositions(this.#feed.draggedPositions())
     this.#feed.endDrag()
   }
 

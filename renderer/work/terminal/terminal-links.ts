@@ -1,8 +1,8 @@
-import type { IBufferLine, ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm'
 
 const ADDRESS = /https?:\/\/[^\s"'`<>{}|\\^]+/g
 /** Punctuation that belongs to the sentence round the address. */
-const TRAILING = /[.,;:!?)\]]+$/
+const TRAILING = '.,;:!?)]'
 
 export interface FoundLink {
   readonly url: string
@@ -16,11 +16,12 @@ export function findLinks(text: string): FoundLink[] {
   }))
 }
 
-/** A closing bracket stays when the address has the opening one too. */
 function withoutTrailing(address: string): string {
-  const end = address.match(TRAILING)?.[0] ?? ''
-  const keeps = end.startsWith(')') && address.slice(0, -end.length).includes('(') ? 1 : 0
-  return address.slice(0, address.length - end.length + keeps)
+  let end = address.length
+  while (TRAILING.includes(address[end - 1]!)) end--
+  // A closing bracket stays when the address has the opening one too.
+  if (address[end] === ')' && address.slice(0, end).includes('(')) end++
+  return address.slice(0, end)
 }
 
 /** The application hands it to the system's own browser. */
@@ -56,24 +57,24 @@ interface Cell {
   readonly y: number
 }
 
-/** The line that holds this row, with all the rows it is wrapped over. */
+/** A line can be a whole file without a line feed. To look at all of it, whenever the mouse moves, takes seconds. */
+const ROWS_AROUND = 40
+
+/** The line that holds this row, with the rows it is wrapped over. */
 function wrappedCells({ buffer: { active } }: Terminal, row: number): Cell[] {
   let first = row
-  while (first > 0 && active.getLine(first)?.isWrapped) first--
+  while (first > Math.max(0, row - ROWS_AROUND) && active.getLine(first)?.isWrapped) first--
   const cells: Cell[] = []
-  for (let y = first, line = active.getLine(y); line; line = nextWrapped(++y)) {
+  for (let y = first; y <= row + ROWS_AROUND; y++) {
+    const line = active.getLine(y)
+    if (!line || (y > first && !line.isWrapped)) break
     for (let x = 0; x < line.length; x++) {
       const cell = line.getCell(x)
       if (cell && cell.getWidth() > 0) cells.push({ chars: cell.getChars() || ' ', x, y })
     }
   }
   return cells
-
-  function nextWrapped(y: number): IBufferLine | undefined {
-    const line = active.getLine(y)
-    return line?.isWrapped ? line : undefined
-  }
 }
 
 const cellsByOffset = (cells: readonly Cell[]): Cell[] =>
-  cells.flatMap((cell) => Array.from({ length: cell.chars.length }, () => cell))
+  cells.flatMap((cell) => (cell.chars.length === 1 ? cell : Array<Cell>(cell.chars.length).fill(cell)))

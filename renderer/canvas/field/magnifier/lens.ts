@@ -1,6 +1,7 @@
-import { nodeTitle, nodeTypeLabel } from '../../../app/canvas/node-text.ts'
+import { nodeTypeLabel } from '../../../app/canvas/node-text.ts'
 import type { Point } from '../../../app/canvas/placement.ts'
 import { signalMark } from '../../../ui/marks/signal-marks.ts'
+import { shortTitle } from '../../cards/card-body.tsx'
 import type { FieldInstance } from '../interactions.ts'
 import { drawEdges, drawField, drawHud, drawNode } from './lens-drawing.ts'
 import { CONTENT_RADIUS, LENS_RADIUS, LENS_SIZE, subjectOf, visibleNodes } from './lens-view.ts'
@@ -135,7 +136,7 @@ export class Lens {
     const named = subjectOf(visible)
     const mark = named && signalMark(named.severity)
     const node = named?.node.data.node
-    subject.textContent = node ? nodeTitle(node) : 'open field'
+    subject.textContent = node ? shortTitle(node) : 'open field'
     status.textContent = node ? `${nodeTypeLabel(node)} · ${mark!.label}` : 'no node in range'
     status.style.color = mark && mark.kind !== 'idle' ? mark.hue : ''
   }
