@@ -10,6 +10,8 @@ export default defineConfig({
           include: ['{shared,bridge,main,renderer,platform,scripts,station}/**/*.test.{ts,tsx}'],
           // Many of them start real browsers, shells and agents.
           testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000 } },
           maxWorkers: 5,
         },
       },

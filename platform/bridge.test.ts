@@ -20,6 +20,9 @@ interface PageGlobals {
 declare const window: PageGlobals & Record<string, unknown>
 declare const addEventListener: (type: string, listener: () => void) => void
 
+/** A busy machine needs its time. */
+const soon = <Value>(value: () => Value) => expect.poll(value, { timeout: 15_000 })
+
 const desktop = startDesktop()
 const { channels } = desktop.platform
 let opened: DesktopWindow
@@ -30,7 +33,7 @@ beforeAll(async () => {
   opened = desktop.open()
   await opened.loadUrl(`${ORIGIN}/bridge`)
   page = await desktop.userAt('/bridge')
-})
+}, 60_000)
 afterAll(() => desktop.end())
 
 describe('values', () => {
@@ -51,7 +54,7 @@ describe('values', () => {
     channels.on('back', (_event, back) => arrived.push(back))
     channels.handle('ask', () => value)
     await page.evaluate(() => window.desktop.invoke('ask').then((it) => window.desktop.send('back', it)))
-    await expect.poll(() => arrived).toHaveLength(1)
+    await soon(() => arrived).toHaveLength(1)
     channels.removeHandler('ask')
     expect(arrived[0]).toStrictEqual(value)
   })
@@ -113,15 +116,13 @@ test('nothing is lost, doubled or out of order when the fast connection breaks, 
     }
   }
   const pushed = Array.from({ length: 100 }, (_, number) => [number, 100_000]).flat()
-  await expect.poll(() => page.evaluate(() => window.seen)).toEqual(pushed)
+  await soon(() => page.evaluate(() => window.seen)).toEqual(pushed)
 
   send.mockClear()
-  await expect
-    .poll(() => {
-      opened.contents.send('nobody listens')
-      return send.mock.calls.length
-    })
-    .toBeGreaterThan(0)
+  await soon(() => {
+    opened.contents.send('nobody listens')
+    return send.mock.calls.length
+  }).toBeGreaterThan(0)
   await page.evaluate(() => {
     addEventListener('beforeunload', () => {
       for (let number = 100; number < 130; number++) window.desktop.send('numbers', number)

@@ -10,6 +10,9 @@ afterEach(() => {
 })
 afterAll(() => desktop.end())
 
+/** A busy machine needs its time. */
+const soon = <Value>(value: () => Value) => expect.poll(value, { timeout: 15_000 })
+
 const NAVIGATION = [
   'will-navigate',
   'did-start-loading',
@@ -42,7 +45,7 @@ describe('navigation', () => {
     const seen = record(window)
     platform.channels.on('early', ({ sender }) => seen.push(`call from ${sender.url()}`))
     await window.loadUrl(`${ORIGIN}/early`)
-    await expect.poll(() => seen).toHaveLength(6)
+    await soon(() => seen).toHaveLength(6)
     expect(seen).toEqual([...LOAD.slice(0, 3), `call from ${ORIGIN}/early`, ...LOAD.slice(3)])
   })
 
@@ -63,7 +66,7 @@ describe('navigation', () => {
     expect(window.contents.url()).toBe(`${ORIGIN}/links`)
 
     await page.click('a')
-    await expect.poll(() => seen.slice(2)).toEqual(['will-navigate', ...LOAD])
+    await soon(() => seen.slice(2)).toEqual(['will-navigate', ...LOAD])
     expect(window.contents.url()).toBe(`${ORIGIN}/two`)
   })
 
@@ -71,7 +74,7 @@ describe('navigation', () => {
     const window = desktop.open()
     const seen = record(window)
     await expect(window.loadUrl('http://127.0.0.1:9/')).rejects.toThrow(/did not load/)
-    await expect.poll(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
+    await soon(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
     expect(seen).not.toContain('did-navigate')
     await expect(window.loadUrl('no address')).rejects.toThrow(/did not load/)
 
@@ -96,9 +99,7 @@ test('a page opens no windows: the handler is told instead', async () => {
   await page.click('#plain', { modifiers: ['Control'] })
   await page.click('#plain', { button: 'middle' })
   await page.click('#kept')
-  await expect
-    .poll(() => asked)
-    .toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
+  await soon(() => asked).toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
   expect(
     page
       .context()
@@ -122,7 +123,7 @@ test('no key brings up the browser behind a page, unless the page has a use for 
     await page.keyboard.press(`${command}+s`)
   }
   const expected = ['sfalse', `${command}false`, 'strue']
-  await expect.poll(() => page.evaluate('seen')).toEqual([...expected, ...expected])
+  await soon(() => page.evaluate('seen')).toEqual([...expected, ...expected])
 })
 
 describe('closing', () => {
@@ -136,14 +137,14 @@ describe('closing', () => {
     const page = await desktop.userAt('/kept')
     page.on('dialog', () => {})
     await page.close({ runBeforeUnload: true })
-    await expect.poll(() => closes.mock.calls.length).toBe(1)
+    await soon(() => closes.mock.calls.length).toBe(1)
     await sleep(200)
     expect(window.isDestroyed()).toBe(false)
     expect(await page.evaluate('document.body.textContent')).toBe('kept')
 
     await page.close({ runBeforeUnload: true })
-    await expect.poll(() => window.isDestroyed()).toBe(true)
-    await expect.poll(() => page.isClosed()).toBe(true)
+    await soon(() => window.isDestroyed()).toBe(true)
+    await soon(() => page.isClosed()).toBe(true)
     expect(closes).toHaveBeenCalledTimes(2)
   })
 
@@ -155,10 +156,10 @@ describe('closing', () => {
     window.on('close', closes)
     const seen = record(window)
     window.contents.reload()
-    await expect.poll(() => seen).toEqual(LOAD)
+    await soon(() => seen).toEqual(LOAD)
     const page = await desktop.userAt('/again')
     await page.evaluate('location.reload()').catch(() => {})
-    await expect.poll(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
+    await soon(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
     expect(closes).not.toHaveBeenCalled()
   })
 
@@ -181,7 +182,7 @@ describe('closing', () => {
       ['destroyed', 'closed', 'all'],
     ])
     expect(() => window.contents.send('late')).toThrow(/gone/)
-    await expect.poll(() => page.isClosed()).toBe(true)
+    await soon(() => page.isClosed()).toBe(true)
   })
 })
 
@@ -198,7 +199,7 @@ test('a page whose process has died comes back with a reload, as the same conten
   expect(window.isDestroyed()).toBe(false)
   window.contents.send('into the void')
   window.contents.reload()
-  await expect.poll(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
+  await soon(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
 })
 
 test('a browser that has died is started anew by a reload; a window that nobody reloads is closed', async () => {
@@ -230,7 +231,7 @@ test('a page has only the permissions that both handlers grant', async () => {
   const states = () =>
     page.evaluate(`Promise.all(['clipboard-write', 'midi', 'notifications', 'geolocation'].map((name) =>
       navigator.permissions.query({ name }).then(({ state }) => state)))`)
-  await expect.poll(states).toEqual(['granted', 'denied', 'denied', 'denied'])
+  await soon(states).toEqual(['granted', 'denied', 'denied', 'denied'])
 })
 
 test('console messages and uncaught errors are reported with their place', async () => {

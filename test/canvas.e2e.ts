@@ -235,6 +235,8 @@ test('a search leaves what matches, and the help opens beside the canvas', async
   await page.keyboard.type('tWo')
   await card('one').waitFor({ state: 'detached' })
   expect(await card('two').isVisible()).toBe(true)
+  await page.keyboard.type('fold')
+  await page.getByText('Nothing on this canvas matches.').waitFor()
   await page.keyboard.press('Escape')
   await card('one').waitFor()
 

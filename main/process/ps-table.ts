@@ -61,7 +61,7 @@ function parseRow(line: string): ProcessRow | undefined {
 
 const NO_ANSWER: PsAnswer = { status: null, stdout: '', stderr: '' }
 
-export function runPs(args: readonly string[]): PsAnswer {
+function runPs(args: readonly string[]): PsAnswer {
   const command = resolveSystemPs()
   if (!command) return NO_ANSWER
   const { error, status, stdout, stderr } = spawnSync(command, args, psOptions())

@@ -26,6 +26,8 @@ const SWITCHES = [
   '--disable-sync',
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
+  // A load that has failed stays failed; the browser would try again after a second.
+  '--disable-auto-reload',
   // Without these the desktop's keyring asks for a password.
   '--password-store=basic',
   '--use-mock-keychain',

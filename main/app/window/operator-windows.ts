@@ -147,7 +147,7 @@ export function createOperatorWindows(options: Options) {
       if (!allowed || normalizedUrl === undefined) return
       platform
         .openExternal(normalizedUrl)
-        .catch((error) => console.error('[window] external URL open failed', error))
+        .catch((error: Error) => console.error('[window] external URL open failed', error.message))
     })
 
   const forgetWhenClosed = (window: DesktopWindow) => {
@@ -179,7 +179,7 @@ export function createOperatorWindows(options: Options) {
       // A window that was given up meanwhile has its own way out.
       if (window.isDestroyed()) return
       const page = platform.app.isPackaged ? 'trusted' : 'development'
-      console.error(`[window] ${page} renderer load failed`, error)
+      console.error(`[window] ${page} renderer load failed`, (error as Error).message)
       window.destroy()
       exit(1, 'renderer-load-failure')
     }

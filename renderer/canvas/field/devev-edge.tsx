@@ -7,9 +7,11 @@ import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
 import { state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import css from './devev-edge.module.css'
-import { pastHandle, toBorder } from './handles.ts'
+import { fromBorder, HANDLE_REACH } from './handles.ts'
 
 const CORNER_RADIUS = 8
+/** An edge leaves its card for so long before it turns. */
+const STRAIGHT = 20
 /** From further away the targets are too small to hit; the edge itself can still be clicked. */
 const READABLE_ZOOM = 0.4
 
@@ -22,8 +24,9 @@ export const DevevEdge = memo(function DevevEdge({
   ...ends
 }: EdgeProps<FlowEdge>) {
   const look = edgeLook(data)
-  const [path, labelX, labelY] = pathBetween(ends, toBorder)
-  const [pressed] = pathBetween(ends, pastHandle)
+  const [path, labelX, labelY] = pathBetween(ends, 0)
+  // Any nearer to a card a press is for the handle, where the next edge may begin.
+  const [pressed] = pathBetween(ends, HANDLE_REACH)
   return (
     <>
       <BaseEdge
@@ -45,9 +48,10 @@ type Ends = Pick<
   'sourceX' | 'sourceY' | 'sourcePosition' | 'targetX' | 'targetY' | 'targetPosition'
 >
 
-function pathBetween({ sourcePosition, targetPosition, ...ends }: Ends, place: typeof toBorder) {
-  const source = place({ x: ends.sourceX, y: ends.sourceY }, sourcePosition)
-  const target = place({ x: ends.targetX, y: ends.targetY }, targetPosition)
+/** The way from card to card, without its first and last bit. */
+function pathBetween({ sourcePosition, targetPosition, ...ends }: Ends, without: number) {
+  const source = fromBorder({ x: ends.sourceX, y: ends.sourceY }, sourcePosition, without)
+  const target = fromBorder({ x: ends.targetX, y: ends.targetY }, targetPosition, without)
   return getSmoothStepPath({
     sourceX: source.x,
     sourceY: source.y,
@@ -56,6 +60,7 @@ function pathBetween({ sourcePosition, targetPosition, ...ends }: Ends, place: t
     targetY: target.y,
     targetPosition,
     borderRadius: CORNER_RADIUS,
+    offset: STRAIGHT - without,
   })
 }
 

@@ -155,6 +155,22 @@ describe('gestures', () => {
     expect(nodeOf('outside')).toMatchObject({ x: 160, y: 20 })
   })
 
+  test('a held region carries its cards along when the arrow keys move it', () => {
+    const { gestures, card, move, select } = openField(
+      canvas([
+        region('r', { x: 0, y: 0, width: 200, height: 200, devev: held }),
+        note('inside', undefined, { x: 20, y: 20 }),
+      ]),
+    )
+    select('r')
+    const press = { key: 'ArrowRight', target: { matches: () => true } }
+    gestures.onKeyDownCapture(press as never)
+    move('r', 5, 0)
+    gestures.finishDrag(true)
+    expect(nodeOf('inside')).toMatchObject({ x: 25, y: 20 })
+    expect(card('inside').position.x).toBe(25)
+  })
+
   test('a declined deletion leaves cards, edges and document as they are, after one question', async () => {
     const { gestures, shown } = openField(canvas([queue('a'), note('b')], [edge('a', 'b')]))
     const before = { doc: doc(), shown: shown() }

@@ -4,8 +4,8 @@ import type { Point, Size } from '../../app/canvas/placement.ts'
 import { HANDLE_SIDES } from '../card-contract.ts'
 
 const HANDLE_SIZE = 9
-/** How far beyond its rim a handle can be pressed. */
-const HANDLE_REACH = 9
+/** How far from the card's border a handle can be pressed. */
+export const HANDLE_REACH = 13.5
 
 /**
  * Where the handles of a card of this size stand, just as the editor measures them once it draws the card.
@@ -31,22 +31,18 @@ export function handlesOf({ width, height }: Size): NodeHandle[] {
   )
 }
 
-/** The editor ends edges at the outer rim of a handle; they belong on the card's border. */
-export const toBorder = (end: Point, side: Position): Point => outward(end, side, -HANDLE_SIZE / 2)
-
-/** From here on a press is for the edge; any nearer it is for the handle, where the next edge may begin. */
-export const pastHandle = (end: Point, side: Position): Point => outward(end, side, HANDLE_REACH)
-
-function outward({ x, y }: Point, side: Position, distance: number): Point {
+/** The editor ends edges at the outer rim of a handle. Answers the point so far out from the card's border. */
+export function fromBorder({ x, y }: Point, side: Position, distance: number): Point {
+  const outward = distance - HANDLE_SIZE / 2
   switch (side) {
     case Position.Top:
-      return { x, y: y - distance }
+      return { x, y: y - outward }
     case Position.Right:
-      return { x: x + distance, y }
+      return { x: x + outward, y }
     case Position.Bottom:
-      return { x, y: y + distance }
+      return { x, y: y + outward }
     case Position.Left:
-      return { x: x - distance, y }
+      return { x: x - outward, y }
   }
 }
 

@@ -96,7 +96,9 @@ export class CanvasInteractions {
     }
   }
 
-  readonly onNodeDrag: OnNodeDrag<FlowNode> = (_event, dragged) => {
+  readonly onNodeDrag: OnNodeDrag<FlowNode> = (_event, dragged) => this.#carryMembers(dragged)
+
+  #carryMembers(dragged: FlowNode): void {
     const held = this.#held
     if (held?.regionId !== dragged.id || held.startPositions.size === 0) return
     const dx = dragged.position.x - held.regionStart.x
@@ -119,11 +121,16 @@ export class CanvasInteractions {
     const onCard = (event.target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect')
     if (!onCard || !event.key.startsWith('Arrow') || this.#feed.dragging) return
     this.#movesByKey = true
+    const [moved, ...others] = this.#nodes().filter(({ selected }) => selected)
+    this.#held = moved && others.length === 0 ? this.#heldRegion(moved) : undefined
     this.#feed.startDrag()
   }
 
   finishDrag(sync: boolean): void {
     if (!this.#feed.dragging) return
+    // The editor reports no steps for the keys.
+    const region = sync && this.#movesByKey && this.#nodes().find(({ id }) => id === this.#held?.regionId)
+    if (region) this.#carryMembers(region)
     this.#held = undefined
     this.#movesByKey = false
     if (sync) syncPositions(this.#feed.draggedPositions())
