@@ -61,7 +61,7 @@ const blocking: readonly Benchmark[] = Object.entries(operations).map(([name, pr
       command: '/bin/sh',
       args: ['-c', `i=0; while [ $i -lt ${CROWD} ]; do sleep 60 & i=$((i+1)); done; wait`],
     })
-    while ((await processTable.snapshot())!.length < CROWD) await sleep(50)
+    await untilAllRun()
     const { socket, close } = await connectedSocket()
     const times: number[] = []
     const bareStarts: number[] = []
@@ -79,6 +79,17 @@ const blocking: readonly Benchmark[] = Object.entries(operations).map(([name, pr
     return { ours: median(times), yardstick: budget(median(bareStarts)), unit: 'ms' }
   },
 }))
+
+/** While the crowd is still being started, every start on the machine takes its turn. */
+async function untilAllRun(): Promise<void> {
+  let before = 0
+  for (;;) {
+    const { length } = (await processTable.snapshot())!
+    if (length >= CROWD && length === before) return
+    before = length
+    await sleep(300)
+  }
+}
 
 /** In processor time of the main thread, so that other work on the machine does not count. */
 const responsive: Benchmark = {
