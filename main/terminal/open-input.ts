@@ -1,13 +1,7 @@
+import { terminalLaunch } from '../../shared/canvas/decode-canvas.ts'
 import type { DevevTerminalLaunch } from '../../shared/canvas/types.ts'
-import { decode, list, map, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import { decode } from '../../shared/work/strict-decoder.ts'
 import type { SessionOpenInput } from './session-host.ts'
-
-const launchRecord = record<DevevTerminalLaunch>({
-  kind: oneOf('shell', 'command', 'harness'),
-  argv: optional(list(text)),
-  cwd: optional(text),
-  env: optional(map(text)),
-})
 
 /** What the page or another program wants opened. Members of the wrong kind count as absent; a bad launch throws. */
 export function openInputOf(value: unknown): SessionOpenInput {
@@ -29,7 +23,7 @@ export function openInputOf(value: unknown): SessionOpenInput {
 
 function launchOf(value: unknown): DevevTerminalLaunch | undefined {
   if (value === undefined || value === null) return undefined
-  const launch = decode(launchRecord, value)
+  const launch = decode(terminalLaunch, value)
   if (!launch.ok) throw new Error(`terminal launch ${launch.message}`)
   return launch.value
 }
