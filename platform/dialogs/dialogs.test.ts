@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
 import { createMacDialogs } from './mac-dialogs.ts'
@@ -41,14 +41,19 @@ describe('in windows of the browser', () => {
   }
   let last: Page | undefined
 
+  /** The dialog may be gone before the click is over. */
+  const choose = (button: Locator) => button.click().catch(unlessClosed)
+  const unlessClosed = (error: Error) => {
+    if (!error.message.includes('has been closed')) throw error
+  }
+
   test('a message box answers with the pressed button, or with the one for closing', async () => {
     const pressed = dialogs.messageBox(undefined, QUIT)
-    await (await dialog()).getByRole('button', { name: 'Quit' }).click()
+    await choose((await dialog()).getByRole('button', { name: 'Quit' }))
     expect(await pressed).toEqual({ response: 1 })
     const escaped = dialogs.messageBox(undefined, { ...QUIT, defaultId: 1 })
     const focused = (await dialog()).getByRole('button', { name: 'Quit' })
-    // The page may be gone before the key is up again.
-    await focused.press('Escape').catch(() => {})
+    await focused.press('Escape').catch(unlessClosed)
     expect(await escaped).toEqual({ response: 0 })
     expect(windows()).toEqual([])
   })
@@ -59,7 +64,7 @@ describe('in windows of the browser', () => {
     const loaded = window.loadUrl(`${ORIGIN}/question`)
     const page = await dialog()
     await page.getByText('Delete this node?').waitFor()
-    await page.getByRole('button', { name: 'OK' }).click()
+    await choose(page.getByRole('button', { name: 'OK' }))
     await loaded
     expect(await (await desktop.userAt('/question')).title()).toBe('true')
     window.destroy()
@@ -73,7 +78,7 @@ describe('in windows of the browser', () => {
     await page.getByLabel('Folder', { exact: true }).press('Enter')
     await page.getByRole('option', { name: 'outer' }).dblclick()
     await page.getByRole('option', { name: 'inner' }).click()
-    await page.getByRole('button', { name: 'Open' }).click()
+    await choose(page.getByRole('button', { name: 'Open' }))
     expect(await picked).toEqual({ canceled: false, paths: [join(folder, 'outer/inner')] })
   })
 
@@ -87,9 +92,9 @@ describe('in windows of the browser', () => {
       .toBe(join(folder, 'outer/inner'))
     await page.getByRole('button', { name: 'Up', exact: true }).click()
     await page.getByRole('option', { name: 'inner' }).waitFor()
-    await page.getByRole('button', { name: 'Export backup' }).click()
+    await choose(page.getByRole('button', { name: 'Export backup' }))
     await page.getByText('This file exists.').waitFor()
-    await page.getByRole('button', { name: 'Export backup' }).click()
+    await choose(page.getByRole('button', { name: 'Export backup' }))
     expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/state.db') })
   })
 })
