@@ -13,7 +13,7 @@ import type { Point } from '../app/canvas/placement.ts'
  * `width: 100%; height: 100%`. It writes through the setters of `renderer/app/canvas` and through nothing else.
  *
  * A card of a node that can be connected draws eight handles, `s-` and `t-` followed by the side, centred on
- * the middle of each side: there the field lets its edges end. Regions have none.
+ * the middle of each side, once the pointer has reached it. Regions have none.
  *
  * The field sets these global classes on itself, for the styles of cards to key on:
  * - `is-connecting`: an edge is being drawn; all source handles show

@@ -1,6 +1,6 @@
 import { NodeResizer } from '@xyflow/react'
 import { ExternalLink, Pencil } from 'lucide-react'
-import { useEffect } from 'react'
+import { useDeferredValue, useEffect, useState } from 'react'
 import type { CSSProperties, MouseEvent, ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
@@ -55,10 +55,14 @@ export function NodeShell({
 }: NodeShellProps) {
   const look = useNodeLook(node, blocked)
   usePauseState(node)
-  const distance = useDistance()
+  // A hundred cards that come into reading distance together do not hold up the view.
+  const distance = useDeferredValue(useDistance())
+  const [isReached, setReached] = useState(false)
+  const isComplete = useOnceTrue(distance === 0 || selected || isReached)
   return (
     <div
       className={css.card}
+      onPointerEnter={() => setReached(true)}
       data-selected={selected || undefined}
       data-blocked={look.shellBlocked || undefined}
       data-flag={look.primaryFlag}
@@ -68,29 +72,35 @@ export function NodeShell({
       style={{ '--accent': accentColor(node.color), '--edge': borderColor(node.color) } as CSSProperties}
     >
       <div className={css.frame} onDoubleClick={distance > 0 ? onFarDoubleClick : undefined}>
-        <FlagRail {...look} />
-        <div className={css.body}>{children}</div>
+        {isComplete && (
+          <>
+            <FlagRail {...look} />
+            <div className={css.body}>{children}</div>
+          </>
+        )}
         {distance > 0 && <FarTitle node={node} distance={distance} />}
       </div>
       <i className={css.occupancy} />
-      <div className={css.corner}>
-        {onOpen && (
-          <PressButton
-            label={openTitle ?? 'Open external link'}
-            tooltip={openTitle ?? 'open external link'}
-            tabIndex={-1}
-            onPress={onOpen}
-          >
-            {openIcon}
-          </PressButton>
-        )}
-        {onEdit && inlineEdit && (
-          <PressButton label="Edit item" tooltip="edit item" tabIndex={-1} onPress={onEdit}>
-            <Pencil />
-          </PressButton>
-        )}
-      </div>
-      <ConnectionHandles />
+      {isComplete && (
+        <div className={css.corner}>
+          {onOpen && (
+            <PressButton
+              label={openTitle ?? 'Open external link'}
+              tooltip={openTitle ?? 'open external link'}
+              tabIndex={-1}
+              onPress={onOpen}
+            >
+              {openIcon}
+            </PressButton>
+          )}
+          {onEdit && inlineEdit && (
+            <PressButton label="Edit item" tooltip="edit item" tabIndex={-1} onPress={onEdit}>
+              <Pencil />
+            </PressButton>
+          )}
+        </div>
+      )}
+      <ConnectionHandles isReached={isReached} />
       {selected && (
         <>
           <NodeResizer
@@ -112,6 +122,13 @@ export function NodeShell({
       )}
     </div>
   )
+}
+
+/** From far away the name is enough. What was drawn once stays: an editor may be open in it. */
+function useOnceTrue(isWanted: boolean): boolean {
+  const [wasWanted, setWasWanted] = useState(isWanted)
+  if (isWanted && !wasWanted) setWasWanted(true)
+  return isWanted || wasWanted
 }
 
 function useNodeLook(node: CanvasNode, graphBlocked: boolean): NodeLook {

@@ -14,13 +14,14 @@ import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport }
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
 import { DotGrid } from './dot-grid.tsx'
+import { EdgeLayer } from './edge-layer.tsx'
 import { EmptyField } from './empty-field.tsx'
 import { FieldFeed } from './field-feed.ts'
 import { CanvasFieldTools } from './field-tools.tsx'
 import { CanvasInteractions } from './interactions.ts'
 import { CanvasMagnifier } from './magnifier/canvas-magnifier.tsx'
 import { RtsMinimapStack } from './minimap-stack.tsx'
-import { edgeTypes, nodeTypes } from './node-types.ts'
+import { nodeTypes } from './node-types.ts'
 import { parts } from './parts.ts'
 import { ConnectPreviewChip, ImpactSeedChip } from './status-chips.tsx'
 import { markViewportBusy, releaseViewportBusy } from './viewport-busy.ts'
@@ -74,9 +75,8 @@ export function CanvasGraph() {
     <>
       <ReactFlow
         nodes={nodes}
-        edges={edges}
+        edges={useMemo(() => edges.filter(({ selected }) => selected).map(hidden), [edges])}
         nodeTypes={nodeTypes}
-        edgeTypes={edgeTypes}
         onNodesChange={feed.onNodesChange}
         onEdgesChange={feed.onEdgesChange}
         onConnect={interactions.onConnect}
@@ -99,6 +99,8 @@ export function CanvasGraph() {
         {...SETTINGS}
       >
         {FURNITURE}
+        <EdgeLayer edges={edges} />
+        <CanvasMagnifier feed={feed} />
       </ReactFlow>
       {menu?.kind === 'add' && <ContextAddMenu at={menu.at} onClose={closeMenus} />}
       {menu?.kind === 'selection' && <MultiSelectMenu at={menu.at} onClose={closeMenus} />}
@@ -110,6 +112,9 @@ export function CanvasGraph() {
 }
 
 type MenuOf = Menu extends infer One ? (One extends Menu ? Omit<One, 'at'> : never) : never
+
+/** The editor deletes the selected edge when asked to; the layer of edges draws it. */
+const hidden = (edge: FlowEdge): FlowEdge => ({ ...edge, hidden: true })
 
 const SETTINGS = {
   connectionMode: ConnectionMode.Loose,
@@ -138,7 +143,6 @@ const SETTINGS = {
 const FURNITURE = (
   <>
     <DotGrid />
-    <CanvasMagnifier />
     <ImpactSeedChip />
     <ConnectPreviewChip />
     <EmptyField />

@@ -1,22 +1,33 @@
 import { chromium } from 'playwright-core'
 import type { Page } from 'playwright-core'
 import { build } from 'vite'
-import { median } from '../../../test/benchmark.ts'
 import type { Benchmark } from '../../../test/benchmark.ts'
 import type { FieldName, Gesture } from './bench/field-page.tsx'
 
-const ROUNDS = 8
-const FRAMES = 60
+const ROUNDS = 4
+const FRAMES = 120
 const READABLE_ZOOM = 0.8
 
 const GESTURES = { pan: 'panning', zoom: 'zooming', drag: 'dragging one node' } as const
 
-/** Frame times of our field and a bare one, taken in turns in the same page. */
+/** The mean frame of each round, for our field and a bare one. */
 type Times = { readonly [Name in Gesture]: { readonly [Field in FieldName]: number[] } }
 
 let times: Promise<Times> | undefined
 
 async function measureAll(): Promise<Times> {
+  const files = await buildFieldPage()
+  const result: Times = {
+    pan: { ours: [], bare: [] },
+    zoom: { ours: [], bare: [] },
+    drag: { ours: [], bare: [] },
+  }
+  for (let round = 0; round < ROUNDS; round++) await measureRound(files, result)
+  return result
+}
+
+/** Ours comes first on a page that has just opened: its first gestures are felt too. */
+async function measureRound(files: PageFiles, result: Times): Promise<void> {
   const browser = await chromium.launch({
     executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
     // A frame takes as long as it takes, instead of the next tick of a screen.
@@ -24,33 +35,27 @@ async function measureAll(): Promise<Times> {
   })
   try {
     const page = await browser.newPage({ viewport: { width: 1320, height: 900 } })
-    await loadFieldPage(page)
-    const result: Times = {
-      pan: { ours: [], bare: [] },
-      zoom: { ours: [], bare: [] },
-      drag: { ours: [], bare: [] },
-    }
-    for (let round = 0; round < ROUNDS; round++) {
-      for (const field of ['ours', 'bare'] as const) {
-        await page.evaluate((name) => window.show(name), field)
-        for (const gesture of Object.keys(GESTURES) as Gesture[]) {
-          const frames = await page.evaluate(([name, zoom, count]) => window.measure(name, zoom, count), [
-            gesture,
-            READABLE_ZOOM,
-            FRAMES,
-          ] as const)
-          result[gesture][field].push(median(frames))
-        }
+    await loadFieldPage(page, files)
+    for (const field of ['ours', 'bare'] as const) {
+      await page.evaluate((name) => window.show(name), field)
+      for (const gesture of Object.keys(GESTURES) as Gesture[]) {
+        const frames = await page.evaluate(([name, zoom, count]) => window.measure(name, zoom, count), [
+          gesture,
+          READABLE_ZOOM,
+          FRAMES,
+        ] as const)
+        // The mean, because a single long frame is felt as well.
+        result[gesture][field].push(frames.reduce((sum, frame) => sum + frame, 0) / frames.length)
       }
     }
-    return result
   } finally {
     await browser.close()
   }
 }
 
-/** Built like the real page, but loaded without a server. */
-async function loadFieldPage(page: Page): Promise<void> {
+type PageFiles = Awaited<ReturnType<typeof buildFieldPage>>
+
+async function buildFieldPage() {
   const result = await build({
     root: new URL('../..', import.meta.url).pathname,
     configFile: false,
@@ -65,7 +70,11 @@ async function loadFieldPage(page: Page): Promise<void> {
       },
     },
   })
-  const files = [result].flat().flatMap((bundle) => ('output' in bundle ? bundle.output : []))
+  return [result].flat().flatMap((bundle) => ('output' in bundle ? bundle.output : []))
+}
+
+/** Built like the real page, but loaded without a server. */
+async function loadFieldPage(page: Page, files: PageFiles): Promise<void> {
   await page.setContent('<!doctype html><div id="root" style="position: fixed; inset: 0"></div>')
   for (const file of files) {
     if (file.type === 'chunk') await page.addScriptTag({ content: file.code })

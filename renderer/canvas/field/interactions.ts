@@ -179,6 +179,6 @@ export class CanvasInteractions {
 function cardAt(x: number, y: number): string | null | undefined {
   const top = document
     .elementsFromPoint(x, y)
-    .find((element) => !element.closest('.react-flow__edges, .react-flow__edgelabel-renderer'))
+    .find((element) => !element.closest('.react-flow__viewport-portal'))
   return top?.closest('.react-flow__node')?.getAttribute('data-id')
 }

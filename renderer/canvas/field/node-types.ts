@@ -1,4 +1,4 @@
-import type { EdgeTypes, NodeTypes } from '@xyflow/react'
+import type { NodeTypes } from '@xyflow/react'
 import { memo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { Card } from '../card-contract.ts'
@@ -12,7 +12,7 @@ import { DevevEdge } from './devev-edge.tsx'
 const card = (Part: Card) =>
   memo(Part, (a, b) => a.id === b.id && a.data === b.data && a.selected === b.selected)
 
-/** Which card draws which type of node. The editor warns when these tables are made anew. */
+/** Which card draws which type of node. The editor warns when this table is made anew. */
 export const nodeTypes = {
   text: card(TextNode),
   file: card(FileNode),
@@ -20,4 +20,4 @@ export const nodeTypes = {
   group: card(GroupNode),
 } satisfies NodeTypes & { readonly [Type in CanvasNode['type']]: Card }
 
-export const edgeTypes = { devev: DevevEdge } satisfies EdgeTypes
+export const edgeTypes = { devev: DevevEdge }

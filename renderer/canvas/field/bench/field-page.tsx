@@ -87,6 +87,8 @@ async function show(field: FieldName): Promise<void> {
     </ReactFlowProvider>,
   )
   await pause(800)
+  const drawn = document.querySelectorAll('.react-flow__edge-path').length
+  if (drawn < doc.edges.length) throw new Error(`only ${drawn} edges are drawn`)
 }
 
 const middle = {

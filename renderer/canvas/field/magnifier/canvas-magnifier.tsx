@@ -1,13 +1,14 @@
 import { useOnViewportChange, useOptionsStore, useReactFlow } from '@xyflow/react'
-import { useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowNode } from '../../../app/canvas/flow.ts'
+import type { FieldFeed } from '../field-feed.ts'
 import css from './canvas-magnifier.module.css'
 import { Lens } from './lens.ts'
 import { LENS_SIZE } from './lens-view.ts'
 
 /** A round lens that shows the cards around the pointer in a readable size while Alt is held. */
-export function CanvasMagnifier() {
+export const CanvasMagnifier = memo(function CanvasMagnifier({ feed }: { feed: FieldFeed }) {
   const rf = useReactFlow<FlowNode, FlowEdge>()
   const root = useOptionsStore((state) => state.domNode)
   const element = useRef<HTMLDivElement>(null)
@@ -17,7 +18,7 @@ export function CanvasMagnifier() {
     if (!root || !element.current) return
     const [canvas, readout] = element.current.children
     const [, subject, status] = readout!.children
-    const made = new Lens(root, rf, {
+    const made = new Lens(root, rf, feed, {
       lens: element.current,
       canvas: canvas as HTMLCanvasElement,
       subject: subject as HTMLElement,
@@ -25,7 +26,7 @@ export function CanvasMagnifier() {
     })
     lens.current = made
     return () => made.dispose()
-  }, [root, rf])
+  }, [root, rf, feed])
   useOnViewportChange({
     onChange: () => lens.current?.requestRender(),
     onEnd: () => lens.current?.requestRender(),
@@ -48,4 +49,4 @@ export function CanvasMagnifier() {
     </div>,
     root,
   )
-}
+})

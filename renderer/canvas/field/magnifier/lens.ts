@@ -2,6 +2,7 @@ import { nodeTypeLabel } from '../../../app/canvas/node-text.ts'
 import type { Point } from '../../../app/canvas/placement.ts'
 import { signalMark } from '../../../ui/marks/signal-marks.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
+import type { FieldFeed } from '../field-feed.ts'
 import type { FieldInstance } from '../interactions.ts'
 import { drawEdges, drawField, drawHud, drawNode } from './lens-drawing.ts'
 import { CONTENT_RADIUS, LENS_RADIUS, LENS_SIZE, subjectOf, visibleNodes } from './lens-view.ts'
@@ -19,12 +20,13 @@ export interface LensElements {
   readonly status: HTMLElement
 }
 
-type Field = Pick<FieldInstance, 'getNodes' | 'getEdges' | 'screenToFlowPosition'>
+type Field = Pick<FieldInstance, 'getNodes' | 'screenToFlowPosition'>
 
 /** Follows the pointer over the field while Alt is held, and redraws what lies around it at a readable scale. */
 export class Lens {
   readonly #root: HTMLElement
   readonly #rf: Field
+  readonly #feed: FieldFeed
   readonly #elements: LensElements
   readonly #listeners = new AbortController()
   readonly #lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
@@ -35,9 +37,10 @@ export class Lens {
   #active = false
   #frame = 0
 
-  constructor(root: HTMLElement, rf: Field, elements: LensElements) {
+  constructor(root: HTMLElement, rf: Field, feed: FieldFeed, elements: LensElements) {
     this.#root = root
     this.#rf = rf
+    this.#feed = feed
     this.#elements = elements
     const { signal } = this.#listeners
     window.addEventListener('pointermove', (event) => this.#onPointerMove(event), { passive: true, signal })
@@ -128,7 +131,7 @@ export class Lens {
     ctx.arc(LENS_RADIUS, LENS_RADIUS, CONTENT_RADIUS + 3, 0, 2 * Math.PI)
     ctx.clip()
     drawField(ctx)
-    drawEdges(ctx, this.#rf.getEdges(), visible, center)
+    drawEdges(ctx, this.#feed.records$.getState().edges, visible, center)
     for (const node of visible) drawNode(ctx, node, center)
     ctx.restore()
     drawHud(ctx)

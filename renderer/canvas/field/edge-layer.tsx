@@ -1,0 +1,53 @@
+import { useReactFlowStoreApi, ViewportPortal } from '@xyflow/react'
+import { memo, useEffect, useState } from 'react'
+import type { FlowEdge } from '../../app/canvas/flow.ts'
+import css from './edge-layer.module.css'
+import { edgeTypes } from './node-types.ts'
+
+/** From further away the buttons are too small to hit; the edge itself can still be clicked. */
+const READABLE_ZOOM = 0.4
+
+/**
+ * All edges in one drawing. The editor would give each a drawing of its own and make it anew whenever it comes
+ * into sight: a thousand of them would cost more than everything else in the field.
+ */
+export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly FlowEdge[] }) {
+  const [buttons, setButtons] = useState<SVGGElement | null>(null)
+  useHiddenFromAfar(buttons)
+  const selected = edges.filter((edge) => edge.selected)
+  // What comes last lies on top.
+  const ordered = selected.length > 0 ? [...edges.filter((edge) => !edge.selected), ...selected] : edges
+  return (
+    <ViewportPortal>
+      <svg className={css.layer}>
+        <defs>
+          <marker
+            id="edge-arrow"
+            viewBox="-10 -10 20 20"
+            markerWidth={12.5}
+            markerHeight={12.5}
+            orient="auto-start-reverse"
+          >
+            <polyline className={css.arrow} points="-5,-4 0,0 -5,4 -5,-4" />
+          </marker>
+        </defs>
+        {buttons &&
+          ordered.map((edge) => {
+            const Edge = edgeTypes[edge.type!]
+            return <Edge key={edge.id} edge={edge} buttons={buttons} />
+          })}
+        <g ref={setButtons} />
+      </svg>
+    </ViewportPortal>
+  )
+})
+
+function useHiddenFromAfar(element: Element | null): void {
+  const { viewportStore } = useReactFlowStoreApi()
+  useEffect(() => {
+    const mark = () =>
+      element?.toggleAttribute('data-far', viewportStore.getState().transform[2] < READABLE_ZOOM)
+    mark()
+    return viewportStore.subscribe(mark)
+  }, [element, viewportStore])
+}
