@@ -154,6 +154,25 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   await expect.poll(() => edges().count()).toBe(3)
 })
 
+test('several edges are picked one by one and deleted together', async () => {
+  const next = [
+    { id: 'a', fromNode: 'one', toNode: 'two' },
+    { id: 'b', fromNode: 'two', toNode: 'three' },
+  ]
+  await writeAside(page, { ...START, edges: next })
+  await expect.poll(() => edges().count()).toBe(2)
+  await page.keyboard.down('Control')
+  for (const edge of await edges().all()) {
+    // Beside its button, which picks it alone.
+    const { x, y } = await spotOf(edge)
+    await page.mouse.click(x + 14, y)
+  }
+  await page.keyboard.up('Control')
+  await page.keyboard.press('Delete')
+  await expect.poll(question).toBe('Delete 2 relations?')
+  await expect.poll(() => edges().count()).toBe(0)
+})
+
 test('several cards are caught at once, flagged, put into a region and deleted', async () => {
   const first = await spotOf(card('one'), 0, 0)
   const last = await spotOf(card('two'), 0.5, 0.5)

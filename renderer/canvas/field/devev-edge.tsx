@@ -1,4 +1,4 @@
-import { getSmoothStepPath, useInternalNode } from '@xyflow/react'
+import { getSmoothStepPath, useInternalNode, useReactFlowStoreApi } from '@xyflow/react'
 import { memo } from 'react'
 import type { SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
@@ -26,6 +26,7 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
   const { id, data, className, selected, markerStart, markerEnd } = edge
   const sourceNode = useInternalNode(edge.source)
   const targetNode = useInternalNode(edge.target)
+  const { optionsStore } = useReactFlowStoreApi()
   if (!sourceNode || !targetNode) return null
 
   const { fromSide = 'right', toSide = 'left' } = data!.edge
@@ -40,6 +41,13 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
     event.stopPropagation()
     state$.setState({ selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: id })
   }
+  /** With the key for several held down, one more or one less. */
+  const pick = (event: SyntheticEvent) => {
+    const { multiSelectionActive, addSelectedEdges, unselectNodesAndEdges } = optionsStore.getState()
+    if (!multiSelectionActive) select(event)
+    else if (selected) unselectNodesAndEdges({ nodes: [], edges: [edge] })
+    else addSelectedEdges([id])
+  }
   return (
     <g className={classNames('react-flow__edge nopan', className, selected && 'selected')}>
       <path
@@ -49,7 +57,7 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
         className={classNames('react-flow__edge-path', look.rippling && css.rippling)}
         style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
       />
-      <path d={pressed} className={css.pressed} onClick={select} />
+      <path d={pressed} className={css.pressed} onClick={pick} />
       {createPortal(
         <circle
           role="button"
