@@ -42,9 +42,9 @@ export class TerminalObserverPlane {
     return this.#observers.get(bindingId)?.snapshotNow()
   }
 
-  /** Output that was fed a moment ago may be missing: compare `seq` with that of the newest output. */
+  /** To draw it. Output that was fed a moment ago may be missing: compare `seq` with that of the newest output. */
   attachScreen(bindingId: string): AttachScreen | undefined {
-    return this.#observers.get(bindingId)?.attachScreenNow()
+    return this.#observers.get(bindingId)?.drawnScreenNow()
   }
 
   subscribeAll(listener: SnapshotListener): () => void {

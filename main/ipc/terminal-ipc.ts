@@ -87,6 +87,7 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     const attachment = ownAttachment(page, leaseId)
     if (!attachment) return false
     const text = encoding === 'base64' ? Buffer.from(String(data), 'base64').toString() : String(data)
+    if (text === INTERRUPT) attachment.stream.skip()
     return router.write(attachment.lease, text, attachment.hostId)
   })
   handle(IPC_CHANNELS.terminalResize, (page, leaseId, cols, rows) => {
@@ -189,5 +190,8 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     }
   }
 }
+
+/** What Ctrl+C types. */
+const INTERRUPT = '\x03'
 
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

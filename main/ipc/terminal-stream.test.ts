@@ -43,6 +43,20 @@ it('sends at once what the page can take, and the rest in order as the page take
   expect(seqs()).toEqual(Array.from({ length: 101 }, (_, index) => index + 1))
 })
 
+it('goes on with the present screen when somebody interrupts a flood, and only then', async () => {
+  const { stream, seqs } = openStream()
+  for (const seq of [1, 2]) stream.add(output(seq))
+  stream.skip()
+  for (let seq = 3; seq <= 50; seq++) stream.add(output(seq, MB))
+  expect(seqs()).toEqual([1, 2, 3])
+  stream.skip()
+  stream.taken(3)
+  await sleep(0)
+  stream.taken(100)
+  stream.add(output(101))
+  expect(seqs()).toEqual([1, 2, 3, 100, 101])
+})
+
 it('gives a page that is too far behind the screen in place of all that waits', async () => {
   const { sent, stream, seqs } = openStream(4 * MB)
   for (let seq = 1; seq <= 100; seq++) stream.add(output(seq, MB))

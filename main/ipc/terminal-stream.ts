@@ -48,6 +48,11 @@ export class TerminalStream {
     else this.#sendNext()
   }
 
+  /** Whoever interrupts a flood wants to see where it has stopped, and not all of it first. */
+  skip(): void {
+    if (this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY) this.#fallBehind()
+  }
+
   #sendNext(): void {
     while (this.#state === 'flowing' && this.#underWaySize < MAX_UNDER_WAY) {
       if (this.#next.length === 0) {

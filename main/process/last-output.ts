@@ -24,7 +24,7 @@ export function readBeforeClose(socket: Socket): void {
       setImmediate(closeWhenQuiet)
     }
     arrived = true
-    // The output may have been stopped, by the user or by a flood.
+    // The output may be held.
     socket.resume()
     setImmediate(closeWhenQuiet)
     return socket

@@ -82,6 +82,8 @@ export interface AppTerminalIo {
   readonly exited: Promise<TerminalExit>
   readonly write: (data: string) => void
   readonly resize: (cols: number, rows: number) => void
+  /** While its output is held, the program waits as soon as the terminal is full. */
+  readonly holdOutput: (isHeld: boolean) => void
   readonly onData: (listener: (data: string) => void) => Unsubscribe
   readonly onExit: (listener: (exit: TerminalExit) => void) => Unsubscribe
   readonly onError: (listener: (error: Error) => void) => Unsubscribe

@@ -28,7 +28,7 @@ export function spawnPty({ command, args = [], cwd, env = process.env, cols, row
     assertStartable(command, cwd, env.PATH)
     const { spawn } = load('@lydell/node-pty') as typeof import('@lydell/node-pty')
     const given = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
-    const options = { name: 'xterm-256color', cols, rows, cwd, env: given, handleFlowControl: true }
+    const options = { name: 'xterm-256color', cols, rows, cwd, env: given }
     const terminal = spawn(...commandWithoutTerminals(command, args), options) as Pty
     readBeforeClose(terminal._socket)
     return terminal

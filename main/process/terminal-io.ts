@@ -2,6 +2,7 @@ import type { Socket } from 'node:net'
 import type { IPty } from '@lydell/node-pty'
 import type { AppTerminalIo, TerminalExit } from './leases.ts'
 import { Listeners, nothingToUnsubscribe, tell } from './listeners.ts'
+import { TerminalInput } from './terminal-input.ts'
 
 /** What the library has beyond its types. */
 export interface Pty extends IPty {
@@ -15,6 +16,7 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
   const data = new Listeners<string>()
   const exits = new Listeners<TerminalExit>()
   const errors = new Listeners<Error>()
+  const input = new TerminalInput(terminal, (error) => errors.emit(error))
   const exited = Promise.withResolvers<TerminalExit>()
   let exit: TerminalExit | undefined
 
@@ -22,6 +24,7 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
   terminal.onExit(({ exitCode, signal }) => {
     exit = Object.freeze({ code: exitCode, signal: signal || undefined })
     output.dispose()
+    input.end()
     onEnd()
     exited.resolve(exit)
     exits.emit(exit)
@@ -43,12 +46,13 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
   return Object.freeze({
     pidForDiagnostics: terminal.pid,
     exited: exited.promise,
-    write: (text) => whileRunning(() => terminal.write(text)),
+    write: (text) => whileRunning(() => input.write(text)),
     resize: (cols, rows) =>
       whileRunning(() => {
         // A program may let go of its terminal and run on. The descriptor may then be another terminal's.
         if (!terminal._socket.destroyed) terminal.resize(cols, rows)
       }),
+    holdOutput: (isHeld) => void (isHeld ? terminal.pause() : terminal.resume()),
     onData: (listener) => (exit ? nothingToUnsubscribe : data.add(listener)),
     onExit: (listener) => {
       if (exit) tell(listener, exit)

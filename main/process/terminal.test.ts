@@ -1,6 +1,7 @@
 import { afterAll, describe, expect, it } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { TerminalSpec } from './leases.ts'
+import { until } from './testing/running.ts'
 
 const plane = createAppProcessPlane({ termGraceMs: 100 })
 afterAll(() => plane.drainOnQuit())
@@ -59,12 +60,32 @@ describe('terminal', () => {
     expect(output().endsWith('\r\n20000\r\n')).toBe(true)
   })
 
-  it('loses no output that was stopped at its end', async () => {
+  it('loses no output that was held at its end', async () => {
     const { io, output } = start('read line; seq 1 500')
     io.write('\r')
-    io.write('\x13')
+    io.holdOutput(true)
     await io.exited
     expect(output().endsWith('\r\n500\r\n')).toBe(true)
+  })
+
+  it('waits for nobody when a program is slow to read a large text', async () => {
+    const text = 'x'.repeat(500_000)
+    const { io, output } = start('stty raw -echo; echo ready; sleep 1; head -c 500000 | wc -c')
+    await until(() => output().includes('ready'))
+    const began = performance.now()
+    io.write(text)
+    expect(performance.now() - began).toBeLessThan(500)
+    await io.exited
+    expect(output()).toContain('500000')
+  })
+
+  it('gives the keys that stop and resume output to a program that wants all keys', async () => {
+    const { io, output } = start('stty raw -echo; echo ready; head -c 2 | od -An -tx1')
+    await until(() => output().includes('ready'))
+    io.write('\x13')
+    io.write('\x11')
+    await io.exited
+    expect(output()).toContain('13 11')
   })
 
   it('takes input and a new size', async () => {

@@ -8,16 +8,12 @@ export class Journal {
   readonly #entries: JournalEntry[] = []
   #bytes = 0
   #lastOutput = 0
-  #endsLine = false
   #isWhole = true
 
   push(entry: JournalEntry): void {
     this.#entries.push(entry)
     this.#bytes += bytesOf(entry)
-    if (entry.type === 'output') {
-      this.#lastOutput = entry.seq
-      this.#endsLine = entry.data.endsWith('\n')
-    }
+    if (entry.type === 'output') this.#lastOutput = entry.seq
     while (this.#bytes > MAX_JOURNAL_BYTES) {
       this.#bytes -= bytesOf(this.#entries.shift()!)
       this.#isWhole = false
@@ -27,11 +23,6 @@ export class Journal {
   /** The number of the newest output, kept or not. */
   get lastOutput(): number {
     return this.#lastOutput
-  }
-
-  /** The program goes on at the start of a line. */
-  get endsLine(): boolean {
-    return this.#endsLine
   }
 
   /** Nothing has been dropped yet. */

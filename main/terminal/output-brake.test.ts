@@ -41,20 +41,3 @@ it('makes a flood wait for its screen, and loses nothing of it', async () => {
   clearInterval(screen)
   expect(printed.chars).toBe(5_000_000)
 })
-
-it('leaves the output stopped that the user has stopped', async () => {
-  const { io, brake, printed } = print('yes')
-  brake.write('\x13')
-  await sleep(50)
-  const held = printed.chars
-  brake.shown(printed.seq)
-  brake.release()
-  await sleep(50)
-  expect(printed.chars).toBe(held)
-  brake.write('\x11')
-  await until(() => printed.chars > held)
-  brake.write('\x03')
-  brake.forget()
-  brake.release()
-  await io.exited
-})

@@ -1,9 +1,5 @@
 import type { AppTerminalIo } from '../process/leases.ts'
 
-/** The terminal takes these two for itself: it stops and goes on reading what the program prints. */
-const STOP = '\x13'
-const GO_ON = '\x11'
-
 /** Of all sessions together; a text may take two bytes for each. */
 export const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024
 /** Whoever has less than this waiting is not the one who floods. */
@@ -16,22 +12,15 @@ let unshownOfAll = 0
  * program waits, or one that prints without end would take all memory.
  */
 export class OutputBrake {
-  readonly #io: AppTerminalIo
+  readonly #io: Pick<AppTerminalIo, 'holdOutput' | 'pidForDiagnostics'>
   readonly #limit: number
   readonly #unshown: { readonly seq: number; readonly chars: number }[] = []
   #unshownChars = 0
   #isOn = false
-  #stoppedByUser = false
 
-  constructor(io: AppTerminalIo, limit = MAX_UNSHOWN_CHARS) {
+  constructor(io: Pick<AppTerminalIo, 'holdOutput' | 'pidForDiagnostics'>, limit = MAX_UNSHOWN_CHARS) {
     this.#io = io
     this.#limit = limit
-  }
-
-  /** What the user types. He may stop the output himself. */
-  write(text: string): void {
-    if (text === STOP || text === GO_ON) this.#stoppedByUser = text === STOP
-    if (text !== GO_ON || !this.#isOn) this.#io.write(text)
   }
 
   printed(seq: number, chars: number): void {
@@ -40,7 +29,7 @@ export class OutputBrake {
     unshownOfAll += chars
     if (this.#isOn || unshownOfAll <= this.#limit || this.#unshownChars < FAIR_CHARS) return
     this.#isOn = true
-    this.#io.write(STOP)
+    this.#io.holdOutput(true)
   }
 
   /** The screen holds everything up to this output. */
@@ -54,7 +43,7 @@ export class OutputBrake {
   }
 
   release(): void {
-    if (this.#isOn && !this.#stoppedByUser) this.#io.write(GO_ON)
+    if (this.#isOn) this.#io.holdOutput(false)
     this.#isOn = false
   }
 

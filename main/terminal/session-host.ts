@@ -405,22 +405,16 @@ export class LocalSessionHost {
 const refusal = (message: string) => ({ ok: false, message }) as const
 
 /**
- * A screen is text alone. As long as the journal is whole it shows more: colours, cursor and modes. While the screen
- * lags it would lack what was published before this viewer came.
+ * A screen has no colours. The journal has them, as long as it is whole. While the screen lags it would lack what was
+ * published before this viewer came.
  */
 function screenOf({ bindingId, epoch, journal }: SessionRun): TerminalScreen | undefined {
   if (journal.isWhole) return undefined
   const screen = terminalObserverPlane.attachScreen(bindingId)
   if (!screen || screen.epoch !== epoch || screen.seq < journal.lastOutput) return undefined
-  const { cols, rows, seq, signals } = screen
-  const [first = '', ...others] = screen.lines
-  // The program will not say these again: that it takes pasted text as such, and where it stopped writing.
-  const lines = [signals.modes.bracketedPaste ? `${BRACKETED_PASTE_ON}${first}` : first, ...others]
-  if (journal.endsLine && lines.at(-1) !== '') lines.push('')
+  const { cols, rows, seq, lines } = screen
   return { bindingId, epoch, cols, rows, seq, lines }
 }
-
-const BRACKETED_PASTE_ON = '\x1b[?2004h'
 
 const CAPTURE_TAIL_CHARS = 1024
 

@@ -171,7 +171,7 @@ export class SessionRun {
 
   write(text: string): boolean {
     try {
-      this.#brake!.write(text)
+      this.#lease!.io.write(text)
       return true
     } catch {
       this.#broken = true

@@ -57,6 +57,7 @@ test('what is typed, pasted and composed reaches the program', async () => {
   await page.evaluate(() => navigator.clipboard.writeText('two\nlines'))
   await page.keyboard.press('Control+Shift+V')
   await expect.poll(typed).toBe('git\x03\x1b[200~two\rlines\x1b[201~')
+  expect(await shell().locator('textarea').inputValue()).toBe('')
 
   const keyboard = await page.context().newCDPSession(page)
   await keyboard.send('Input.imeSetComposition', { text: 'かん', selectionStart: 2, selectionEnd: 2 })

@@ -111,6 +111,28 @@ describe('the retained screen', () => {
     expect(await all(observer)).toEqual(['new', '', '', '', ''])
   })
 
+  it.each([
+    ['a prompt', '$ \x1b[?2004h'],
+    ['a program that draws around its cursor', '\x1b[?25l--\r\n> \r\n--\x1b[A\x1b[3G'],
+    ['a full-screen program', '$ edit\r\n\x1b[?1049h\x1b[?1;1000;1006h\x1b[2;3Hhere\x1b[1;2H'],
+  ])('can be drawn anew, and the program goes on as before: %s', async (_, output) => {
+    const { observer, show } = observe()
+    await show(`${numbered(3000).join('\r\n')}\r\n${output}`)
+    const copy = observe()
+    await copy.show(observer.drawnScreenNow().lines.join('\r\n'))
+    expect(copy.observer.drawnScreenNow().lines).toEqual(observer.drawnScreenNow().lines)
+    for (const further of ['x', '\x1b[?1049l', 'y\r\n']) {
+      await Promise.all([show(further), copy.show(further)])
+      expect(await all(copy.observer)).toEqual(await all(observer))
+    }
+  })
+
+  it('can be drawn where symbols have other widths', async () => {
+    const { observer, show } = observe()
+    await show('done\r\n🚀 $ ')
+    expect(observer.drawnScreenNow().lines).toEqual(['done', '🚀 $ '])
+  })
+
   it('leaves a program alone that scrolls a part of its screen', async () => {
     const { observer, show } = observe()
     await show(`\x1b[5;1Hstatus\x1b[1;4r\x1b[4;1H${numbered(2000).join('\r\n')}`)

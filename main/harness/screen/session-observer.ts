@@ -44,6 +44,10 @@ const BATCH_CHARS = 4 * PIECE_CHARS
 /** While a program pours out text, bringing it to its readers is more urgent than to know its screen. */
 const POURING_PAUSE_MS = 10
 
+/** The program sets them once: for its keys, the cursor's looks, the mouse, the focus and pasted text. */
+const LASTING_MODES = [1, 9, 25, 1000, 1002, 1003, 1004, 1006, 2004]
+const FULL_SCREEN = '\x1b[?1049h\x1b[H'
+
 interface Chunk {
   text: string
   readonly seq: number
@@ -66,6 +70,8 @@ export class SessionObserver {
   #disposed = false
   #seq = 0
   #signals = noSignals()
+  /** In the order in which the program set them. */
+  readonly #modes = new Map<number, boolean>()
   /** Set while the program scrolls only a part of its screen. */
   #scrollsPart = false
   #lastSnapshotAt = -Infinity
@@ -137,10 +143,48 @@ export class SessionObserver {
   }
 
   attachScreenNow(): AttachScreen {
-    const { cols, rows, buffer } = this.#terminal
-    const lines = buffer.active.type === 'normal' ? this.#scrolled.rows(cols) : []
-    for (let row = 0; row < buffer.active.length; row++) lines.push(textOf(buffer.active, row, cols))
+    const { rows, buffer } = this.#terminal
+    const lines = this.#linesOf(buffer.active)
     while (lines.length > rows && lines.at(-1) === '') lines.pop()
+    return this.#attachScreen(lines)
+  }
+
+  /** For a terminal that draws it: with the cursor, the modes, and the lines behind a full-screen program. */
+  drawnScreenNow(): AttachScreen {
+    const { normal, active } = this.#terminal.buffer
+    const lines = this.#drawn(normal)
+    if (active.type === 'alternate') {
+      const [first, ...others] = this.#drawn(active)
+      lines.push(`${lines.pop()}${FULL_SCREEN}${first}`, ...others)
+    }
+    const modes = Array.from(this.#modes, ([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`)
+    lines.push(`${lines.pop()}${modes.join('')}`)
+    return this.#attachScreen(lines)
+  }
+
+  /** The lines, and after the last one the way back to the cursor. */
+  #drawn(buffer: IBuffer): string[] {
+    const lines = this.#linesOf(buffer)
+    let below = buffer.length - 1 - buffer.baseY - buffer.cursorY
+    for (; below > 0 && lines.at(-1) === ''; below--) lines.pop()
+    const last = lines.pop()!
+    const row = buffer.getLine(buffer.baseY + buffer.cursorY)
+    const beforeCursor = row?.translateToString(false, 0, buffer.cursorX) ?? ''
+    // Behind a prompt no column is named: the other terminal may take its symbols for wider.
+    if (below === 0 && beforeCursor.startsWith(last)) lines.push(beforeCursor)
+    else lines.push(`${last}${below > 0 ? `\x1b[${below}A` : ''}\x1b[${buffer.cursorX + 1}G`)
+    return lines
+  }
+
+  #linesOf(buffer: IBuffer): string[] {
+    const { cols } = this.#terminal
+    const lines = buffer.type === 'normal' ? this.#scrolled.rows(cols) : []
+    for (let row = 0; row < buffer.length; row++) lines.push(textOf(buffer, row, cols))
+    return lines
+  }
+
+  #attachScreen(lines: string[]): AttachScreen {
+    const { cols, rows } = this.#terminal
     return {
       bindingId: this.bindingId,
       epoch: this.epoch,
@@ -173,6 +217,11 @@ export class SessionObserver {
     const modes = (on: boolean) => (params: (number | number[])[]) => {
       const { bracketedPaste, synchronizedOutput } = this.#signals.modes
       const given = params.flat()
+      for (const mode of LASTING_MODES) {
+        if (!given.includes(mode)) continue
+        this.#modes.delete(mode)
+        this.#modes.set(mode, on)
+      }
       this.#setSignals({
         modes: {
           bracketedPaste: given.includes(2004) ? on : bracketedPaste,
@@ -208,6 +257,7 @@ export class SessionObserver {
       parser.registerEscHandler({ final: 'c' }, () => {
         this.#scrolled.clear()
         this.#scrollsPart = false
+        this.#modes.clear()
         return false
       }),
     )

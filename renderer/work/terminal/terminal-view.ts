@@ -36,6 +36,8 @@ export interface TerminalView {
 export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void): TerminalView {
   const widget = new Terminal({
     allowProposedApi: true,
+    // It would report every odd byte of a binary file that somebody prints.
+    logLevel: 'off',
     cursorBlink: true,
     scrollback: SCROLLBACK_LINES,
     fontFamily: ORLEND_TERMINAL_FONT_FAMILY,
@@ -55,6 +57,7 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
   const output = new OutputFeed(widget, (chars) => pacing.add(chars))
   const onWheel = scrollsBack(widget)
   host.addEventListener('wheel', onWheel, { capture: true, passive: false })
+  host.addEventListener('paste', keepOutOfPage, { capture: true })
 
   const view: TerminalView = {
     output,
@@ -71,6 +74,7 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
       output.stop()
       pacing.stop()
       host.removeEventListener('wheel', onWheel, { capture: true })
+      host.removeEventListener('paste', keepOutOfPage, { capture: true })
       widget.dispose()
     },
   }
@@ -90,6 +94,9 @@ function copiesSelection(event: KeyboardEvent, widget: Terminal): boolean {
   }
   return true
 }
+
+/** The widget passes the text on. Its hidden text field would take it too, and a long one stops the page. */
+const keepOutOfPage = (event: ClipboardEvent): void => event.preventDefault()
 
 /** A program that tracks the mouse, or fills the whole screen, gets the wheel itself. */
 function scrollsBack(widget: Terminal): (event: WheelEvent) => void {
