@@ -6,6 +6,8 @@ import css from './failure-boundary.module.css'
 interface Props {
   /** What failed, as the operator knows it. */
   name: string
+  /** For what can be put away. */
+  onClose?: () => void
   children?: ReactNode
 }
 
@@ -25,6 +27,7 @@ export class FailureBoundary extends Component<Props, { readonly error?: unknown
         <p>The {this.props.name} stopped working. The rest of the page goes on.</p>
         <small>{error instanceof Error ? error.message : String(error)}</small>
         <Button onClick={() => this.setState({ error: undefined })}>Try again</Button>
+        {this.props.onClose && <Button onClick={this.props.onClose}>Close</Button>}
       </div>
     )
   }

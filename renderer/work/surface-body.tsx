@@ -1,6 +1,8 @@
 import { lazy } from 'react'
 import type { ComponentType } from 'react'
+import { closeWorkbenchSurface } from '../app/dock.ts'
 import type { Surface, SurfaceKind, Zone } from '../app/workbench.ts'
+import { Button } from '../ui/button.tsx'
 import css from './workbench.module.css'
 
 export interface SurfaceBodyProps {
@@ -19,5 +21,11 @@ const bodies: { readonly [Kind in SurfaceKind]?: ComponentType<SurfaceBodyProps>
 
 export function SurfaceBody(props: SurfaceBodyProps) {
   const Body = bodies[props.surface.kind]
-  return Body ? <Body {...props} /> : <p className={css.unbound}>{props.surface.kind} · unavailable</p>
+  if (Body) return <Body {...props} />
+  return (
+    <div className={css.unbound}>
+      <p>{props.surface.kind} · unavailable</p>
+      <Button onClick={() => closeWorkbenchSurface(props.surface.id)}>Close</Button>
+    </div>
+  )
 }

@@ -1,6 +1,6 @@
 import { Suspense } from 'react'
 import { useStore } from 'zustand'
-import { activateWorkbenchSurface, dock$ } from '../app/dock.ts'
+import { activateWorkbenchSurface, closeWorkbenchSurface, dock$ } from '../app/dock.ts'
 import { surfaceById, visiblePanes } from '../app/workbench.ts'
 import type { Zone } from '../app/workbench.ts'
 import { classNames } from '../ui/class-names.ts'
@@ -29,7 +29,7 @@ export function WorkbenchPanes({ zone }: { zone: Zone }) {
             aria-hidden={!pane || undefined}
             inert={!pane}
           >
-            <FailureBoundary name={surface.kind}>
+            <FailureBoundary name={surface.kind} onClose={() => closeWorkbenchSurface(id)}>
               <Suspense>
                 <SurfaceBody
                   surface={surface}
