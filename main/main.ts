@@ -27,6 +27,7 @@ import { classifyBrowserTarget } from './browser/browser-target.ts'
 import { mainAuthoringGate } from './canvas/authoring-gate.ts'
 import { CanvasesService } from './canvas/canvases-service.ts'
 import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
+import { stateDatabasePath } from './state/state-path.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
 
@@ -147,7 +148,14 @@ if (disabled !== undefined) {
     .whenReady()
     .then(start)
     .catch((error: unknown) => {
-      console.error('[startup] initialization failed:', inPlainWords(error))
+      const reason = inPlainWords(error)
+      console.error('[startup] initialization failed:', reason)
+      // Only the state fails with words of its own here.
+      if (reason !== error) {
+        console.error(
+          `${stateDatabasePath()} was left as it is; mend the cause, or move that file away to begin anew, and start again.`,
+        )
+      }
       return teardown.exitAfterDetach(1, 'startup-failure')
     })
 } else {

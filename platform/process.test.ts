@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -67,10 +68,19 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   await third.ended
   await first.says('second plain words')
 
+  // Anything may write there, also without an end.
+  symlinkSync(deep, join(folder, 'short'))
+  const endless = connect(join(folder, 'short', 'instance.sock')).on('error', () => {})
+  const closed = new Promise((resolve) => endless.once('close', resolve))
+  endless.write('x'.repeat(9 * 2 ** 20))
+  await closed
+  await expect.poll(() => first.complaints.join(''), SOON).toContain('made no sense: it is too long')
+
   first.child.kill('SIGKILL')
   const next = start([], {}, deep)
   await next.says('shown')
-  expect(isAlive(browser)).toBe(false)
+  // An ended process keeps its number until the system has taken notice.
+  await expect.poll(() => isAlive(browser), SOON).toBe(false)
   next.child.kill('SIGUSR2')
   await next.ended
 })
@@ -82,6 +92,27 @@ test('a second start says so when the first one does not answer, and ends', asyn
   const second = start()
   expect(await second.ended).toBe(0)
   expect(second.complaints.join('')).toMatch(/^[^\n]+ does not answer; end that process and start again\.\n$/)
+})
+
+test.each([
+  [
+    'no folder',
+    () => writeFileSync(join(folder, 'data'), ''),
+    /^The folder .*data cannot be written; .*again\.\n$/,
+  ],
+  [
+    'a damaged lock',
+    () => {
+      mkdirSync(join(folder, 'data'))
+      writeFileSync(join(folder, 'data/instance.lock'), 'nonsense'.repeat(100))
+    },
+    /^\S*instance\.lock cannot be used \(file is not a database\); remove it and start again\.\n$/,
+  ],
+])('%s is explained in one sentence', async (_, prepare, sentence) => {
+  prepare()
+  const { ended, complaints } = start([], {}, join(folder, 'data'))
+  expect(await ended).toBe(1)
+  expect(complaints.join('')).toMatch(sentence)
 })
 
 test('a relaunch starts the same command once the old process has ended', async () => {
@@ -105,6 +136,11 @@ describe('a browser that cannot start is explained in one sentence', () => {
       'ends at once',
       () => program('echo "no display" >&2; exit 1'),
       /could not start \(no display\); run it/,
+    ],
+    [
+      'without a display',
+      () => program('echo "The platform failed to initialize.  Exiting." >&2; echo "no bus" >&2; exit 1'),
+      /^failed: There is no display to open a window on; start again in a desktop session\.$/,
     ],
     [
       'too old',

@@ -38,7 +38,10 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
         reopen: (contents) => {
           const url = contents.url()
           this.#opened = this.#open()
-          this.loadUrl(url).catch(() => this.destroy())
+          this.loadUrl(url).catch((error: Error) => {
+            console.error('[platform] a window could not be brought back:', error.message)
+            this.destroy()
+          })
         },
       },
       options.bridgeScript,

@@ -31,6 +31,7 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
     closed: (app) => app.closeWindow(),
     SIGTERM: (app) => app.process.kill('SIGTERM'),
     SIGINT: (app) => app.process.kill('SIGINT'),
+    SIGHUP: (app) => app.process.kill('SIGHUP'),
   }
   for (const [way, leave] of Object.entries(ways)) {
     await using later = way === 'closed' ? undefined : await startApplication({ home })

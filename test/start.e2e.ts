@@ -40,7 +40,12 @@ test('a headless start serves the canvases and opens no window', async () => {
 })
 
 test.each([
-  ['a damaged database', 'state/orlend.db', 'startup', 'state database is damaged'],
+  [
+    'a damaged database',
+    'state/orlend.db',
+    'startup',
+    'state database is damaged .* move that file away .* start again',
+  ],
   ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists'],
 ])('%s ends the start with its reason', async (_, file, tag, reason) => {
   const home = mkdtempSync('/tmp/or-')
@@ -49,7 +54,7 @@ test.each([
   writeFileSync(path, 'this is something else\n'.repeat(400), { mode: 0o600 })
   await using app = launch({ home })
   expect(await app.exited).toEqual({ code: 1, signal: null })
-  expect(app.complaints().split('\n', 1)[0]).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`))
+  expect(app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
   await until(() => app.processes().length === 0, 5_000, 'the browser stayed')
   rmSync(home, { recursive: true })
 })

@@ -5,6 +5,7 @@ import { CanvasesService } from '../canvas/canvases-service.ts'
 import type { Broadcast } from '../ipc/broadcast.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import type { AppRuntime } from './runtime.ts'
+import { inPlainWords } from './start/steps.ts'
 
 /** Connects the services to each other and to the page, and gives a new installation its first canvas. */
 export async function wireServices(runtime: AppRuntime, broadcast: Broadcast): Promise<void> {
@@ -14,7 +15,8 @@ export async function wireServices(runtime: AppRuntime, broadcast: Broadcast): P
   canvases.subscribeChanges((name) => broadcast(IPC_CHANNELS.canvasChanged, name))
   if (settings.station.role !== 'remote') {
     await runMainAuthoring('startup.canvas.ensure-seed', () => runtime.runPromise(canvases.ensureSeed)).catch(
-      (error: unknown) => console.error('[canvases] the first canvas could not be made:', error),
+      (error: unknown) =>
+        console.error('[canvases] the first canvas could not be made:', inPlainWords(error)),
     )
   }
   await runtime.runPromise(canvases.start)

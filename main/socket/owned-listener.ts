@@ -2,6 +2,7 @@ import { chmodSync, lstatSync } from 'node:fs'
 import { once } from 'node:events'
 import type { Server } from 'node:net'
 import { dirname } from 'node:path'
+import { Data } from 'effect'
 import {
   acquireControlListenerLease,
   controlListenerLeaseHeld,
@@ -18,6 +19,15 @@ import {
   socketPathHasIdentity,
 } from './socket-path.ts'
 import type { SocketPathIdentity } from './socket-path.ts'
+
+/** What a socket address holds, without its last zero byte. */
+const LONGEST_SOCKET_PATH = process.platform === 'darwin' ? 103 : 107
+
+/** Why a control socket cannot be served, in words for the operator. */
+export class ControlSocketError extends Data.TaggedError('ControlSocketError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 export interface OwnedListenerOptions extends LeaseOptions {
   /** Names the server in its refusals, as in "canvas control". */
@@ -51,6 +61,26 @@ export class OwnedListener {
   }
 
   static async open(
+    server: Server,
+    socketPath: string,
+    options: OwnedListenerOptions,
+  ): Promise<OwnedListener> {
+    if (Buffer.byteLength(socketPath) > LONGEST_SOCKET_PATH) {
+      throw new ControlSocketError({
+        message: `${socketPath} is too long for the path of a socket; start with a HOME that has a shorter one`,
+      })
+    }
+    try {
+      return await OwnedListener.#open(server, socketPath, options)
+    } catch (cause) {
+      throw new ControlSocketError({
+        message: `${(cause as Error).message}; quit the application that uses ${socketPath}, or remove what stands there if none does, and start again`,
+        cause,
+      })
+    }
+  }
+
+  static async #open(
     server: Server,
     socketPath: string,
     { label, beforeListen, ...leaseOptions }: OwnedListenerOptions,

@@ -91,9 +91,15 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   }
 
   requestSingleInstanceLock(): boolean {
-    const granted = this.#lock.request()
-    if (!granted) this.#handedOver = this.#handOver()
-    return granted
+    try {
+      if (this.#lock.request()) return true
+    } catch (error) {
+      // Nothing has started yet, and nothing can.
+      console.error((error as Error).message)
+      process.exit(1)
+    }
+    this.#handedOver = this.#handOver()
+    return false
   }
 
   async #handOver(): Promise<void> {

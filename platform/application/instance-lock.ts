@@ -1,13 +1,15 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { accessSync, constants, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { noRoom, notWritable } from './folders.ts'
 
 const HAND_OVER_MS = 4_000
 const LONGEST_SOCKET_PATH = 100
+/** More than any system lets a command line hold. */
+const LONGEST_MESSAGE = 8 * 2 ** 20
 
 /**
  * One running instance for each folder. The lock is that of a database file: the system takes it back when the
@@ -25,16 +27,26 @@ export class InstanceLock {
     this.#receive = receive
   }
 
+  /** False when another process holds the lock; fails with a sentence for the operator. */
   request(): boolean {
     if (this.#lock) return true
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
-    const lock = new DatabaseSync(join(this.#folder, 'instance.lock'))
     try {
+      mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
+      accessSync(this.#folder, constants.W_OK)
+    } catch (error) {
+      throw notWritable(this.#folder, error)
+    }
+    const path = join(this.#folder, 'instance.lock')
+    let lock: DatabaseSync | undefined
+    try {
+      lock = new DatabaseSync(path)
       lock.exec('BEGIN EXCLUSIVE')
     } catch (error) {
-      lock.close()
-      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false
-      throw error
+      lock?.close()
+      const { errcode, message } = error as Error & { errcode?: number }
+      if (errcode === SQLITE_BUSY) return false
+      if (errcode === SQLITE_FULL) throw noRoom(this.#folder)
+      throw new Error(`${path} cannot be used (${message}); remove it and start again.`, { cause: error })
     }
     this.#lock = lock
     this.#listen()
@@ -51,8 +63,9 @@ export class InstanceLock {
   #listen(): void {
     rmSync(join(this.#folder, SOCKET), { force: true })
     const server = createServer((connection) => {
-      text(connection)
-        .then((message) => this.#receive(argumentsOf(message)))
+      connection.setTimeout(HAND_OVER_MS, () => connection.destroy())
+      argumentsFrom(connection)
+        .then(this.#receive)
         .catch((error: Error) => console.error('[instance] another start made no sense:', error.message))
     })
     server.on('error', (error) => console.error('[instance] other starts cannot be heard:', error.message))
@@ -77,12 +90,26 @@ export class InstanceLock {
 }
 
 const SQLITE_BUSY = 5
+const SQLITE_FULL = 13
 const SOCKET = 'instance.sock'
 
-function argumentsOf(message: string): string[] {
-  const args: unknown = JSON.parse(message)
+async function argumentsFrom(connection: Socket): Promise<string[]> {
+  let message = ''
+  for await (const piece of connection.setEncoding('utf8')) {
+    message += piece
+    if (message.length > LONGEST_MESSAGE) throw new Error('it is too long')
+  }
+  const args = parsed(message)
   if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return args
-  throw new Error('not a list of arguments')
+  throw new Error('it is not a list of arguments')
+}
+
+function parsed(message: string): unknown {
+  try {
+    return JSON.parse(message)
+  } catch {
+    return undefined
+  }
 }
 
 function deliver(path: string, message: string, timeoutMs: number): Promise<boolean> {

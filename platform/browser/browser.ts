@@ -12,6 +12,9 @@ const OLDEST_VERSION = 140
 const START_MS = 30_000
 const WINDOW_MS = 15_000
 const CLOSE_MS = 3_000
+const LAST_WORDS_MS = 500
+/** What the browser says when it finds neither an X server nor Wayland. */
+const NO_DISPLAY = 'The platform failed to initialize'
 
 const SWITCHES = [
   // Windows come and go while the browser stays, so that the next one needs no new start.
@@ -100,6 +103,7 @@ export class Browser {
     let complaint = ''
     let failure: string | undefined
     this.#child.stderr!.on('data', (text) => (complaint = (complaint + text).slice(-4000)))
+    const told = new Promise((resolve) => this.#child.stderr!.once('close', resolve))
     this.#child.once('error', (error) => (failure = error.message))
     const timer = setTimeout(() => {
       failure = `it did not answer within ${START_MS / 1000} seconds`
@@ -120,6 +124,13 @@ export class Browser {
         await Promise.race([this.ended, sleep(CLOSE_MS)])
       }
       if (!(error as Error).message.startsWith('The browser is gone')) throw error
+      // Its last words may still be on their way; a process that it has left behind may keep the pipe open.
+      await Promise.race([told, sleep(LAST_WORDS_MS)])
+      if (complaint.includes(NO_DISPLAY)) {
+        throw new Error('There is no display to open a window on; start again in a desktop session.', {
+          cause: error,
+        })
+      }
       const reason = failure ?? lastLine(complaint) ?? `exit code ${this.#child.exitCode}`
       throw new Error(
         `${this.#program} could not start (${reason}); run it by hand, or name another Chromium in ORLEND_CHROMIUM.`,

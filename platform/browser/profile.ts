@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readlinkSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { noRoom, notWritable } from '../application/folders.ts'
 
 /** The browser writes its debugging port there. */
 export const PORT_FILE = 'DevToolsActivePort'
@@ -23,18 +24,12 @@ export async function prepareProfile(folder: string): Promise<void> {
     const preferences = join(folder, 'Default', 'Preferences')
     if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw noRoom(folder)
-    throw new Error(`The folder ${folder} cannot be written; make it writable and start again.`, {
-      cause: error,
-    })
+    throw notWritable(folder, error)
   }
   const { bavail, bsize } = statfsSync(folder)
   if (bavail * bsize < ROOM_NEEDED) throw noRoom(folder)
   await formerBrowserGone(folder)
 }
-
-const noRoom = (folder: string) =>
-  new Error(`The disk that holds ${folder} is full; free some space and start again.`)
 
 /**
  * A browser outlives a killed main process by a moment, and a killed browser leaves its lock behind: under a

@@ -8,9 +8,9 @@ document.addEventListener('DOMContentLoaded', async () => {
   else drawFolders(kind, options, folder)
   // Without its fixed height the page is as high as what it shows.
   document.body.style.height = 'auto'
-  const height = document.body.offsetHeight + window.outerHeight - window.innerHeight
+  const height = Math.ceil(document.body.getBoundingClientRect().height)
   document.body.style.height = ''
-  bridgeContext.send('drawn', height)
+  bridgeContext.send('drawn', height + window.outerHeight - window.innerHeight)
 })
 
 const answer = (value) => bridgeContext.send('answer', value)

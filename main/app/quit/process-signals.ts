@@ -1,7 +1,8 @@
 export const PROCESS_SIGNAL_EXIT_GRACE_MS = 5000
 
-type Signal = 'SIGTERM' | 'SIGINT'
-const SIGNALS: readonly Signal[] = ['SIGTERM', 'SIGINT']
+/** The last one comes when the terminal that the application was started in is closed. */
+const SIGNALS = ['SIGTERM', 'SIGINT', 'SIGHUP'] as const
+type Signal = (typeof SIGNALS)[number]
 
 interface Options {
   readonly app: { quit(): void; exit(status: number): void }
@@ -12,7 +13,7 @@ interface Options {
   readonly processTarget?: Pick<NodeJS.Process, 'on' | 'removeListener'>
 }
 
-/** Ends the process on SIGTERM and SIGINT: clean up, quit, and exit by force when the quit hangs. */
+/** Ends the process on a signal: clean up, quit, and exit by force when the quit hangs. */
 export function installProcessSignalTermination(options: Options) {
   const { app, cleanup, allowForceExit = () => true, processTarget = process } = options
   const grace = options.exitGraceMs ?? PROCESS_SIGNAL_EXIT_GRACE_MS

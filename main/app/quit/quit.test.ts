@@ -47,7 +47,9 @@ function fakeGate() {
   return gate
 }
 
-function application(overrides: { work?: typeof idle; answer?: number; components?: QuitComponent[] } = {}) {
+function application(
+  overrides: { work?: typeof idle; answer?: number | Error; components?: QuitComponent[] } = {},
+) {
   const log: string[] = []
   const gate = fakeGate()
   const page = { flush: async (): Promise<void> => void log.push('flush') }
@@ -75,7 +77,9 @@ function application(overrides: { work?: typeof idle; answer?: number; component
     liveWork: () => assessLiveWork(overrides.work ?? idle),
     confirm: async () => {
       log.push('asked')
-      return { response: overrides.answer ?? 1 }
+      const { answer = 1 } = overrides
+      if (answer instanceof Error) throw answer
+      return { response: answer }
     },
     quitApp: () => log.push('quit'),
     destroyQuiescedRenderer: () => log.push('window destroyed'),
@@ -115,6 +119,11 @@ describe('an ordinary quit', () => {
     await declined.request()
     expect(declined.log).toEqual(['asked', 'window kept'])
     expect(declined.gate.phase()).toBe('open')
+
+    const unasked = application({ work, answer: new Error('no display') })
+    await unasked.request()
+    expect(unasked.log).toEqual(['asked', 'window kept'])
+    expect(errors).toEqual(['[quit] confirm dialog failed:'])
   })
 
   test.each([

@@ -1,3 +1,4 @@
+import { inPlainWords } from '../start/steps.ts'
 import type { QuitArbiter } from './arbiter.ts'
 import type { AuthoringCommit } from './authoring-commit.ts'
 import {
@@ -88,7 +89,9 @@ export function createQuit(options: Options) {
     } catch (error) {
       if (generation === promptGeneration) promptOpen = false
       forgetConfirmation()
-      console.error('[quit] confirm dialog failed:', error)
+      console.error('[quit] confirm dialog failed:', error instanceof Error ? error.message : error)
+      // Without a window nobody could quit again. When none can open either, the application ends.
+      options.recreateWindowIfEmpty()
     }
   }
 
@@ -139,7 +142,7 @@ export function createQuit(options: Options) {
     void giveUp().then((reopened) =>
       console.error(
         reopened ? '[canvas] quit blocked:' : '[canvas] quiesced canvas drain must retry before normal quit:',
-        error,
+        inPlainWords(error),
       ),
     )
   }
@@ -202,7 +205,7 @@ export function createQuit(options: Options) {
     if (disposition !== 'stale') {
       forgetConfirmation()
       const what = (await giveUp()) ? 'signal attempt blocked' : 'quiesced canvas drain must retry'
-      console.error(`[quit] ${what} (${signal}):`, error)
+      console.error(`[quit] ${what} (${signal}):`, inPlainWords(error))
     }
     throw error
   }

@@ -39,7 +39,10 @@ export async function runStart(steps: readonly StartStep[], { quitting, exit }: 
   return true
 }
 
-/** A failure of ours says in its message what the operator has to know; any other is worth its whole stack. */
+/**
+ * A failure of ours says in its message what the operator has to know, and so does one of the system; any other is
+ * worth its whole stack.
+ */
 export function inPlainWords(error: unknown): unknown {
-  return error instanceof Error && '_tag' in error ? error.message : error
+  return error instanceof Error && ('_tag' in error || 'syscall' in error) ? error.message : error
 }

@@ -6,7 +6,11 @@ import { isTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
 
 const CANVAS_FLUSH_TIMEOUT_MS = 45_000
 
-export class CanvasQuiesceAndFlushError extends Error {
+class CanvasFlushError extends Error {
+  readonly _tag = 'CanvasFlushError'
+}
+
+export class CanvasQuiesceAndFlushError extends CanvasFlushError {
   override readonly name = 'CanvasQuiesceAndFlushError'
   /** The page takes no more edits, although it could not save. */
   readonly quiesced: boolean
@@ -55,7 +59,9 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
     const reply = exactRecord(payload, 'requestId', 'ok')
     const flush = flushes.get(pageId)
     if (flush === undefined || reply?.requestId !== flush.requestId || typeof reply.ok !== 'boolean') return
-    flush.end(reply.ok ? undefined : new Error('renderer rejected close because canvas save failed'))
+    flush.end(
+      reply.ok ? undefined : new CanvasFlushError('renderer rejected close because canvas save failed'),
+    )
   })
 
   listen(IPC_CHANNELS.canvasQuiesceAndFlushStarted, (pageId, payload) => {
@@ -96,7 +102,7 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
       // The page takes edits again from here on.
       acknowledged.delete(contents.id)
 
-      const flush = begin(flushes, contents.id, () => new Error('renderer canvas flush timed out'))
+      const flush = begin(flushes, contents.id, () => new CanvasFlushError('renderer canvas flush timed out'))
       try {
         contents.send(IPC_CHANNELS.canvasFlushRequested, { requestId: flush.requestId })
       } catch (error) {
@@ -143,13 +149,13 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
 
     /** What the page had not saved is gone with its process. */
     pageCrashed(pageId: number): void {
-      flushes.get(pageId)?.end(new Error('renderer crashed before canvas flush completed'))
+      flushes.get(pageId)?.end(new CanvasFlushError('renderer crashed before canvas flush completed'))
       rejectPendingCanvasQuiesce(pageId, 'renderer crashed before canvas quiesce acknowledgement', false)
     },
     /** Whether the page saved everything for a quit. */
     hasAcknowledgedQuiesce: (pageId: number) => acknowledged.has(pageId),
     pageClosed(pageId: number): void {
-      flushes.get(pageId)?.end(new Error('renderer closed before canvas flush completed'))
+      flushes.get(pageId)?.end(new CanvasFlushError('renderer closed before canvas flush completed'))
       rejectPendingCanvasQuiesce(pageId, 'renderer closed before canvas quiesce completed', false)
       acknowledged.delete(pageId)
     },

@@ -1,4 +1,5 @@
 import type { DesktopWindow } from '../../../platform/index.ts'
+import { inPlainWords } from '../start/steps.ts'
 
 interface Options {
   /** The page has nothing to save, or saves on another road. */
@@ -21,7 +22,7 @@ export function saveBeforeClose(window: DesktopWindow, { mayClose, quitPending, 
       saved = true
       window.close()
     } catch (error) {
-      console.error('[canvas] window close blocked:', error)
+      console.error('[canvas] window close blocked:', inPlainWords(error))
     } finally {
       saving = false
     }

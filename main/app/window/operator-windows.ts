@@ -2,6 +2,7 @@ import type { Application, Channels, DesktopWindow, Platform } from '../../../pl
 import type { QuitArbiter } from '../quit/arbiter.ts'
 import type { SignalQuitState } from '../quit/signal-state.ts'
 import type { Teardown } from '../quit/teardown.ts'
+import { inPlainWords } from '../start/steps.ts'
 import type { CanvasFlushes } from './canvas-flush.ts'
 import { saveBeforeClose } from './close-guard.ts'
 import {
@@ -289,7 +290,7 @@ export function createOperatorWindows(options: Options) {
       if (window === undefined) return
       flushes
         .requestCanvasFlush(window)
-        .catch((error) => console.error('[canvas] edits are still unsaved:', error))
+        .catch((error) => console.error('[canvas] edits are still unsaved:', inPlainWords(error)))
     },
     createRendererFailureWindow,
     quitWhenNoOperatorWindow,
