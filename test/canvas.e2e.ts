@@ -63,6 +63,7 @@ const card = (name: string) => page.getByRole('group', { name, exact: true })
 const edges = () => page.getByRole('button', { name: /^Select edge/ })
 const selected = () => page.locator('.react-flow__node.selected')
 const saved = () => page.getByRole('status').getByText('saved').waitFor()
+const at = ({ x, y }: Spot) => [x, y] as const
 const rightClick = ({ x, y }: Spot) => page.mouse.click(x, y, { button: 'right' })
 /** An empty place left of all cards. */
 const aside = async (): Promise<Spot> => ({ x: 20, y: (await spotOf(card('one'))).y })
@@ -139,8 +140,12 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   await item('Connect → target: 1 source to three').click()
   await expect.poll(() => edges().count()).toBe(1)
   await card('one').click()
-  // Beside the edge that runs over this card.
-  await card('two').click({ button: 'right', modifiers: ['Shift'], position: { x: 20, y: 15 } })
+  // An edge that runs over a card leaves the card to the pointer.
+  const { y: line } = await spotOf(edges())
+  const { x: left } = await spotOf(card('two'), 0.2)
+  await page.keyboard.down('Shift')
+  await rightClick({ x: left, y: line })
+  await page.keyboard.up('Shift')
   await expect.poll(() => edges().count()).toBe(2)
   expect(await selected().getAttribute('data-id')).toBe('one')
 
@@ -152,6 +157,45 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   expect(await page.getByText('A node cannot connect to itself.').count()).toBe(0)
   await drag(page, rim, await spotOf(card('inside')))
   await expect.poll(() => edges().count()).toBe(3)
+})
+
+test('an edge ends where the pointer is released, also when the view moved under it', async () => {
+  // Clicks alone draw nothing.
+  for (const name of ['one', 'two']) {
+    await card(name).hover()
+    await card(name).getByLabel('Connect from bottom').click()
+  }
+  await card('one').hover()
+  await page.mouse.move(...at(await spotOf(card('one').getByLabel('Connect from right'))))
+  await page.mouse.down()
+  const { x, y } = await spotOf(card('two'), 0)
+  await page.mouse.move(x - 20, y, { steps: 8 })
+  await page.getByText('geography → geography').waitFor()
+  await page.mouse.wheel(0, 200)
+  await page.getByText('geography → geography').waitFor({ state: 'detached' })
+  await page.mouse.up()
+  await rest(page)
+  expect(await edges().count()).toBe(0)
+})
+
+test('the keys reach what is in sight', async () => {
+  const next = [
+    { id: 'a', fromNode: 'one', toNode: 'two' },
+    { id: 'b', fromNode: 'two', toNode: 'three' },
+  ]
+  await writeAside(page, { ...START, edges: next })
+  await expect.poll(() => edges().count()).toBe(2)
+  const { x, y } = await spotOf(edges().last())
+  await drag(page, { x: 20, y }, { x: 1340 - x, y }, 'middle')
+  await rest(page)
+  await card('two').focus()
+  const reached: string[] = []
+  while (reached.at(-1) !== 'Add canvas item' && reached.length < 20) {
+    await page.keyboard.press('Tab')
+    reached.push(await page.evaluate('document.activeElement.ariaLabel ?? document.activeElement.tagName'))
+  }
+  expect(reached.filter((name) => name.startsWith('Select edge'))).toHaveLength(1)
+  expect(reached).not.toContain('g')
 })
 
 test('several edges are picked one by one and deleted together', async () => {
@@ -250,6 +294,9 @@ test('the view pans, zooms, jumps and magnifies', async () => {
 })
 
 test('a search leaves what matches, and the help opens beside the canvas', async () => {
+  await button('Fit readable view').click()
+  await rest(page)
+  const before = await spotOf(card('one'))
   await page.keyboard.press('/')
   await page.keyboard.type('tWo')
   await card('one').waitFor({ state: 'detached' })
@@ -258,6 +305,8 @@ test('a search leaves what matches, and the help opens beside the canvas', async
   await page.getByText('Nothing on this canvas matches.').waitFor()
   await page.keyboard.press('Escape')
   await card('one').waitFor()
+  await rest(page)
+  expect(await spotOf(card('one'))).toEqual(before)
 
   await button('Open interaction help').click()
   const help = page.getByRole('dialog', { name: 'Interaction help' })

@@ -62,6 +62,12 @@ test('a new user draws, edits, connects, undoes, and finds everything again', as
   await found.card('Port the cart').waitFor()
   await found.card('tasks').waitFor()
   await found.edges.waitFor()
+
+  // A page that is loaded anew brings along what stood in an open editor.
+  await found.card('Port the cart').dblclick({ position: { x: 60, y: 20 } })
+  await found.textbox('Edit note').fill('Ship the cart')
+  await again.page.reload()
+  await found.card('Ship the cart').waitFor()
   expect(again.complaints()).toBe('')
 })
 
@@ -120,8 +126,12 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
 
 const FOCUS = `(() => {
   const element = document.activeElement
-  const { outlineStyle, stroke } = getComputedStyle(element)
-  const isMarked = outlineStyle !== 'none' || stroke !== 'none'
+  const { outlineStyle, outlineWidth, outlineOffset, stroke } = getComputedStyle(element)
+  const reach = parseFloat(outlineOffset) + parseFloat(outlineWidth)
+  const isCutOff = (around) =>
+    around && ((reach > 0 && getComputedStyle(around).overflow === 'hidden' && around.offsetWidth <= element.offsetWidth) ||
+      isCutOff(around.parentElement))
+  const isMarked = (outlineStyle !== 'none' && !isCutOff(element.parentElement)) || stroke !== 'none'
   return { name: element.ariaLabel ?? '', isSeen: element === document.body || isMarked }
 })()`
 

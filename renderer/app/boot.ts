@@ -3,7 +3,7 @@ import { subscribeAgentSeatState } from './agent-seats.ts'
 import { getOrlendApi } from './bridge.ts'
 import { subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { canvasMutationsQuiesced, reopenCanvasMutations } from './canvas/admission.ts'
-import { flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
+import { commitCanvasEditorDrafts, flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
 import { canvasExternalReload } from './canvas/external-reload.ts'
 import { saveLeftEdits } from './canvas/left-edits.ts'
 import { provideNodeOwners } from './canvas/node-owners.ts'
@@ -57,6 +57,8 @@ export function startPage(): () => void {
   )
   // These stay: a page whose view has broken down must still be able to save.
   api.onCanvasFlushRequested?.(flush)
+  // The next page finds what this one could not save, and so also what stood in an open editor.
+  window.addEventListener('pagehide', () => canvasMutationsQuiesced() || commitCanvasEditorDrafts())
   api.onCanvasQuiesceAndFlushRequested?.(quiesceAndFlush)
   return () => {
     for (const stop of stops) stop?.()

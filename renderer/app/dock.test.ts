@@ -58,6 +58,16 @@ test('closing a page surface only detaches the page', async () => {
   expect(dock$.getState()).toMatchObject({ browserByRef: {}, registry: { surfaces: [] } })
 })
 
+test('a page that cannot open here says so on its card and leaves no empty surface', async () => {
+  const refusal = { ok: false, code: 'unsupported_capability', message: 'no browser here' } as const
+  replaceOrlendApi({ browserOpen: async () => refusal })
+  await openDockBrowser(REF, payload)
+  expect(dock$.getState()).toMatchObject({
+    registry: { surfaces: [] },
+    stopErrorByRef: { [REF]: 'no browser here' },
+  })
+})
+
 describe('stopping a page', () => {
   const notFound = { ok: false, code: 'not_found', message: 'gone' } as const
   const list =

@@ -3,6 +3,9 @@ import { retrySave } from './canvas/saving.ts'
 import css from './error-banner.module.css'
 import { state$, usePageState } from './state.ts'
 
+/** Where a message comes from is for the log. */
+const CHANNEL = /^orlend:[\w-]+: /
+
 export function ErrorBanner() {
   const error = usePageState((state) => state.error)
   const saveHelp = usePageState((state) => state.saveHelp)
@@ -13,7 +16,7 @@ export function ErrorBanner() {
       <div className={css.text}>
         <span className={css.label}>renderer / data warning</span>
         {saveHelp && <p>{saveHelp}</p>}
-        <p className={saveHelp && css.cause}>{error}</p>
+        <p className={saveHelp && css.cause}>{error.replace(CHANNEL, '')}</p>
       </div>
       {canRetry && <Button onClick={retrySave}>retry save</Button>}
       <IconButton

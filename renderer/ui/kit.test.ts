@@ -92,8 +92,12 @@ describe('the tooltip', () => {
     await expect.poll(() => tooltip().getAttribute('data-positioned')).toBe('true')
     expect(await tooltip().textContent()).toBe('Pin')
     expect(await pin().getAttribute('aria-describedby')).toBe('own orlend-tooltip')
-    const [box, anchor] = [await tooltip().boundingBox(), await pin().boundingBox()]
-    expect(Math.round(box!.y + box!.height)).toBe(Math.round(anchor!.y - 8))
+    // It slides in.
+    const gap = async () => {
+      const [box, anchor] = [await tooltip().boundingBox(), await pin().boundingBox()]
+      return Math.round(anchor!.y - box!.y - box!.height)
+    }
+    await expect.poll(gap).toBe(8)
 
     await page.keyboard.press('Escape')
     expect(await tooltip().count()).toBe(0)

@@ -15,6 +15,8 @@ interface SelectProps extends Omit<DropdownProps, 'title' | 'menuClassName' | 'a
 export function Select({ className, triggerClassName, dense = false, ...rest }: SelectProps) {
   return (
     <Dropdown
+      // Its label stands above it already.
+      data-tooltip=""
       className={classNames(css.select, className)}
       triggerClassName={classNames(
         dense ? INSPECTOR_SELECT_TRIGGER_CLASS : FIELD_SELECT_TRIGGER_CLASS,

@@ -1,10 +1,13 @@
 import { useViewportStore } from '@xyflow/react'
+import { useMemo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { shortTitle } from './card-body.tsx'
 import css from './far-title.module.css'
+import { parseInline, plainText } from './markdown.ts'
 
 /** Below each of these zooms, names are written larger. */
 const STEPS = [0.6, 0.4, 0.25]
+const FONT_SIZES = [22, 32, 44]
 
 /** 0 where the cards can be read as they are. */
 export function useDistance(): number {
@@ -13,9 +16,33 @@ export function useDistance(): number {
 
 /** From far away a card shows its name and nothing else. */
 export function FarTitle({ node, distance }: { node: CanvasNode; distance: number }) {
+  const title = useMemo(() => {
+    const text = shortTitle(node)
+    return node.type === 'text' && !node.devev?.entity ? plainText(parseInline(text)) : text
+  }, [node])
   return (
-    <strong className={css.far} data-distance={distance}>
-      {shortTitle(node)}
+    <strong className={css.far} style={farFont(title, node, distance)}>
+      {title}
     </strong>
   )
+}
+
+const MARGIN = { across: 20, down: 10 }
+const LINE_HEIGHT = 1.15
+const LETTER_WIDTH = 0.58
+
+/** As large as the distance asks, as long as two lines and the longest word still fit. */
+export function farFont(
+  title: string,
+  { width, height }: Pick<CanvasNode, 'width' | 'height'>,
+  distance: number,
+) {
+  const wanted = FONT_SIZES[distance - 1]!
+  const room = height - MARGIN.down
+  const longest = Math.max(1, ...title.split(/[\s-]+/).map((word) => word.length))
+  const forWord = (width - MARGIN.across) / (longest * LETTER_WIDTH)
+  // A word that is far too long breaks at any size.
+  const readable = forWord < wanted * 0.7 ? wanted : Math.min(wanted, forWord)
+  const fontSize = Math.max(1, Math.floor(Math.min(readable, room / 2 / LINE_HEIGHT)))
+  return { fontSize, WebkitLineClamp: Math.min(3, Math.floor(room / (fontSize * LINE_HEIGHT))) }
 }

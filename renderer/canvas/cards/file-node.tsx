@@ -20,9 +20,15 @@ export function FileNode({ selected, data }: CardProps) {
       onChange={(file) => editFile(node.id, file)}
     >
       <FileText />
-      <strong className={css.name}>{oneLine(name)}</strong>
+      <strong className={css.name} data-tooltip={oneLine(node.file)}>
+        {oneLine(name)}
+      </strong>
       {segments.length > 0 && <small className={css.where}>{oneLine(segments.join('/'))}/</small>}
-      {node.subpath && <small className={css.where}>{oneLine(node.subpath)}</small>}
+      {node.subpath && (
+        <small className={css.where} data-tooltip={oneLine(node.subpath)}>
+          {oneLine(node.subpath)}
+        </small>
+      )}
     </EditableCard>
   )
 }

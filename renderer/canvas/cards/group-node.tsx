@@ -40,6 +40,7 @@ export function GroupNode({ selected, data }: CardProps) {
         ) : (
           <span
             className={css.label}
+            data-tooltip={node.label}
             onDoubleClick={(event) => {
               event.preventDefault()
               event.stopPropagation()
@@ -49,7 +50,9 @@ export function GroupNode({ selected, data }: CardProps) {
             {node.label || 'unnamed region'}
           </span>
         )}
-        {hold && <Lock role="img" aria-label="Region holds its contents" />}
+        {hold && (
+          <Lock role="img" aria-label="Region holds its contents" data-tooltip="Region holds its contents" />
+        )}
         {hasPaths && (
           <Folder
             role="img"

@@ -42,7 +42,9 @@ export function LinkNode({ selected, data }: CardProps) {
       }
     >
       <Link />
-      <strong className={classNames(css.name, css.address)}>{oneLine(host || node.url)}</strong>
+      <strong className={classNames(css.name, css.address)} data-tooltip={oneLine(node.url)}>
+        {oneLine(host || node.url)}
+      </strong>
       {rest !== '' && rest !== '/' && <small className={css.where}>{oneLine(rest)}</small>}
     </EditableCard>
   )

@@ -22,6 +22,10 @@ const BULLET = /^\s*[-*+]\s+/
 const NUMBER = /^\s*\d+\.\s+/
 const QUOTE = /^\s*>\s?/
 
+/** What stands there, without its marks. */
+export const plainText = (tokens: readonly InlineToken[]): string =>
+  tokens.map((token) => ('value' in token ? token.value : plainText(token.children))).join('')
+
 export function parseBlocks(source: string): NoteBlock[] {
   const lines = source.replaceAll('\r\n', '\n').split('\n')
   const blocks: NoteBlock[] = []

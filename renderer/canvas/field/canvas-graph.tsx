@@ -14,6 +14,7 @@ import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport }
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
 import { DotGrid } from './dot-grid.tsx'
+import { useDrawnEdgeEnd } from './drawn-edge.ts'
 import { EdgeLayer } from './edge-layer.tsx'
 import { EmptyField } from './empty-field.tsx'
 import { FieldFeed } from './field-feed.ts'
@@ -79,6 +80,7 @@ export function CanvasGraph() {
         nodeTypes={nodeTypes}
         onNodesChange={feed.onNodesChange}
         onEdgesChange={feed.onEdgesChange}
+        isValidConnection={interactions.isValidConnection}
         onConnect={interactions.onConnect}
         onConnectEnd={interactions.onConnectEnd}
         onNodeDragStart={interactions.onNodeDragStart}
@@ -119,6 +121,8 @@ const hidden = (edge: FlowEdge): FlowEdge => ({ ...edge, hidden: true })
 const SETTINGS = {
   connectionMode: ConnectionMode.Loose,
   connectionRadius: 42,
+  // Nothing shows that a click began an edge, and another click would end it much later.
+  connectOnClick: false,
   panOnScroll: true,
   panOnScrollSpeed: 1.2,
   panOnDrag: [1],
@@ -164,6 +168,7 @@ export function useCanvasGraph() {
   useCanvasSearchViewport(searchQuery, nodes.length, rf, viewKey)
   useCanvasFocus(rf)
   useCanvasViewport(nodes.length, rf)
+  useDrawnEdgeEnd()
   return { nodes, edges, feed, interactions, rf }
 }
 

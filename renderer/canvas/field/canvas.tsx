@@ -48,10 +48,13 @@ export function FieldMarkers({ children }: { children: ReactNode }) {
  * frame of every gesture, because it concerns each element of the field.
  */
 function restAnimations(field: Element): () => void {
-  const running = field.getAnimations({ subtree: true }).filter(({ playState }) => playState === 'running')
+  // What fades out, as the lens does, would be left standing half seen.
+  const running = field
+    .getAnimations({ subtree: true })
+    .filter((animation) => animation instanceof CSSAnimation && animation.playState === 'running')
   for (const animation of running) animation.pause()
   return () => {
-    // A transition that ended meanwhile must not start anew.
+    // What was taken away meanwhile must not start anew.
     for (const animation of running) if (animation.playState === 'paused') animation.play()
   }
 }

@@ -7,22 +7,20 @@ import { state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import { classNames } from '../../ui/class-names.ts'
 import css from './devev-edge.module.css'
-import { edgeEnd, HANDLE_REACH, outward } from './handles.ts'
-import type { EdgeEnd } from './handles.ts'
+import { edgeEnd } from './handles.ts'
 
 const CORNER_RADIUS = 8
-/** An edge leaves its card for so long before it turns. */
-const STRAIGHT = 20
 const ARROW = 'url(#edge-arrow)'
 
-interface EdgeViewProps {
-  readonly edge: FlowEdge
-  /** Where its button goes: above all edges. */
+export interface EdgeLayers {
+  /** Under the cards, so that a press on a card is never one on an edge that runs over it. */
+  readonly presses: Element
+  /** Above all edges. */
   readonly buttons: Element
 }
 
 /** Colour, width and motion say what the edge does right now; it carries no text. */
-export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProps) {
+export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowEdge; layers: EdgeLayers }) {
   const { id, data, className, selected, markerStart, markerEnd } = edge
   const sourceNode = useInternalNode(edge.source)
   const targetNode = useInternalNode(edge.target)
@@ -32,9 +30,15 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
   const { fromSide = 'right', toSide = 'left' } = data!.edge
   const source = edgeEnd(sourceNode, fromSide)
   const target = edgeEnd(targetNode, toSide)
-  const [path, x, y] = pathBetween(source, target, 0)
-  // Any nearer to a card a press is for the handle, where the next edge may begin.
-  const [pressed] = pathBetween(source, target, HANDLE_REACH)
+  const [path, x, y] = getSmoothStepPath({
+    sourceX: source.x,
+    sourceY: source.y,
+    sourcePosition: source.position,
+    targetX: target.x,
+    targetY: target.y,
+    targetPosition: target.position,
+    borderRadius: CORNER_RADIUS,
+  })
   const look = edgeLook(data)
   const select = (event: SyntheticEvent) => {
     event.preventDefault()
@@ -49,7 +53,7 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
     else addSelectedEdges([id])
   }
   return (
-    <g className={classNames('react-flow__edge nopan', className, selected && 'selected')}>
+    <g className={classNames('react-flow__edge', className, selected && 'selected')}>
       <path
         d={path}
         markerStart={markerStart && ARROW}
@@ -57,7 +61,14 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
         className={classNames('react-flow__edge-path', look.rippling && css.rippling)}
         style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
       />
-      <path d={pressed} className={css.pressed} onClick={pick} />
+      {createPortal(
+        <path
+          d={path}
+          className={classNames('react-flow__edge nopan', className, css.pressed)}
+          onClick={pick}
+        />,
+        layers.presses,
+      )}
       {createPortal(
         <circle
           role="button"
@@ -70,27 +81,11 @@ export const DevevEdge = memo(function DevevEdge({ edge, buttons }: EdgeViewProp
           onClick={select}
           onKeyDown={(event) => ['Enter', ' '].includes(event.key) && select(event)}
         />,
-        buttons,
+        layers.buttons,
       )}
     </g>
   )
 })
-
-/** The way from card to card, without its first and last bit. */
-function pathBetween(source: EdgeEnd, target: EdgeEnd, without: number) {
-  const from = outward(source, without)
-  const to = outward(target, without)
-  return getSmoothStepPath({
-    sourceX: from.x,
-    sourceY: from.y,
-    sourcePosition: source.position,
-    targetX: to.x,
-    targetY: to.y,
-    targetPosition: target.position,
-    borderRadius: CORNER_RADIUS,
-    offset: STRAIGHT - without,
-  })
-}
 
 export function edgeLook(data: FlowEdgeData | undefined) {
   const edge = data?.edge

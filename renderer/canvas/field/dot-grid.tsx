@@ -14,6 +14,8 @@ export function DotGrid() {
       const gap = GAP * zoom
       style.setProperty('--gap', `${gap}px`)
       style.transform = `translate(${x % gap}px, ${y % gap}px)`
+      // From far away the dots stand so close that they would grey the ground.
+      style.opacity = `${Math.min(1, (2 * zoom) ** 2)}`
     }
     place(viewportStore.getState().transform)
     return viewportStore.subscribe((now, before) => {

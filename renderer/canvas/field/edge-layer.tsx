@@ -1,10 +1,10 @@
 import { useReactFlowStoreApi, ViewportPortal } from '@xyflow/react'
-import { memo, useEffect, useState } from 'react'
+import { memo, useEffect, useMemo, useState } from 'react'
 import type { FlowEdge } from '../../app/canvas/flow.ts'
 import css from './edge-layer.module.css'
 import { edgeTypes } from './node-types.ts'
 
-/** From further away the buttons are too small to hit; the edge itself can still be clicked. */
+/** From further away the buttons are too small to hit, and the edges themselves are pressed more widely. */
 const READABLE_ZOOM = 0.4
 
 /**
@@ -12,13 +12,19 @@ const READABLE_ZOOM = 0.4
  * into sight: a thousand of them would cost more than everything else in the field.
  */
 export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly FlowEdge[] }) {
-  const [buttons, setButtons] = useState<SVGGElement | null>(null)
-  useHiddenFromAfar(buttons)
+  const [presses, setPresses] = useState<Element | null>(null)
+  const [buttons, setButtons] = useState<Element | null>(null)
+  const layers = useMemo(() => presses && buttons && { presses, buttons }, [presses, buttons])
+  useMarkedFar(presses)
+  useMarkedFar(buttons)
+  useTabInSight(buttons)
   const selected = edges.filter((edge) => edge.selected)
   // What comes last lies on top.
   const ordered = selected.length > 0 ? [...edges.filter((edge) => !edge.selected), ...selected] : edges
   return (
     <ViewportPortal>
+      {/* React listens on these two, which would make them stops of the Tab key. */}
+      <svg ref={setPresses} tabIndex={-1} className={css.presses} />
       <svg className={css.layer}>
         <defs>
           <marker
@@ -31,18 +37,18 @@ export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly Fl
             <polyline className={css.arrow} points="-5,-4 0,0 -5,4 -5,-4" />
           </marker>
         </defs>
-        {buttons &&
+        {layers &&
           ordered.map((edge) => {
             const Edge = edgeTypes[edge.type!]
-            return <Edge key={edge.id} edge={edge} buttons={buttons} />
+            return <Edge key={edge.id} edge={edge} layers={layers} />
           })}
-        <g ref={setButtons} />
+        <g ref={setButtons} tabIndex={-1} />
       </svg>
     </ViewportPortal>
   )
 })
 
-function useHiddenFromAfar(element: Element | null): void {
+function useMarkedFar(element: Element | null): void {
   const { viewportStore } = useReactFlowStoreApi()
   useEffect(() => {
     const mark = () =>
@@ -50,4 +56,24 @@ function useHiddenFromAfar(element: Element | null): void {
     mark()
     return viewportStore.subscribe(mark)
   }, [element, viewportStore])
+}
+
+/** Tab reaches the edges in sight only, as it does the cards. */
+function useTabInSight(buttons: Element | null): void {
+  useEffect(() => {
+    const field = buttons?.closest('.react-flow')
+    if (!buttons || !field) return
+    const onKeyDown = ({ key }: KeyboardEvent) => {
+      if (key !== 'Tab') return
+      const sight = field.getBoundingClientRect()
+      for (const button of buttons.children) {
+        const { left, right, top, bottom } = button.getBoundingClientRect()
+        const isInSight =
+          left >= sight.left && right <= sight.right && top >= sight.top && bottom <= sight.bottom
+        button.setAttribute('tabindex', isInSight ? '0' : '-1')
+      }
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [buttons])
 }

@@ -88,16 +88,20 @@ export class FieldFeed {
 
   #searchSoon(query: string): void {
     clearTimeout(this.#searchTimer)
-    // A node that is added ends the search, and must be there when the view goes to it.
-    if (!query) this.#searchQuery = ''
-    this.#searchTimer = setTimeout(() => {
-      this.#searchQuery = query
-      this.rebuild()
-    }, SEARCH_DELAY_MS)
+    if (query) {
+      this.#searchTimer = setTimeout(() => {
+        this.#searchQuery = query
+        this.rebuild()
+      }, SEARCH_DELAY_MS)
+    } else {
+      // The view goes to a node that was added or to the whole field next, which must be there.
+      this.#searchQuery = ''
+      this.rebuild(this.dragging)
+    }
   }
 
-  rebuild(): void {
-    if (this.dragging || viewportBusy$.getState()) {
+  rebuild(mustWait = this.dragging || viewportBusy$.getState()): void {
+    if (mustWait) {
       this.#rebuildPending = true
       return
     }

@@ -5,8 +5,6 @@ import type { Point, Size } from '../../app/canvas/placement.ts'
 import { HANDLE_SIDES } from '../card-contract.ts'
 
 const HANDLE_SIZE = 9
-/** How far from the card's border a handle can be pressed. */
-export const HANDLE_REACH = 13.5
 
 export const POSITIONS = {
   top: Position.Top,
@@ -43,20 +41,6 @@ export function edgeEnd({ internals, measured }: InternalNode, side: NodeSide): 
   const { x, y } = middleOf(side, { width, height })
   const card = internals.positionAbsolute
   return { x: card.x + x, y: card.y + y, position: POSITIONS[side] }
-}
-
-/** The point so far out from the card's border. */
-export function outward({ x, y, position }: EdgeEnd, distance: number): Point {
-  switch (position) {
-    case Position.Top:
-      return { x, y: y - distance }
-    case Position.Right:
-      return { x: x + distance, y }
-    case Position.Bottom:
-      return { x, y: y + distance }
-    case Position.Left:
-      return { x: x - distance, y }
-  }
 }
 
 function middleOf(side: NodeSide, { width, height }: Size): Point {

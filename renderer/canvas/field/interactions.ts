@@ -1,5 +1,6 @@
 import type {
   FinalConnectionState,
+  IsValidConnection,
   OnBeforeDelete,
   OnConnect,
   OnConnectEnd,
@@ -54,12 +55,12 @@ export class CanvasInteractions {
     return () => listeners.abort()
   }
 
-  readonly onConnect: OnConnect = (connection) => {
-    const { source, target, sourceHandle, targetHandle } = connection
-    // The two handles of a side lie in one place: this was a click, not an edge.
-    if (source === target && sourceHandle?.slice(2) === targetHandle?.slice(2)) return
-    addEdge(connection)
-  }
+  /** The two handles of a side lie in one place: where an edge begins, none ends. */
+  readonly isValidConnection: IsValidConnection<FlowEdge> = (connection) =>
+    connection.source !== connection.target ||
+    connection.sourceHandle?.slice(2) !== connection.targetHandle?.slice(2)
+
+  readonly onConnect: OnConnect = addEdge
 
   /** A connection may be dropped anywhere on a card. */
   readonly onConnectEnd: OnConnectEnd = (event, connection: FinalConnectionState) => {

@@ -112,10 +112,11 @@ function shownArea(nodes: readonly FlowNode[], seen: Rectangle, size: Size): Rec
 
 function drawShapes(ctx: CanvasRenderingContext2D, nodes: readonly FlowNode[], severities: Severities): void {
   const pixel = 1 / ctx.getTransform().a
-  ctx.lineWidth = OUTLINE * pixel
   for (const node of regionsFirst(nodes)) {
     const { x, y, width, height } = nodeBounds(node)
     const severity = severities[node.id]
+    // In a wide field the shapes are so small that a full outline would leave nothing of them.
+    ctx.lineWidth = Math.min(OUTLINE * pixel, Math.min(width, height) / 4)
     ctx.fillStyle = minimapFill(node.data.node, severity)
     ctx.strokeStyle = severity && severity !== 'idle' ? signalMark(severity).hue : GROUND
     // A region is the ground of its cards, not one of them.

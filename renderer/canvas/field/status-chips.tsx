@@ -53,7 +53,7 @@ export function ConnectPreviewChip() {
     // It may be dropped anywhere on a card.
     return connection.to ? cardAround(connection.to, fromNode?.id) : undefined
   })
-  if (!from || !to) return null
+  if (!from || !to || from.id === to.id) return null
   const { fromRole, toRole, label } = describeConnectPreview(from, to)
   return (
     <Panel position="top-center" role="status" aria-live="polite" className={css.chip}>
