@@ -181,6 +181,14 @@ test('the keyboard reaches everything, and one always sees where it is', async (
 
   await write('one')
   await write('two')
+  // What is called off gives the focus back.
+  await tabTo('Add canvas item')
+  await press('Enter')
+  await page.keyboard.type('terminal')
+  await press('Enter')
+  await page.getByRole('dialog').waitFor()
+  await press('Escape')
+  await expect.poll(async () => (await focus()).name).toBe('Add canvas item')
   await tabTo('one')
   await press('Enter')
   await tabTo('two')

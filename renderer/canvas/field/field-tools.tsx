@@ -1,6 +1,6 @@
 import { useReactFlow } from '@xyflow/react'
 import { Plus } from 'lucide-react'
-import { useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import { findOpenPosition, overlaps } from '../../app/canvas/placement.ts'
@@ -17,31 +17,31 @@ import css from './menus.module.css'
 
 export function CanvasFieldTools() {
   const rf = useReactFlow<FlowNode, FlowEdge>()
-  /** The button while its palette is open. */
-  const [trigger, setTrigger] = useState<HTMLElement>()
-  useMenuDismiss(trigger !== undefined, () => {
-    setTrigger(undefined)
-    trigger?.focus()
-  })
+  const [button, setButton] = useState<HTMLButtonElement | null>(null)
+  const [isOpen, setOpen] = useState(false)
+  // What opens next, as the terminal wizard does, gives the focus back to where it was.
+  const close = useCallback(() => {
+    setOpen(false)
+    button?.focus()
+  }, [button])
+  useMenuDismiss(isOpen, close)
   const actions = useMemo(() => {
     const middle = () => {
       const { width, height } = pageSize()
       return rf.screenToFlowPosition({ x: width / 2, y: height / 2 })
     }
-    return makeAddActions(
-      (size) => nextPosition(size, middle),
-      () => setTrigger(undefined),
-    )
-  }, [rf])
+    return makeAddActions((size) => nextPosition(size, middle), close)
+  }, [rf, close])
 
   return (
     <div role="group" aria-label="Canvas field tools" className={css.tools}>
       <Button
+        ref={setButton}
         {...PALETTE_SURFACE}
         aria-label="Add canvas item"
         aria-haspopup="true"
-        aria-expanded={trigger !== undefined}
-        onClick={({ currentTarget }) => setTrigger(trigger ? undefined : currentTarget)}
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
       >
         <Plus size={12} aria-hidden="true" /> add item
       </Button>
@@ -52,7 +52,7 @@ export function CanvasFieldTools() {
       >
         fit all
       </Button>
-      {trigger && <DockedPalette trigger={trigger} actions={actions} />}
+      {isOpen && button && <DockedPalette trigger={button} actions={actions} />}
     </div>
   )
 }
