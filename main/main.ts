@@ -11,7 +11,8 @@ import { createTeardown } from './app/quit/teardown.ts'
 import { createAppRuntime } from './app/runtime.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
-import { inPlainWords, runStart } from './app/start/steps.ts'
+import { runStart } from './app/start/steps.ts'
+import { inPlainWords } from './app/plain-words.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
 import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
 import { createOperatorWindows } from './app/window/operator-windows.ts'
@@ -148,10 +149,9 @@ if (disabled !== undefined) {
     .whenReady()
     .then(start)
     .catch((error: unknown) => {
-      const reason = inPlainWords(error)
-      console.error('[startup] initialization failed:', reason)
-      // Only the state fails with words of its own here.
-      if (reason !== error) {
+      console.error('[startup] initialization failed:', inPlainWords(error))
+      // Of our own failures only those of the state come here.
+      if (error instanceof Error && '_tag' in error) {
         console.error(
           `${stateDatabasePath()} was left as it is; mend the cause, or move that file away to begin anew, and start again.`,
         )

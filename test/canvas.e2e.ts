@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import { addAgent, HomeWithAgents } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
@@ -205,12 +205,29 @@ test('several edges are picked one by one and deleted together', async () => {
   ]
   await writeAside(page, { ...START, edges: next })
   await expect.poll(() => edges().count()).toBe(2)
-  await page.keyboard.down('Control')
-  for (const edge of await edges().all()) {
-    // Beside its button, which picks it alone.
+  // Beside its button, which picks it alone.
+  const press = async (edge: Locator) => {
     const { x, y } = await spotOf(edge)
     await page.mouse.click(x + 14, y)
   }
+  const picked = page.locator('g.react-flow__edge.selected')
+  const [first, second] = await edges().all()
+  await card('one').click()
+  await card('two').click({ modifiers: ['Control'] })
+  await expect.poll(() => selected().count()).toBe(2)
+  // The cards are not picked any more: the next Delete would take them along.
+  await press(second!)
+  await expect.poll(() => selected().count()).toBe(0)
+  await expect.poll(() => picked.count()).toBe(1)
+
+  await page.keyboard.down('Control')
+  await press(first!)
+  await page.keyboard.up('Control')
+  await expect.poll(() => picked.count()).toBe(2)
+  await press(first!)
+  await expect.poll(() => picked.count()).toBe(1)
+  await page.keyboard.down('Control')
+  await press(second!)
   await page.keyboard.up('Control')
   await page.keyboard.press('Delete')
   await expect.poll(question).toBe('Delete 2 relations?')

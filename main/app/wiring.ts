@@ -5,7 +5,7 @@ import { CanvasesService } from '../canvas/canvases-service.ts'
 import type { Broadcast } from '../ipc/broadcast.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import type { AppRuntime } from './runtime.ts'
-import { inPlainWords } from './start/steps.ts'
+import { inPlainWords } from './plain-words.ts'
 
 /** Connects the services to each other and to the page, and gives a new installation its first canvas. */
 export async function wireServices(runtime: AppRuntime, broadcast: Broadcast): Promise<void> {

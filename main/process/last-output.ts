@@ -24,8 +24,9 @@ export function readBeforeClose(socket: Socket): void {
       setImmediate(closeWhenQuiet)
     }
     arrived = true
-    // The output may be held.
+    // The output may be held. Held from now on, it would be lost.
     socket.resume()
+    socket.pause = () => socket
     setImmediate(closeWhenQuiet)
     return socket
   }

@@ -68,6 +68,15 @@ describe('terminal', () => {
     expect(output().endsWith('\r\n500\r\n')).toBe(true)
   })
 
+  // Terminals of macOS hold too little for a program to end before all of this is read.
+  it.runIf(process.platform === 'linux')('loses no output that is held again after its end', async () => {
+    const { io, output } = start('read line; seq 1 2000')
+    io.onData(() => io.holdOutput(true))
+    io.write('\r')
+    await io.exited
+    expect(output().endsWith('\r\n2000\r\n')).toBe(true)
+  })
+
   it('waits for nobody when a program is slow to read a large text', async () => {
     const text = 'x'.repeat(500_000)
     const { io, output } = start('stty raw -echo; echo ready; sleep 1; head -c 500000 | wc -c')

@@ -41,3 +41,15 @@ it('makes a flood wait for its screen, and loses nothing of it', async () => {
   clearInterval(screen)
   expect(printed.chars).toBe(5_000_000)
 })
+
+it('lets a program go on whose screen is complete, however far behind the others are', () => {
+  const held: boolean[] = []
+  const io = { pidForDiagnostics: process.pid, holdOutput: (isHeld: boolean) => void held.push(isHeld) }
+  const [flood, other] = [new OutputBrake(io, LIMIT), new OutputBrake(io, LIMIT)]
+  other.printed(1, LIMIT)
+  flood.printed(1, LIMIT)
+  other.printed(2, LIMIT)
+  flood.shown(1)
+  expect(held).toEqual([true, true, false])
+  other.forget()
+})

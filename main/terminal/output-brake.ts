@@ -39,7 +39,9 @@ export class OutputBrake {
       this.#unshownChars -= chars
       unshownOfAll -= chars
     }
-    if (unshownOfAll <= this.#limit || !isAlive(this.#io.pidForDiagnostics)) this.release()
+    // Whoever waits for others must not wait for ever: nobody calls again when all is shown.
+    const mayGoOn = unshownOfAll <= this.#limit || this.#unshownChars < FAIR_CHARS
+    if (mayGoOn || !isAlive(this.#io.pidForDiagnostics)) this.release()
   }
 
   release(): void {

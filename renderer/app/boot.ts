@@ -57,12 +57,16 @@ export function startPage(): () => void {
   )
   // These stay: a page whose view has broken down must still be able to save.
   api.onCanvasFlushRequested?.(flush)
-  // The next page finds what this one could not save, and so also what stood in an open editor.
-  window.addEventListener('pagehide', () => canvasMutationsQuiesced() || commitCanvasEditorDrafts())
+  window.addEventListener('pagehide', keepDrafts)
   api.onCanvasQuiesceAndFlushRequested?.(quiesceAndFlush)
   return () => {
     for (const stop of stops) stop?.()
   }
+}
+
+/** The next page finds what this one could not save, and so also what stood in an open editor. */
+function keepDrafts(): void {
+  if (!canvasMutationsQuiesced()) commitCanvasEditorDrafts()
 }
 
 async function boot(): Promise<void> {

@@ -43,7 +43,7 @@ export interface ChatSurfacePayload {
 export interface DockState {
   readonly registry: WorkbenchState
   readonly browserByRef: ById<BrowserSurfacePayload>
-  /** Why the last Stop Page of a reference failed. */
+  /** Why a page could not be stopped, or cannot be shown here at all. */
   readonly stopErrorByRef: ById<string>
   readonly chatById: ById<ChatSurfacePayload>
 }

@@ -48,7 +48,11 @@ function fakeGate() {
 }
 
 function application(
-  overrides: { work?: typeof idle; answer?: number | Error; components?: QuitComponent[] } = {},
+  overrides: {
+    work?: typeof idle
+    answer?: number | Error | Promise<number>
+    components?: QuitComponent[]
+  } = {},
 ) {
   const log: string[] = []
   const gate = fakeGate()
@@ -79,7 +83,7 @@ function application(
       log.push('asked')
       const { answer = 1 } = overrides
       if (answer instanceof Error) throw answer
-      return { response: answer }
+      return { response: await answer }
     },
     quitApp: () => log.push('quit'),
     destroyQuiescedRenderer: () => log.push('window destroyed'),
@@ -186,6 +190,18 @@ describe('a quit by signal', () => {
     await app.request()
     expect(app.log.filter((line) => line === 'flush')).toHaveLength(1)
     expect(app.log).not.toContain('asked')
+    expect(app.log.at(-1)).toBe('quit')
+  })
+
+  test('goes on when the question that was open fails', async () => {
+    const question = Promise.withResolvers<number>()
+    const app = application({ work: { ...idle, localTerminalSessions: 3 }, answer: question.promise })
+    await app.request()
+    await app.quit.signalTerminationCleanup('SIGHUP')
+    question.reject(new Error('ended by the same signal'))
+    await vi.waitFor(() => expect(errors).toEqual(['[quit] confirm dialog failed:']))
+    await app.request()
+    expect(app.log.filter((line) => line === 'asked' || line === 'window kept')).toEqual(['asked'])
     expect(app.log.at(-1)).toBe('quit')
   })
 

@@ -1,4 +1,4 @@
-import { inPlainWords } from '../start/steps.ts'
+import { inPlainWords } from '../plain-words.ts'
 import type { QuitArbiter } from './arbiter.ts'
 import type { AuthoringCommit } from './authoring-commit.ts'
 import {
@@ -87,9 +87,11 @@ export function createQuit(options: Options) {
         options.recreateWindowIfEmpty()
       }
     } catch (error) {
-      if (generation === promptGeneration) promptOpen = false
-      forgetConfirmation()
       console.error('[quit] confirm dialog failed:', error instanceof Error ? error.message : error)
+      // A signal has taken over: it needs no answer.
+      if (generation !== promptGeneration) return
+      promptOpen = false
+      forgetConfirmation()
       // Without a window nobody could quit again. When none can open either, the application ends.
       options.recreateWindowIfEmpty()
     }

@@ -1,3 +1,4 @@
+import { inPlainWords } from '../plain-words.ts'
 /** One step of the start. A subsystem joins the application by adding its row to the table. */
 export interface StartStep {
   readonly name: string
@@ -37,12 +38,4 @@ export async function runStart(steps: readonly StartStep[], { quitting, exit }: 
     }
   }
   return true
-}
-
-/**
- * A failure of ours says in its message what the operator has to know, and so does one of the system; any other is
- * worth its whole stack.
- */
-export function inPlainWords(error: unknown): unknown {
-  return error instanceof Error && ('_tag' in error || 'syscall' in error) ? error.message : error
 }

@@ -1,5 +1,5 @@
 import type { DesktopWindow } from '../../../platform/index.ts'
-import { inPlainWords } from '../start/steps.ts'
+import { inPlainWords } from '../plain-words.ts'
 
 interface Options {
   /** The page has nothing to save, or saves on another road. */

@@ -2,7 +2,7 @@ import type { Application, Channels, DesktopWindow, Platform } from '../../../pl
 import type { QuitArbiter } from '../quit/arbiter.ts'
 import type { SignalQuitState } from '../quit/signal-state.ts'
 import type { Teardown } from '../quit/teardown.ts'
-import { inPlainWords } from '../start/steps.ts'
+import { inPlainWords } from '../plain-words.ts'
 import type { CanvasFlushes } from './canvas-flush.ts'
 import { saveBeforeClose } from './close-guard.ts'
 import {

@@ -113,6 +113,7 @@ describe('the retained screen', () => {
 
   it.each([
     ['a prompt', '$ \x1b[?2004h'],
+    ['a cleared screen', '\x1b[2J\x1b[H🚀 $ '],
     ['a program that draws around its cursor', '\x1b[?25l--\r\n> \r\n--\x1b[A\x1b[3G'],
     ['a full-screen program', '$ edit\r\n\x1b[?1049h\x1b[?1;1000;1006h\x1b[2;3Hhere\x1b[1;2H'],
   ])('can be drawn anew, and the program goes on as before: %s', async (_, output) => {
@@ -121,10 +122,18 @@ describe('the retained screen', () => {
     const copy = observe()
     await copy.show(observer.drawnScreenNow().lines.join('\r\n'))
     expect(copy.observer.drawnScreenNow().lines).toEqual(observer.drawnScreenNow().lines)
-    for (const further of ['x', '\x1b[?1049l', 'y\r\n']) {
+    for (const further of ['x', '\x1b[?1049l', 'y\r\n', '\x1b[3;2Hz']) {
       await Promise.all([show(further), copy.show(further)])
       expect(await all(copy.observer)).toEqual(await all(observer))
     }
+  })
+
+  it('is drawn without what a reset has taken back', async () => {
+    const { observer, show } = observe()
+    await show('\x1b[?25l\x1b[?1000h\x1b[?2004h\x1b[1;3r\x1b[!p')
+    expect(observer.drawnScreenNow().lines).toEqual(['\x1b[?1000h'])
+    await show(numbered(20_000).join('\r\n'))
+    expect(await all(observer)).toEqual(numbered(20_000))
   })
 
   it('can be drawn where symbols have other widths', async () => {

@@ -46,6 +46,8 @@ const POURING_PAUSE_MS = 10
 
 /** The program sets them once: for its keys, the cursor's looks, the mouse, the focus and pasted text. */
 const LASTING_MODES = [1, 9, 25, 1000, 1002, 1003, 1004, 1006, 2004]
+/** Those of them that a soft reset takes back; the mouse keeps its own. */
+const RESETTABLE_MODES = [1, 25, 1004, 2004]
 const FULL_SCREEN = '\x1b[?1049h\x1b[H'
 
 interface Chunk {
@@ -166,13 +168,17 @@ export class SessionObserver {
   #drawn(buffer: IBuffer): string[] {
     const lines = this.#linesOf(buffer)
     let below = buffer.length - 1 - buffer.baseY - buffer.cursorY
-    for (; below > 0 && lines.at(-1) === ''; below--) lines.pop()
+    // Below scrolled lines the empty rows stay, or those would come back into sight.
+    const hasScrolled = lines.length > this.#terminal.rows
+    for (; !hasScrolled && below > 0 && lines.at(-1) === ''; below--) lines.pop()
+    const cursorLine = lines.at(-1 - below)!
     const last = lines.pop()!
     const row = buffer.getLine(buffer.baseY + buffer.cursorY)
     const beforeCursor = row?.translateToString(false, 0, buffer.cursorX) ?? ''
-    // Behind a prompt no column is named: the other terminal may take its symbols for wider.
+    // Where text leads to the cursor no column is named: the other terminal may take its symbols for wider.
+    const toColumn = cursorLine.startsWith(beforeCursor) ? `\r${beforeCursor}` : `\x1b[${buffer.cursorX + 1}G`
     if (below === 0 && beforeCursor.startsWith(last)) lines.push(beforeCursor)
-    else lines.push(`${last}${below > 0 ? `\x1b[${below}A` : ''}\x1b[${buffer.cursorX + 1}G`)
+    else lines.push(`${last}${below > 0 ? `\x1b[${below}A` : ''}${toColumn}`)
     return lines
   }
 
@@ -253,6 +259,10 @@ export class SessionObserver {
       }),
       observe({ final: 'r' }, ([top = 0, bottom = 0]) => {
         this.#scrollsPart = Number(top) > 1 || (Number(bottom) > 0 && Number(bottom) < this.#terminal.rows)
+      }),
+      observe({ intermediates: '!', final: 'p' }, () => {
+        this.#scrollsPart = false
+        for (const mode of RESETTABLE_MODES) this.#modes.delete(mode)
       }),
       parser.registerEscHandler({ final: 'c' }, () => {
         this.#scrolled.clear()

@@ -3,7 +3,7 @@ import { memo } from 'react'
 import type { SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
-import { state$ } from '../../app/state.ts'
+import { NO_SELECTION, state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import { classNames } from '../../ui/class-names.ts'
 import css from './devev-edge.module.css'
@@ -43,7 +43,9 @@ export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowE
   const select = (event: SyntheticEvent) => {
     event.preventDefault()
     event.stopPropagation()
-    state$.setState({ selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: id })
+    // Without the first, what was picked together with this edge would stay.
+    state$.setState(NO_SELECTION)
+    state$.setState({ selectedEdgeId: id })
   }
   /** With the key for several held down, one more or one less. */
   const pick = (event: SyntheticEvent) => {

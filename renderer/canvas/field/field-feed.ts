@@ -79,10 +79,10 @@ export class FieldFeed {
     if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
     if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
       this.rebuild()
-    } else if (changed('selectedNodeId') || changed('selectedEdgeId')) {
-      this.syncSelection()
-    } else if (before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0) {
-      this.setNodes(deselectAll)
+    } else {
+      const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
+      if (dropsMany) this.setNodes(deselectAll)
+      if (dropsMany || changed('selectedNodeId') || changed('selectedEdgeId')) this.syncSelection()
     }
   }
 
@@ -123,11 +123,15 @@ export class FieldFeed {
     const impact = currentImpact(selectedNodeId)
     const { nodes, edges } = this.records$.getState()
     const keepsMany = !selectedNodeId && nodes.filter(({ selected }) => selected).length > 1
+    // Of several picked edges the page knows one.
+    const keepsEdges = edges.some(({ id, selected }) => selected && id === selectedEdgeId)
     const next = {
       nodes: mapChanged(nodes, (node) =>
         stampNode(node, impact, keepsMany ? (node.selected ?? false) : node.id === selectedNodeId),
       ),
-      edges: mapChanged(edges, (edge) => stampEdge(edge, impact, edge.id === selectedEdgeId)),
+      edges: mapChanged(edges, (edge) =>
+        stampEdge(edge, impact, keepsEdges ? (edge.selected ?? false) : edge.id === selectedEdgeId),
+      ),
     }
     if (next.nodes !== nodes || next.edges !== edges) this.records$.setState(next)
   }
