@@ -164,6 +164,9 @@ test('the keyboard reaches everything, and one always sees where it is', async (
   }
 
   await expect.poll(async () => (await focus()).name).toBe('Set up as Ruvoded Center')
+  // A tooltip would cover what the operator has to read first.
+  await page.waitForTimeout(300)
+  expect(await page.getByRole('tooltip').count()).toBe(0)
   await press('Enter')
   await page.getByText('This canvas is empty.').waitFor()
 

@@ -69,6 +69,8 @@ function Gate() {
           type="button"
           autoFocus
           aria-label="Set up as Ruvoded Center"
+          // The buttons here say it all themselves.
+          data-tooltip=""
           disabled={waiting}
           className={css.choice}
           onClick={chooseCenter}
@@ -87,7 +89,13 @@ function Gate() {
             Nothing to do on this side.
           </span>
           <div className={css.scan}>
-            <Button size="md" aria-label="Look for a Ruvoded Center" disabled={waiting} onClick={look}>
+            <Button
+              size="md"
+              aria-label="Look for a Ruvoded Center"
+              data-tooltip=""
+              disabled={waiting}
+              onClick={look}
+            >
               {SCAN_LABEL[scan.status]}
             </Button>
             {scan.status === 'idle' && (
