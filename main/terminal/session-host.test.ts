@@ -127,16 +127,16 @@ describe('a terminal', () => {
   ])('hears where its cursor is from %s, and from nobody else', async (_, control, row) => {
     const read = (count: number) => `dd bs=1 count=${count} 2>/dev/null`
     const { epoch } = open(
-      `stty raw -echo; ${read(1)}; printf "ab\\033[6n"; ${read(6)} | od -c; stty min 0 time 3; ${read(1)} | od -c`,
+      `stty raw -echo; printf ">"; ${read(1)}; printf "ab\\033[6n"; ${read(6)} | od -c; stty min 0 time 3; ${read(1)} | od -c`,
     )
-    await sleep(100)
+    await until(() => outputOf(events) === '>')
     const lease = control?.().lease
     expect(host.type('b', '|')).toBe(true)
     await until(() => outputOf(events).includes('\x1b[6n'))
     if (lease) expect(host.write(lease, '\x1b[9;3R')).toBe(true)
     await exited(epoch)
     const output = outputOf(attach('observe').journal).replaceAll(/\s+/g, ' ')
-    expect(output).toBe(`|ab0000000 033 [ ${row} ; ${control ? 3 : 4} R 0000006 0000000 `)
+    expect(output).toBe(`>|ab0000000 033 [ ${row} ; ${control ? 3 : 5} R 0000006 0000000 `)
   })
 
   it('replaces the one that runs for its binding, which ends unheard', async () => {
