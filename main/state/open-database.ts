@@ -1,7 +1,13 @@
-import { chmodSync, mkdirSync, statfsSync } from 'node:fs'
+import { chmodSync, constants, mkdirSync, readSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
-import { assertOwnDirectory, look, STATE_DIRECTORY_MODE, STATE_FILE_MODE } from './backup-files.ts'
+import {
+  assertOwnDirectory,
+  look,
+  STATE_DIRECTORY_MODE,
+  STATE_FILE_MODE,
+  withOpenFile,
+} from './backup-files.ts'
 import { createVerifiedStateBackup } from './backup.ts'
 import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
@@ -22,6 +28,11 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
   assertOwnDirectory(stateDirectory, 'state path is not a real directory')
   const file = look(path)
   if (file && !file.isFile()) throw new Error(`state database is not a regular file: ${path}`)
+  // The library would open a file without write permission for reading alone.
+  for (const present of [path, `${path}-wal`, `${path}-shm`]) {
+    if (look(present)?.isFile()) chmodSync(present, STATE_FILE_MODE)
+  }
+  refuseStrangeWrites(path)
 
   let database: DatabaseSync | undefined
   try {
@@ -47,6 +58,26 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
     database?.close()
     throw inPlainWords(error, path)
   }
+}
+
+/**
+ * After a kill the latest writes still stand beside the database. The library deletes them when the database has
+ * been moved away, and puts them into a backup that was restored in its place, which ruins both.
+ */
+function refuseStrangeWrites(path: string): void {
+  const writes = `${path}-wal`
+  if (!look(writes)?.size || usesWriteAheadLog(path)) return
+  throw new Error(
+    `latest writes of a state database that is gone are still here; bring it back, or move them away too: ${writes}`,
+  )
+}
+
+/** A fresh database does not yet, and neither does a backup. */
+function usesWriteAheadLog(path: string): boolean {
+  if (!look(path)?.size) return false
+  const writeVersion = Buffer.alloc(1)
+  withOpenFile(path, constants.O_RDONLY, (descriptor) => readSync(descriptor, writeVersion, 0, 1, 18))
+  return writeVersion[0] !== 1
 }
 
 const SQLITE_IOERR = 10

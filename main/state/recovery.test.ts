@@ -124,7 +124,7 @@ describe('an export', () => {
 
   test('overwrites nothing and writes through no link', async () => {
     quietly()
-    const { id, handlers } = stateWithBackup()
+    const { id, handlers, directory } = stateWithBackup()
     const home = temporaryHome()
     writeFileSync(join(home, 'mine.txt'), 'mine')
     symlinkSync(join(home, 'nothing'), join(home, 'link.db'))
@@ -132,6 +132,11 @@ describe('an export', () => {
     for (const name of ['mine.txt', 'link.db', 'folder/copy.db', 'missing/copy.db']) {
       expect(await handlers.export(id, choose(join(home, name)))).toMatchObject({ code: 'export-failed' })
     }
+    // A stray file there would spoil the list of backups.
+    expect(await handlers.export(id, choose(join(directory, 'copy.db')))).toMatchObject({
+      code: 'export-failed',
+    })
+    expect(await handlers.list()).toMatchObject({ outcome: 'listed' })
     expect(readFileSync(join(home, 'mine.txt'), 'utf8')).toBe('mine')
     expect(existsSync(join(home, 'nothing'))).toBe(false)
     expect(readdirSync(home)).toHaveLength(3)

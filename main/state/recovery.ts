@@ -65,8 +65,8 @@ export const exportStateBackup = (
   configuredPath?: string,
 ): Effect.Effect<StateBackupExportReceipt, StateRecoveryError> =>
   recover('export-backup', () => {
-    const target = checkDestination(destination)
     const directory = backupDirectory(configuredPath)
+    const target = checkDestination(destination, directory)
     const backup = inventory(directory).find((entry) => entry.id === id)
     if (!backup) throw new Error(`unknown state backup: ${id}`)
     const { sha256, identity } = copyBackupToNewDestination(join(directory, backup.file), target)
@@ -207,7 +207,7 @@ function identityOfVersion(version: number, plan: StateSchemaMigrationPlan) {
   return plan.migrations.find(({ fromVersion }) => fromVersion === version)?.fromIdentity
 }
 
-function checkDestination(destination: string): string {
+function checkDestination(destination: string, backups: string): string {
   if (!isAbsolute(destination) || destination.includes('\0')) {
     throw new Error('state backup export destination must be an absolute path')
   }
@@ -215,6 +215,10 @@ function checkDestination(destination: string): string {
   const parent = look(dirname(target))
   if (!parent?.isDirectory()) throw new Error('state backup export parent is not a real directory')
   assertOwned(parent, 'state backup export parent')
+  const kept = look(backups)
+  if (kept && isSameFile(parent, identityOf(kept))) {
+    throw new Error('state backup export would add a stray file to the backups')
+  }
   return target
 }
 

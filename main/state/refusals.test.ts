@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -13,6 +15,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { Effect } from 'effect'
 import { afterAll, describe, expect, test } from 'vitest'
 import { failure, openTemporaryState, readAll, tamper, temporaryHome, write } from './home.fixture.ts'
 import { openStateEngine } from './state-engine.ts'
@@ -98,6 +101,27 @@ describe('refuses and leaves untouched', () => {
     expect(await failure(openStateEngine(path))).toBe(
       'fresh state database carries unexpected user_version 1',
     )
+  })
+
+  test('the latest writes of a database that was killed and then moved away or replaced by a backup', async () => {
+    const home = temporaryHome()
+    const { path, engine } = openTemporaryState()
+    const backup = Effect.runSync(engine.backup()).path
+    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    const killed = join(home, 'orlend.db')
+    for (const end of ['', '-wal']) copyFileSync(path + end, killed + end)
+    const writes = readFileSync(`${killed}-wal`)
+
+    const refused = `latest writes of a state database that is gone are still here; bring it back, or move them away too: ${killed}-wal`
+    renameSync(killed, join(home, 'moved.db'))
+    expect(await failure(openStateEngine(killed))).toBe(refused)
+    copyFileSync(backup, killed)
+    expect(await failure(openStateEngine(killed))).toBe(refused)
+    expect(readFileSync(`${killed}-wal`).equals(writes)).toBe(true)
+    expect(readFileSync(killed).equals(readFileSync(backup))).toBe(true)
+
+    renameSync(join(home, 'moved.db'), killed)
+    expect(readAll(openTemporaryState(killed).engine, 'SELECT * FROM kernel_armed_regions')).toHaveLength(1)
   })
 
   test('a place where nothing can be written, by its name', async () => {

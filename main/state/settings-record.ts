@@ -124,7 +124,9 @@ function applySettingsPatch(current: Settings, patch: SettingsPatch): Settings {
 }
 
 export function decodePatchInput(raw: unknown): SettingsPatch {
-  return decodeAs(SettingsPatchSchema, raw, 'validation', 'settings patch invalid')
+  const label = 'settings patch invalid'
+  refuseRetired((raw as { readonly station?: unknown } | null | undefined)?.station, label)
+  return decodeAs(SettingsPatchSchema, raw, 'validation', label)
 }
 
 export function decodeStationTopologyPatch(raw: unknown): StationPatch {
@@ -132,13 +134,16 @@ export function decodeStationTopologyPatch(raw: unknown): StationPatch {
     throw new SettingsError({ code: 'validation', message: 'station topology patch must be a plain object' })
   }
   const label = 'station topology patch invalid'
-  if (Object.hasOwn(raw, 'topologyIntegrity')) {
-    throw new SettingsError({
-      code: 'validation',
-      message: `${label}: topologyIntegrity is retired and must not be supplied`,
-    })
-  }
+  refuseRetired(raw, label)
   return decodeAs(StationPatchSchema, raw, 'validation', label)
+}
+
+function refuseRetired(station: unknown, label: string): void {
+  if (typeof station !== 'object' || station === null || !Object.hasOwn(station, 'topologyIntegrity')) return
+  throw new SettingsError({
+    code: 'validation',
+    message: `${label}: topologyIntegrity is retired and must not be supplied`,
+  })
 }
 
 export function decodeStoredSettings(version: unknown, stored: unknown, station: unknown): Settings {

@@ -77,7 +77,11 @@ describe('a patch', () => {
   })
 
   test('leaves the machine role alone', async () => {
-    expect(await failure(open().settings.patch({ station: {} }))).toMatch('the machine role is protected')
+    const { settings } = open()
+    expect(await failure(settings.patch({ station: {} }))).toMatch('the machine role is protected')
+    expect(await failure(settings.patch({ station: { topologyIntegrity: 1 } }))).toBe(
+      'settings patch invalid: topologyIntegrity is retired and must not be supplied',
+    )
   })
 
   test('reaches the other subscribers when one fails, and none that has left', () => {

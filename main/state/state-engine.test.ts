@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from 'node:fs'
+import { chmodSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { describe, expect, test } from 'vitest'
@@ -38,6 +38,14 @@ describe('opening', () => {
     const again = openTemporaryState(path)
     expect(readAll(again.engine, ARMED)).toEqual([{ region: 'north' }])
     expect(readdirSync(dirname(path))).not.toContain('backups')
+  })
+
+  // To root every file is writable.
+  test.skipIf(process.getuid?.() === 0)('gives a file from a read-only copy its permissions back', () => {
+    const { path, close } = openTemporaryState()
+    close()
+    chmodSync(path, 0o400)
+    write(openTemporaryState(path).engine, ARM, ['north'])
   })
 
   test('backs up a database without a version before it gives it one', () => {
