@@ -46,7 +46,7 @@ interface SeatDescriptor {
   readonly sessionId?: string
 }
 
-export type ActorSeatRegistry = readonly ProjectedActorSeat[]
+export type ProjectedActorSeatRegistry = readonly ProjectedActorSeat[]
 
 /** Which installation stands behind a host. */
 export type Topology = ReadonlyMap<string, InstallationId>
@@ -91,7 +91,7 @@ export function compileActorSeatRegistry(
   onFault = (fault: ActorSeatCompilationError): void => {
     throw fault
   },
-): ActorSeatRegistry {
+): ProjectedActorSeatRegistry {
   const seats = new Map<ActorSeatId, { readonly descriptor: SeatDescriptor; readonly refs: SinkRef[] }>()
 
   for (const canvasName of [...documents.keys()].toSorted(byCodeUnits)) {
@@ -204,7 +204,7 @@ const actorSeats = list(
 )
 
 /** The structure only; `validateActorSeatRegistry` holds it against the canvases. */
-export function decodeActorSeatRegistry(value: unknown): ActorSeatRegistry {
+export function decodeActorSeatRegistry(value: unknown): ProjectedActorSeatRegistry {
   const decoded = decode(actorSeats, value)
   if (!decoded.ok) refuse('invalid-registry', decoded.message)
   return decoded.value
@@ -213,8 +213,8 @@ export function decodeActorSeatRegistry(value: unknown): ActorSeatRegistry {
 /** A received registry must say exactly what its own canvases say. Answers it as compiled here. */
 export function validateActorSeatRegistry(
   documents: CanvasDocuments,
-  registry: ActorSeatRegistry,
-): ActorSeatRegistry {
+  registry: ProjectedActorSeatRegistry,
+): ProjectedActorSeatRegistry {
   const topology = new Map<string, InstallationId>()
   let previousId = ''
   for (const seat of registry) {
@@ -266,7 +266,7 @@ function validateSeat({
   }
 }
 
-export const actorRefsFromSeats = (registry: ActorSeatRegistry): readonly ActorRef[] =>
+export const actorRefsFromSeats = (registry: ProjectedActorSeatRegistry): readonly ActorRef[] =>
   registry.flatMap(({ seatId, refs }) => refs.map((ref) => ({ seatId, ...ref })))
 
 /** One text for equal values, whatever the order of their members. */

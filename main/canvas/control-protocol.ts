@@ -25,6 +25,13 @@ export type CanvasControlErrorCode =
   | 'InternalError'
   | 'ResponseTooLarge'
 
+export interface CanvasControlListEntry {
+  readonly name: string
+  readonly modifiedAt: string
+  readonly nodes: number
+  readonly edges: number
+}
+
 /** What the answer repeats of its request. */
 type Request = Partial<Pick<CanvasControlRequestEnvelope, 'op' | 'id'>>
 
@@ -64,8 +71,13 @@ export function decodeCanvasControlRequest(line: Uint8Array): Decoded<CanvasCont
   return decode(envelope, parsed)
 }
 
-const listArgs = record<object>({})
-const readArgs = record<{ readonly name: string }>({
+export type CanvasControlListArgs = object
+export interface CanvasControlReadArgs {
+  readonly name: string
+}
+
+const listArgs = record<CanvasControlListArgs>({})
+const readArgs = record<CanvasControlReadArgs>({
   name: matching(CANVAS_NAME_INPUT_PATTERN, 'a canvas name'),
 })
 

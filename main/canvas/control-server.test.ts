@@ -153,19 +153,16 @@ describe('answers once and goes on serving', () => {
 test('limits can be lowered', async () => {
   const name = 'a'.repeat(64)
   await canvases.run(canvases.service.create(name))
-  await restartServer({ activeClients: 1, requestTimeoutMs: 30, responseBytes: 256 })
+  await restartServer({ activeClients: 1, requestTimeoutMs: 1000, responseBytes: 256 })
   const silent = await connect()
   expect(await send(`${request()}\n`)).toMatchObject({
     error: { code: 'RuntimeDown', message: 'canvas control peer limit reached', retryable: true },
   })
   expect(await text(silent)).toContain('canvas control request timed out')
   const long = { op: 'read', args: { name } }
-  await vi.waitFor(async () =>
-    expect(await send(`${request(long)}\n`)).toMatchObject({
-      op: 'read',
-      error: { code: 'ResponseTooLarge' },
-    }),
-  )
+  await expect
+    .poll(() => send(`${request(long)}\n`))
+    .toMatchObject({ op: 'read', error: { code: 'ResponseTooLarge' } })
 })
 
 /** Its text is more than a connection holds until the client reads. */
@@ -177,23 +174,31 @@ async function writeLongCanvas(): Promise<void> {
 
 test('a client that never reads its answer loses its place', async () => {
   await writeLongCanvas()
-  await restartServer({ activeClients: 1, requestTimeoutMs: 500 })
+  await restartServer({ activeClients: 1, requestTimeoutMs: 1000 })
   const idle = await connect()
   idle.pause().write(`${request({ op: 'read', args: { name: 'a' } })}\n`)
   expect(await send(`${request()}\n`)).toMatchObject({ error: { code: 'RuntimeDown' } })
-  await vi.waitFor(async () => expect(await send(`${request()}\n`)).toMatchObject({ ok: true }), 5000)
+  await expect.poll(() => send(`${request()}\n`)).toMatchObject({ ok: true })
   idle.destroy()
 })
 
 describe('shutdown', () => {
-  test('lets a running read answer and refuses everyone else', async () => {
+  /** Its reads wait for the gate. */
+  async function restartWithGate(limits?: CanvasControlLimits) {
     const gate = Promise.withResolvers<typeof snapshots>()
-    await restartServer({}, { currentSnapshots: () => gate.promise })
+    const currentSnapshots = vi.fn(() => gate.promise)
+    await restartServer(limits, { currentSnapshots })
     await canvases.run(canvases.service.create('a'))
-    const running = send(`${request({ op: 'read', args: { name: 'a' } })}\n`)
+    return { gate, isReading: () => expect.poll(() => currentSnapshots.mock.calls.length).toBe(1) }
+  }
+
+  test('lets a running read answer and refuses everyone else', async () => {
+    const { gate, isReading } = await restartWithGate()
+    // Whoever connects first is served first.
     const half = await connect()
     half.write('{')
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    const running = send(`${request({ op: 'read', args: { name: 'a' } })}\n`)
+    await isReading()
 
     server.beginShutdown()
     expect(server.ready()).toBe(false)
@@ -205,23 +210,21 @@ describe('shutdown', () => {
   })
 
   test('names what is still running at the deadline', async () => {
-    const gate = Promise.withResolvers<typeof snapshots>()
-    await restartServer({ shutdownDeadlineMs: 30 }, { currentSnapshots: () => gate.promise })
-    await canvases.run(canvases.service.create('a'))
+    const { gate, isReading } = await restartWithGate({ shutdownDeadlineMs: 300 })
     const socket = await connect()
     socket.write(`${request({ op: 'read', args: { name: 'a' } })}\n`)
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    await isReading()
     expect(await server.close()).toMatchObject({ clean: false, retainedLabels: ['dispatch:read', 'frame'] })
     gate.resolve(snapshots)
-    await vi.waitFor(async () => expect(await server.close()).toMatchObject({ clean: true }))
+    await expect.poll(() => server.close()).toMatchObject({ clean: true })
   })
 
   test('is not held up by a client that never reads its answer', async () => {
     await writeLongCanvas()
-    await restartServer({ shutdownDeadlineMs: 100 })
+    await restartServer({ shutdownDeadlineMs: 300 })
     const socket = await connect()
     socket.pause().write(`${request({ op: 'read', args: { name: 'a' } })}\n`)
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await expect.poll(() => socket.bytesRead).toBeGreaterThan(0)
     expect(await server.close()).toMatchObject({ clean: true })
     socket.destroy()
   })

@@ -20,7 +20,11 @@ import {
   failure,
   success,
 } from './control-protocol.ts'
-import type { CanvasControlRequestEnvelope, CanvasControlResponse } from './control-protocol.ts'
+import type {
+  CanvasControlListEntry,
+  CanvasControlRequestEnvelope,
+  CanvasControlResponse,
+} from './control-protocol.ts'
 
 export const CANVAS_CONTROL_HOME_ENV = 'ORLEND_CANVAS_CONTROL_HOME'
 export const MAX_ACTIVE_CLIENTS = 32
@@ -253,7 +257,7 @@ const listCanvases = Effect.gen(function* () {
     yield* canvases.list,
     ({ name, modifiedAt }) =>
       canvases.read(name).pipe(
-        Effect.map((canvas) => ({
+        Effect.map((canvas): CanvasControlListEntry => ({
           name: canvas.name,
           modifiedAt,
           nodes: canvas.doc.nodes.length,

@@ -161,14 +161,24 @@ export function commitFullGeneration(
 
   const generation = nextGenerationAfter(previous)
   const createdAt = new Date().toISOString()
-  db.run(INSERT_GENERATION, [generation, createdAt, cause, intentSha256, documents.size])
-  for (const [name, { body, revision, modifiedAt }] of inNameOrder(documents)) {
-    db.run(INSERT_DOCUMENT, [generation, name, body, revision, modifiedAt])
-  }
-  db.run(MOVE_HEAD, [generation])
+  insertFullGeneration(db, generation, createdAt, cause, documents)
   return {
     generation,
     changed: true,
     authority: { hasHead: true, generation, createdAt, intentSha256, documents },
   }
+}
+
+function insertFullGeneration(
+  db: StateWriter,
+  generation: string,
+  createdAt: string,
+  cause: CommitCause,
+  documents: StoredCanvases,
+): void {
+  db.run(INSERT_GENERATION, [generation, createdAt, cause, intentSha256Of(documents), documents.size])
+  for (const [name, { body, revision, modifiedAt }] of inNameOrder(documents)) {
+    db.run(INSERT_DOCUMENT, [generation, name, body, revision, modifiedAt])
+  }
+  db.run(MOVE_HEAD, [generation])
 }

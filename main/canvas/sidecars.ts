@@ -31,7 +31,7 @@ export async function writeCanvasProjectionSidecar(
   }
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
-    await writeExclusive(temporary, contents)
+    await writeExclusiveTemp(temporary, contents)
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
@@ -63,7 +63,7 @@ function confinedProjectionPath(root: string, fileName: string): string {
   return path
 }
 
-async function writeExclusive(path: string, contents: string): Promise<void> {
+async function writeExclusiveTemp(path: string, contents: string): Promise<void> {
   const file = await open(path, 'wx', 0o600)
   try {
     await file.writeFile(contents, 'utf8')

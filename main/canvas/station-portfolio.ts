@@ -11,7 +11,7 @@ import {
   decodeActorSeatRegistry,
   validateActorSeatRegistry,
 } from './actor-seats.ts'
-import type { ActorSeatRegistry, CanvasDocuments, Topology } from './actor-seats.ts'
+import type { ProjectedActorSeatRegistry, CanvasDocuments, Topology } from './actor-seats.ts'
 
 export const STATION_PORTFOLIO_PROTOCOL = 'orlend/station-portfolio/v2'
 export const STATION_PORTFOLIO_MAX_CANVASES = 256
@@ -20,7 +20,7 @@ export const STATION_API_MAX_PROJECTION_CHARS = 64 * 1024 * 1024
 
 export interface StationPortfolio {
   readonly documents: CanvasDocuments
-  readonly actorSeats: ActorSeatRegistry
+  readonly actorSeats: ProjectedActorSeatRegistry
 }
 
 export class StationPortfolioError extends Data.TaggedError('StationPortfolioError')<{
@@ -105,8 +105,8 @@ export function decodeCanonicalCanvas(name: string, body: string): CanvasDoc {
 
 function seatsOr(
   operation: StationPortfolioError['operation'],
-  compile: () => ActorSeatRegistry,
-): ActorSeatRegistry {
+  compile: () => ProjectedActorSeatRegistry,
+): ProjectedActorSeatRegistry {
   try {
     return compile()
   } catch (error) {

@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import type { LeaseHolder } from './listener-lease.ts'
 
 /** Linux frees an abstract socket name with its process, so a crash leaves nothing behind. */
-export async function holdAbstractName(leaseKey: string): Promise<LeaseHolder> {
+export async function acquireLinuxAbstractLease(leaseKey: string): Promise<LeaseHolder> {
   const digest = createHash('sha256').update(leaseKey).digest('hex')
   const server = createServer((socket) => socket.destroy())
   server.listen(`\0orlend-control-${digest}`)

@@ -23,12 +23,13 @@ import {
   releaseControlListenerLease,
 } from './listener-lease.ts'
 import type { ControlListenerLease } from './listener-lease.ts'
-import { holdLockFile } from './lock-file-holder.ts'
+import { acquireDarwinFileLease } from './lock-file-holder.ts'
 import type { LockChildExit } from './lock-file-holder.ts'
 import {
   captureControlSocketPathIdentity,
   controlSocketPathOwnedByLease,
   prepareControlDirectory,
+  probeControlSocketLiveness,
   removeObservedSocket,
   removeOwnedControlSocketPath,
 } from './socket-path.ts'
@@ -115,7 +116,7 @@ describe('lock file of macOS', () => {
   }
 
   test('holds until released', async () => {
-    const holder = await holdLockFile(
+    const holder = await acquireDarwinFileLease(
       socketPath,
       fakeChild(({ stdout }) => stdout.write('\u0001')),
     )
@@ -134,13 +135,13 @@ describe('lock file of macOS', () => {
       stderr.write(' no such file\n')
       setImmediate(() => close({ code, signal: null }))
     })
-    await expect(holdLockFile(socketPath, child)).rejects.toThrow(reason)
+    await expect(acquireDarwinFileLease(socketPath, child)).rejects.toThrow(reason)
   })
 
   test('refuses a lock file that others can open', async () => {
     writeFileSync(`${socketPath}.lease`, '', { mode: 0o644 })
     await expect(
-      holdLockFile(
+      acquireDarwinFileLease(
         socketPath,
         fakeChild(() => {}),
       ),
@@ -167,6 +168,14 @@ describe.runIf(process.platform === 'linux')('socket path', () => {
     await leaveStaleSocket(socketPath)
     await removeObservedSocket(await lease())
     expect(readdirSync(home)).toEqual([])
+  })
+
+  test('of a dead process is known as such also when we were too busy to hear it at once', async () => {
+    await leaveStaleSocket(socketPath)
+    const liveness = probeControlSocketLiveness(socketPath, 10)
+    const end = performance.now() + 50
+    while (performance.now() < end);
+    expect(await liveness).toBe('inactive')
   })
 
   test('keeps a file and a live socket', async () => {

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { holdAbstractName } from './abstract-name-holder.ts'
-import { holdLockFile } from './lock-file-holder.ts'
+import { acquireLinuxAbstractLease } from './abstract-name-holder.ts'
+import { acquireDarwinFileLease } from './lock-file-holder.ts'
 import type { SpawnLockChild } from './lock-file-holder.ts'
 
 declare const leaseBrand: unique symbol
@@ -16,7 +16,7 @@ export interface LeaseHolder {
   readonly release: () => Promise<void>
 }
 
-interface LeaseState {
+interface ListenerLeaseState {
   readonly socketPath: string
   readonly holder: LeaseHolder
   released: boolean
@@ -28,7 +28,7 @@ export interface LeaseOptions {
   readonly spawnChild?: SpawnLockChild
 }
 
-const leases = new WeakMap<ControlListenerLease, LeaseState>()
+const leases = new WeakMap<ControlListenerLease, ListenerLeaseState>()
 
 export async function acquireControlListenerLease(
   socketPath: string,
@@ -47,8 +47,8 @@ export async function acquireControlListenerLease(
 }
 
 function holderFor(leaseKey: string, { spawnChild }: LeaseOptions): Promise<LeaseHolder> {
-  if (process.platform === 'linux') return holdAbstractName(leaseKey)
-  if (process.platform === 'darwin' && spawnChild) return holdLockFile(leaseKey, spawnChild)
+  if (process.platform === 'linux') return acquireLinuxAbstractLease(leaseKey)
+  if (process.platform === 'darwin' && spawnChild) return acquireDarwinFileLease(leaseKey, spawnChild)
   throw new Error(`control listener leases unsupported on ${process.platform}`)
 }
 
@@ -74,7 +74,7 @@ export function controlListenerLeaseHeld(lease: ControlListenerLease): boolean {
 }
 
 /** The socket path of a lease that is still held; anything else throws. */
-export function leasedSocketPath(lease: ControlListenerLease): string {
+export function requireListenerLease(lease: ControlListenerLease): string {
   const state = leases.get(lease)
   if (!state) throw new Error('invalid control listener lease')
   if (state.released || !state.holder.held()) throw new Error('control listener lease is not held')

@@ -36,7 +36,10 @@ const MAX_STDERR_CHARS = 512
 const HOLD_SCRIPT = String.raw`trap '' INT; printf '\001'; /bin/cat >/dev/null`
 
 /** macOS has no abstract names: a child keeps a lock on a file next to the socket. */
-export async function holdLockFile(leaseKey: string, spawnChild: SpawnLockChild): Promise<LeaseHolder> {
+export async function acquireDarwinFileLease(
+  leaseKey: string,
+  spawnChild: SpawnLockChild,
+): Promise<LeaseHolder> {
   const { io } = spawnOnLockFile(`${leaseKey}.lease`, spawnChild)
   let closed = false
   io.onClose(() => {

@@ -14,7 +14,7 @@ import {
 import type { BigIntStats } from 'node:fs'
 import { createConnection } from 'node:net'
 import { basename, dirname, join } from 'node:path'
-import { leasedSocketPath } from './listener-lease.ts'
+import { requireListenerLease } from './listener-lease.ts'
 import type { ControlListenerLease } from './listener-lease.ts'
 import { CONTROL_DIRECTORY_MODE } from './modes.ts'
 
@@ -44,7 +44,7 @@ export function prepareControlDirectory(path: string): void {
 }
 
 export function captureControlSocketPathIdentity(lease: ControlListenerLease): SocketPathIdentity {
-  const stat = statOf(leasedSocketPath(lease))
+  const stat = statOf(requireListenerLease(lease))
   if (!stat?.isSocket()) throw new Error('control listener path is not an owned Unix socket')
   return identityOf(stat)
 }
@@ -53,7 +53,7 @@ export function controlSocketPathOwnedByLease(
   lease: ControlListenerLease,
   expected: SocketPathIdentity,
 ): boolean {
-  return socketPathHasIdentity(leasedSocketPath(lease), expected)
+  return socketPathHasIdentity(requireListenerLease(lease), expected)
 }
 
 /** The same test without a lease, for a server that has lost its own. */
@@ -67,7 +67,7 @@ export function removeOwnedControlSocketPath(
   expected: SocketPathIdentity,
 ): boolean {
   if (!controlSocketPathOwnedByLease(lease, expected)) return false
-  unlinkSync(leasedSocketPath(lease))
+  unlinkSync(requireListenerLease(lease))
   return true
 }
 
@@ -76,7 +76,7 @@ export async function removeObservedSocket(
   lease: ControlListenerLease,
   beforeMove?: () => void | Promise<void>,
 ): Promise<void> {
-  const path = leasedSocketPath(lease)
+  const path = requireListenerLease(lease)
   const found = statOf(path)
   if (!found) return
   if (!found.isSocket()) throw new Error('refusing to replace non-socket control path')
@@ -90,7 +90,7 @@ export async function removeObservedSocket(
   const second = await probeControlSocketLiveness(path, CONTROL_SOCKET_CONFIRM_TIMEOUT_MS)
   if (second === 'active') throw new Error('control socket became live before quarantine')
   if (second === 'ambiguous') throw new Error('control socket liveness became ambiguous before quarantine')
-  leasedSocketPath(lease)
+  requireListenerLease(lease)
 
   const quarantine = mkdtempSync(join(dirname(path), '.orlend-stale-'))
   const directory = lstatSync(quarantine)
@@ -98,12 +98,12 @@ export async function removeObservedSocket(
     throw new Error('stale socket quarantine is not owner-only')
   }
   await beforeMove?.()
-  leasedSocketPath(lease)
+  requireListenerLease(lease)
   if (!socketPathHasIdentity(path, observed)) throw new Error('control socket changed before quarantine')
 
   const moved = join(quarantine, basename(path))
   renameSync(path, moved)
-  leasedSocketPath(lease)
+  requireListenerLease(lease)
   const caught = statOf(moved)
   if (!caught?.isSocket() || !sameInode(caught, observed)) {
     throw new Error('control socket changed during quarantine')
@@ -122,7 +122,8 @@ export function probeControlSocketLiveness(path: string, timeoutMs: number): Pro
       socket.destroy()
       resolve(liveness)
     }
-    const timer = setTimeout(() => settle('ambiguous'), timeoutMs)
+    // A busy process may have the answer already and not have heard it yet.
+    const timer = setTimeout(() => setImmediate(settle, 'ambiguous'), timeoutMs)
     socket.once('connect', () => settle('active'))
     socket.on('error', (error: NodeJS.ErrnoException) =>
       settle(error.code === 'ECONNREFUSED' || error.code === 'ENOENT' ? 'inactive' : 'ambiguous'),

@@ -58,7 +58,7 @@ test('an equal push changes nothing, and a changed watcher leaves the others alo
 test('another canvas shows what the kernel last said of it', () => {
   push(snapshot())
   const { executionRev } = kernel$.getState()
-  state$.setState({ canvasName: 'empty' })
+  state$.setState({ canvasName: 'constructor' })
   expect(kernel$.getState()).toMatchObject({ watchers: {}, armed: {}, execution: null, pulseLog: [] })
   expect(kernel$.getState().executionRev).toBe(executionRev + 1)
   state$.setState({ canvasName: 'factory' })

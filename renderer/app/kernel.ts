@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla'
+import { ownValue } from '../../shared/canvas/own-value.ts'
 import type {
   ExecutionSnapshot,
   KernelCanvasEntry,
@@ -63,7 +64,7 @@ export function stopKernelBridge(): void {
 }
 
 function project(canvasName: string): void {
-  const entry = last.canvases[canvasName] ?? EMPTY_CANVAS_ENTRY
+  const entry = ownValue(last.canvases, canvasName) ?? EMPTY_CANVAS_ENTRY
   const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
   const { fault = '', orphanedArming: orphaned = [] } = last
   const now = kernel$.getState()

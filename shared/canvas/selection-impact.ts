@@ -5,6 +5,7 @@ import type { ExecutionGraph } from './execution-graph.ts'
 import { impactCone } from './impact-cone.ts'
 import type { ImpactCone } from './impact-cone.ts'
 import { titleOf } from './node-title.ts'
+import { ownValue } from './own-value.ts'
 import type { CanvasDoc } from './types.ts'
 
 /** What the selected node holds up, or is held up by. */
@@ -63,10 +64,6 @@ export function executionGraphForImpact(
     seedNodeIds: manualSeedIds(doc),
   }
 }
-
-/** Ids are any text, "constructor" among them. */
-const ownValue = <Value>(record: { readonly [id: string]: Value }, id: string): Value | undefined =>
-  Object.hasOwn(record, id) ? record[id] : undefined
 
 export function nodeImpactClass(active: boolean, cone: ImpactCone, nodeId: string): string | undefined {
   if (!active) return undefined

@@ -1,7 +1,6 @@
+import { STATION_ROLES } from '../settings/types.ts'
 import { isExecutableNode, kindOf } from './kinds.ts'
 import type { CanvasDoc, CanvasNode, StationRole } from './types.ts'
-
-export const STATION_ROLES: readonly StationRole[] = ['command-center', 'remote']
 
 export const isStationRole = (value: unknown): value is StationRole =>
   (STATION_ROLES as readonly unknown[]).includes(value)

@@ -1,5 +1,6 @@
 import type { Artifact, Message, Task, WorkList } from '../work/types.ts'
 
+export type { StationRole } from '../settings/types.ts'
 export type { ActorRef } from '../work/types.ts'
 
 /** A JSON Canvas 1.0 document. Without its `devev` sections it is still a valid one. */
@@ -203,8 +204,6 @@ export type Port =
   | 'browser.automate'
 
 export type FactoryRole = 'actor' | 'sink' | 'scheduler' | 'geography'
-
-export type StationRole = 'command-center' | 'remote'
 
 /** A node of a named canvas. */
 export interface NodeRef {

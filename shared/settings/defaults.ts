@@ -1,7 +1,6 @@
+import { DEFAULT_STATION_HOST_ID } from '../canvas/station-hosts.ts'
 import { SETTINGS_VERSION } from './types.ts'
 import type { Settings, SettingsSectionKey } from './types.ts'
-
-export const DEFAULT_STATION_HOST_ID = 'local'
 
 const sections: { readonly [Key in SettingsSectionKey]: () => Settings[Key] } = {
   appearance: () => ({ theme: 'deep-field', density: 'comfortable', reduceMotion: false }),

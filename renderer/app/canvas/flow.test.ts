@@ -9,7 +9,7 @@ const context = executionGraphContextFromActorRefs('factory', [])
 const agent = note('agent', { devev: { entity: { kind: 'agent', name: 'local:a' }, flags: ['blocker'] } })
 const region = { id: 'region', type: 'group', x: 0, y: 0, width: 9, height: 9 } as const
 const edge: CanvasEdge = {
-  id: 'e',
+  id: 'constructor',
   fromNode: 'queue',
   toNode: 'agent',
   fromSide: 'top',
@@ -40,11 +40,18 @@ it('maps nodes and edges to the records of the field', () => {
 })
 
 it('takes phases from the live execution where it has them, and never guesses who is blocked', () => {
-  const live: LiveExecution = { phaseByEdgeId: { e: 'blocks' }, detailByEdgeId: {}, blockedEdgeIds: ['e'] }
+  const live: LiveExecution = {
+    phaseByEdgeId: { [edge.id]: 'blocks' },
+    detailByEdgeId: {},
+    blockedEdgeIds: [edge.id],
+  }
   const { nodes, edges } = toFlow(doc, context, live)
   expect(nodes.some(({ data }) => data.blocked)).toBe(false)
   expect(edges[0]!.data).toMatchObject({ phase: 'blocks', rippling: true })
-  expect(toFlow(doc, context, {}).edges[0]!.data).toMatchObject({ phase: 'relates', rippling: false })
+  expect(toFlow(doc, context, { phaseByEdgeId: {} }).edges[0]!.data).toMatchObject({
+    phase: 'relates',
+    rippling: false,
+  })
 })
 
 it('builds only what changed', () => {
@@ -55,7 +62,7 @@ it('builds only what changed', () => {
   expect(second.nodes.map((node, index) => node === first.nodes[index])).toEqual([true, false, true])
   expect(second.edges[0]).toBe(first.edges[0])
 
-  const unblocked = toFlow(edited, context, { phaseByEdgeId: { e: 'blocks' } }, cache)
+  const unblocked = toFlow(edited, context, { phaseByEdgeId: { [edge.id]: 'blocks' } }, cache)
   expect(unblocked.nodes.map((node, index) => node === second.nodes[index])).toEqual([false, true, true])
   expect(unblocked.edges[0]).not.toBe(second.edges[0])
 

@@ -1,6 +1,7 @@
 import type { Edge, Node } from '@xyflow/react'
 import type { ExecutionGraphContext } from '../../../shared/canvas/edge-criteria.ts'
 import { deriveExecutionGraph } from '../../../shared/canvas/execution-graph.ts'
+import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { CanvasDoc, CanvasEdge, CanvasNode, EdgePhase } from '../../../shared/canvas/types.ts'
 import type { ExecutionSnapshot } from '../../../shared/ipc/records/factory.ts'
 import { nodeTitle } from './node-text.ts'
@@ -60,8 +61,9 @@ export function toFlow(
   dropStale(cache.nodes, doc.nodes)
 
   const edges = doc.edges.map((edge) => {
-    const phase = execution?.phaseByEdgeId?.[edge.id] ?? derived().phaseByEdgeId.get(edge.id) ?? 'relates'
-    const detail = execution?.detailByEdgeId?.[edge.id] ?? derived().detailByEdgeId.get(edge.id) ?? ''
+    const live = <Value>(facts: { readonly [id: string]: Value } = {}) => ownValue(facts, edge.id)
+    const phase = live(execution?.phaseByEdgeId) ?? derived().phaseByEdgeId.get(edge.id) ?? 'relates'
+    const detail = live(execution?.detailByEdgeId) ?? derived().detailByEdgeId.get(edge.id) ?? ''
     const rippling = ripplingEdges.has(edge.id)
     const cached = cache.edges.get(edge.id)
     const data = cached?.flow.data
