@@ -18,7 +18,7 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
   await runCanvasAuthoringOperation(async () => {
     const api = getOrlendApi()
     if (!api?.deleteCanvas || !api.listCanvases || !name) return
-    state$.setState({ canvasLoading: true })
+    state$.setState({ canvasLoading: true, error: '' })
     try {
       await flushCanvasEdits()
       if (canvasMutationsQuiesced()) return
@@ -30,7 +30,7 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
       const left = state$.getState().canvases.filter((canvas) => canvas.name !== name)
       const canvases = await api.listCanvases().catch(() => left)
       if (canvasMutationsQuiesced()) return
-      state$.setState({ canvases, error: '' })
+      state$.setState({ canvases })
       if (!wasOpen) return
       const [first] = canvases
       await (first ? navigation.openCanvas(first.name) : navigation.createCanvas(SEED_CANVAS_NAME))

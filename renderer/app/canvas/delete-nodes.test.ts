@@ -64,10 +64,15 @@ it.each([
 
 it('lets go of all that the nodes own and removes them, and undo brings them back at once', async () => {
   const page = await start()
-  page.state$.setState({ selectedNodeId: 'agent' })
+  page.state$.setState({ selectedNodeId: 'agent', selectedEdgeId: 'e' })
   await page.deleteNodesInternal(['agent', 'running', 'detached'])
   expect(page.ids()).toEqual(['note', 'pane', 'plain'])
-  expect(page.state()).toMatchObject({ selectedNodeId: '', error: '', doc: { edges: [] } })
+  expect(page.state()).toMatchObject({
+    selectedNodeId: '',
+    selectedEdgeId: '',
+    error: '',
+    doc: { edges: [] },
+  })
   expect(page.dock.stopDockBrowser.mock.calls).toEqual([[ref('running')]])
   expect(page.dock.closeDockBrowser.mock.calls).toEqual([[ref('detached')]])
   expect(page.dock.closeWorkbenchSurface.mock.calls).toEqual([['chat:agent']])

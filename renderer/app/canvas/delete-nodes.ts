@@ -197,9 +197,13 @@ async function closeSurfaces(pageRefs: readonly string[], agentIds: readonly str
 }
 
 function removeNodes(ids: ReadonlySet<string>): void {
-  const { doc, selectedNodeId } = state$.getState()
+  const { doc, selectedNodeId, selectedEdgeId } = state$.getState()
   if (!doc.nodes.some(({ id }) => ids.has(id))) return
-  commitDoc(withoutNodes(doc, ids), true, true, ids.has(selectedNodeId) ? { selectedNodeId: '' } : {})
+  const next = withoutNodes(doc, ids)
+  commitDoc(next, true, true, {
+    selectedNodeId: ids.has(selectedNodeId) ? '' : selectedNodeId,
+    selectedEdgeId: next.edges.some(({ id }) => id === selectedEdgeId) ? selectedEdgeId : '',
+  })
 }
 
 function withoutNodes(doc: CanvasDoc, ids: ReadonlySet<string>): CanvasDoc {

@@ -104,7 +104,7 @@ export function connectAllToTarget(
   targetId: string,
   options: { readonly criteria?: EdgeCriteria; readonly keepSelection?: boolean } = {},
 ): ConnectPlan {
-  const { doc } = state$.getState()
+  const { doc, selectedNodeIds } = state$.getState()
   const plan = planConnectToTarget(sourceIds, targetId, doc.nodes, doc.edges, options.criteria)
   if (plan.toAdd.length === 0) {
     const error = refusalOf(plan.skipped.map(({ reason }) => reason))
@@ -112,14 +112,11 @@ export function connectAllToTarget(
     return plan
   }
   const added = plan.toAdd.map(({ fromNode, toNode, criteria }) => newEdge(fromNode, toNode, criteria))
-  commitDoc({ ...doc, edges: [...doc.edges, ...added] }, true, true, {
-    error: '',
-    ...(!options.keepSelection && {
-      selectedNodeId: '',
-      selectedNodeIds: [],
-      selectedEdgeId: added.at(-1)!.id,
-    }),
-  })
+  // A selection that is kept is named anew: it belongs to this edit.
+  const selection = options.keepSelection
+    ? { selectedNodeIds: [...selectedNodeIds] }
+    : { selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: added.at(-1)!.id }
+  commitDoc({ ...doc, edges: [...doc.edges, ...added] }, true, true, { error: '', ...selection })
   return plan
 }
 

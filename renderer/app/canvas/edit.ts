@@ -11,6 +11,7 @@ export function editNode(id: string, edit: (node: CanvasNode) => CanvasNode): vo
 
 export function editNodes(ids: ReadonlySet<string>, edit: (node: CanvasNode) => CanvasNode): void {
   const { doc } = state$.getState()
+  if (!doc.nodes.some(({ id }) => ids.has(id))) return
   commitDoc({ ...doc, nodes: doc.nodes.map((node) => (ids.has(node.id) ? edit(node) : node)) })
 }
 

@@ -44,7 +44,8 @@ export function AddMenu({ actions }: { actions: AddActions }) {
     if (step) {
       const next = Math.max(0, Math.min(active + step, entries.length - 1))
       setHighlight(next)
-      rowOf(entries[next]?.key ?? '')?.scrollIntoView({ block: 'nearest' })
+      // With the name of its group, if that stands over it.
+      rowOf(entries[next]?.key ?? '')?.parentElement!.scrollIntoView({ block: 'nearest' })
     } else if (event.key === 'Enter') {
       if (entries[active]) activate(entries[active])
     } else return
@@ -64,6 +65,8 @@ export function AddMenu({ actions }: { actions: AddActions }) {
         onChange={(event) => {
           setQuery(event.target.value)
           setHighlight(0)
+          // Its row moves or goes.
+          cascade.close()
         }}
         onKeyDown={onKeyDown}
       />

@@ -1,6 +1,8 @@
+import { useNodesStore } from '@xyflow/react'
 import type { FitViewOptions } from '@xyflow/react'
 import { useEffect, useRef } from 'react'
 import type { FlowNode } from '../../app/canvas/flow.ts'
+import { searchText } from '../../app/canvas/node-text.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
 import { viewportBusy$ } from './viewport-busy.ts'
@@ -66,17 +68,21 @@ export function useCanvasSearchViewport(
   viewKey: string,
 ): void {
   const last = useRef<{ readonly query: string; readonly viewKey: string }>(undefined)
+  const query = searchQuery.trim().toLowerCase()
+  // Another search may find as many nodes as the last one.
+  const found = useNodesStore(({ nodes }) => (query ? nodes.map(({ id }) => id).join() : ''))
   useEffect(() => {
-    const query = searchQuery.trim()
     const before = last.current
     last.current = { query, viewKey }
     const wasEnded = !query && before && (before.query !== '' || before.viewKey !== viewKey)
     if (!wasEnded && !(query && nodeCount > 0)) return
     return onNextFrame(() => {
-      if (query) void frame(rf, { nodes: rf.getNodes(), padding: 0.25, duration: 260, maxZoom: 1.5 })
-      else fitReadableField(rf, 260)
+      if (!query) return fitReadableField(rf, 260)
+      // Until the typing pauses, the field shows what was found before.
+      const nodes = rf.getNodes().filter(({ data }) => searchText(data.node).includes(query))
+      if (nodes.length > 0) void frame(rf, { nodes, padding: 0.25, duration: 260, maxZoom: 1.5 })
     })
-  }, [searchQuery, nodeCount, rf, viewKey])
+  }, [query, found, nodeCount, rf, viewKey])
 }
 
 /** Serves the page's requests to bring a node into sight and select it. */
@@ -119,8 +125,9 @@ export function useCanvasViewport(nodeCount: number, rf: Camera): void {
   const canvasName = usePageState((state) => state.canvasName)
   const fitted = useRef('')
   useEffect(() => {
-    if (!canvasName || nodeCount === 0 || fitted.current === canvasName) return
-    fitted.current = canvasName
+    if (fitted.current === canvasName) return
+    fitted.current = nodeCount > 0 ? canvasName : ''
+    if (!fitted.current) return
     // Not cancelled by the next node: the canvas counts as framed.
     requestAnimationFrame(() => {
       // The view is on its way to a node that was just added.

@@ -1,7 +1,7 @@
 import { useReactFlow } from '@xyflow/react'
 import { Ban, Link, SquareDashed, Trash2 } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import type { ReactNode } from 'react'
+import type { KeyboardEvent, ReactNode } from 'react'
 import { deleteNodes } from '../../app/canvas/delete-nodes.ts'
 import { addNode } from '../../app/canvas/document.ts'
 import { connectAllToTarget } from '../../app/canvas/edges.ts'
@@ -162,6 +162,14 @@ function SmallMenu({ at, height, children }: { at: Point; height: number; childr
     const goal = first ?? menu.current!
     goal.focus()
   }, [])
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!step) return
+    event.preventDefault()
+    const rows = [...menu.current!.querySelectorAll('button')]
+    const current = rows.findIndex((row) => row === document.activeElement)
+    rows.at(current < 0 && step < 0 ? -1 : (current + step) % rows.length)!.focus()
+  }
   const page = pageSize()
   const place = { left: Math.min(at.x, page.width - 210), top: Math.min(at.y, page.height - height) }
   return (
@@ -172,6 +180,7 @@ function SmallMenu({ at, height, children }: { at: Point; height: number; childr
       tabIndex={-1}
       className={`${css.floating} ${css.small}`}
       style={place}
+      onKeyDown={onKeyDown}
     >
       {children}
     </div>

@@ -32,6 +32,8 @@ export class FieldFeed {
   #searchTimer: ReturnType<typeof setTimeout> | undefined
   #rebuildPending = false
   #selectionPending = false
+  /** What the operator made of the field when it was last rebuilt: the document, the filters and the search. */
+  #shownContent: readonly unknown[] = []
   #beforeDrag: readonly FlowNode[] = []
 
   constructor() {
@@ -78,12 +80,22 @@ export class FieldFeed {
     if (changed('canvasName')) fieldDragging$.setState(false)
     if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
     if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
-      this.rebuild()
+      // An edit ends a selection of several cards, unless it names one itself.
+      const namesSeveral = changed('selectedNodeIds') && now.selectedNodeIds.length > 1
+      // The view goes to what another canvas or filter shows, which must be there.
+      const viewFollows = changed('canvasName') || changed('edgeFilter') || changed('flagFilter')
+      this.rebuild(viewFollows || namesSeveral ? this.dragging : undefined)
+      if (namesSeveral) this.#select(now.selectedNodeIds)
     } else {
       const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
-      if (dropsMany) this.setNodes(deselectAll)
+      if (dropsMany) this.#select([])
       if (dropsMany || changed('selectedNodeId') || changed('selectedEdgeId')) this.syncSelection()
     }
+  }
+
+  #select(ids: readonly string[]): void {
+    const wanted = new Set(ids)
+    this.setNodes((nodes) => mapChanged(nodes, (node) => withSelected(node, wanted.has(node.id))))
   }
 
   #searchSoon(query: string): void {
@@ -108,8 +120,20 @@ export class FieldFeed {
     this.#rebuildPending = false
     this.#selectionPending = false
     const current = this.records$.getState()
-    const next = keepShown(current, fieldRecords(this.#cache, this.#searchQuery))
+    const rebuilt = fieldRecords(this.#cache, this.#searchQuery)
+    const next = keepShown(current, { ...rebuilt, nodes: this.#keepMany(current.nodes, rebuilt.nodes) })
     if (next.nodes !== current.nodes || next.edges !== current.edges) this.records$.setState(next)
+  }
+
+  /** Several cards stay selected while agents work; what the operator changes ends such a selection. */
+  #keepMany(current: FlowNode[], next: FlowNode[]): FlowNode[] {
+    const { docVersion, edgeFilter, flagFilter, selectedNodeId } = state$.getState()
+    const content = [docVersion, edgeFilter, flagFilter, this.#searchQuery]
+    const isSame = content.every((part, index) => part === this.#shownContent[index])
+    this.#shownContent = content
+    const selected = new Set(current.filter((node) => node.selected).map(({ id }) => id))
+    if (!isSame || selectedNodeId || selected.size < 2) return next
+    return mapChanged(next, (node) => withSelected(node, selected.has(node.id)))
   }
 
   /** Stamps selection and impact onto the records that are shown. */
@@ -159,6 +183,6 @@ export class FieldFeed {
   }
 }
 
-function deselectAll(nodes: FlowNode[]): FlowNode[] {
-  return mapChanged(nodes, (node) => (node.selected ? { ...node, selected: false } : node))
+function withSelected(node: FlowNode, selected: boolean): FlowNode {
+  return (node.selected ?? false) === selected ? node : { ...node, selected }
 }

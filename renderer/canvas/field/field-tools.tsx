@@ -74,13 +74,14 @@ function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Paramete
 }
 
 /**
- * The first nodes go to fixed places, unless something was put there; others to the free place nearest to the middle
- * of the window.
+ * The first nodes go to fixed places, unless a card lies there; others to the free place nearest to the middle of the
+ * window.
  */
 export function nextPosition(size: Size, middle: () => Point): Point {
   const { nodes } = state$.getState().doc
   const slot = nodes.length
   const place = { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
-  const isFree = slot <= 5 && !nodes.some((node) => overlaps({ ...place, ...size }, node))
+  const isFree =
+    slot <= 5 && !nodes.some((node) => node.type !== 'group' && overlaps({ ...place, ...size }, node))
   return isFree ? place : findOpenPosition(nodes, middle(), size)
 }

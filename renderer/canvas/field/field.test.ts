@@ -2,8 +2,10 @@ import { NodeChangeset } from '@xyflow/react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { canvas, edge, note, queue, region } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import { commitDoc } from '../../app/canvas/document.ts'
+import { commitDoc, loadDoc } from '../../app/canvas/document.ts'
+import { connectAllToTarget } from '../../app/canvas/edges.ts'
 import { editText, setFlagForNodes } from '../../app/canvas/setters.ts'
+import { kernel$ } from '../../app/kernel.ts'
 import { NO_SELECTION, state$ } from '../../app/state.ts'
 import { fitReadableField } from './camera.ts'
 import { FieldFeed } from './field-feed.ts'
@@ -129,6 +131,37 @@ describe('the shown records', () => {
     state$.setState(NO_SELECTION)
     expect(shown().nodes.some(({ selected }) => selected)).toBe(false)
   })
+
+  test('several selected cards stay selected while agents work, until the document changes', () => {
+    const { shown, select } = openField(canvas([note('a'), note('b'), note('c')]))
+    const selected = () => shown().nodes.flatMap((node) => (node.selected ? [node.id] : []))
+    select('a', 'b')
+    markViewportBusy()
+    kernel$.setState(({ executionRev }) => ({ executionRev: executionRev + 1 }))
+    vi.runAllTimers()
+    state$.setState({ actorRefs: [] })
+    expect(selected()).toEqual(['a', 'b'])
+    editText('c', 'changed')
+    expect(selected()).toEqual([])
+  })
+
+  test('several selected cards stay selected when they are connected one after the other', () => {
+    const { gestures, shown, select } = openField(canvas([note('a'), note('b'), note('c')]))
+    const selected = () => shown().nodes.filter((node) => node.selected)
+    select('a', 'b')
+    gestures.onSelectionChange({ nodes: selected(), edges: [] })
+    connectAllToTarget(['a', 'b'], 'c', { keepSelection: true })
+    expect(selected().map(({ id }) => id)).toEqual(['a', 'b'])
+    editText('c', 'changed')
+    expect(selected()).toEqual([])
+  })
+
+  test('another canvas shows at once, also while the view moves', () => {
+    const { shownIds } = openField(canvas([note('a')]))
+    markViewportBusy()
+    loadDoc(canvas([note('b')]), undefined, 'other', { canvasName: 'other' })
+    expect(shownIds()).toEqual(['b'])
+  })
 })
 
 describe('gestures', () => {
@@ -163,7 +196,10 @@ describe('gestures', () => {
       ]),
     )
     select('r')
-    const press = { key: 'ArrowRight', target: { matches: () => true } }
+    const press = {
+      key: 'ArrowRight',
+      target: { closest: (names: string) => names.startsWith('.react-flow__node') },
+    }
     gestures.onKeyDownCapture(press as never)
     move('r', 5, 0)
     gestures.finishDrag(true)
@@ -180,6 +216,17 @@ describe('gestures', () => {
     expect(removes).toBe(false)
     expect(confirm).toHaveBeenCalledTimes(1)
     expect({ doc: doc(), shown: shown() }).toEqual(before)
+  })
+
+  test('a declined deletion in the middle of a drag leaves the card where the document has it', async () => {
+    const { gestures, card, move } = openField(canvas([note('a')]))
+    confirm.mockReturnValue(false)
+    gestures.onNodeDragStart({} as MouseEvent, card('a'), [])
+    move('a', 40, 0)
+    await gestures.onBeforeDelete({ nodes: [card('a')], edges: [] })
+    move('a', 60, 0)
+    gestures.onNodeDragStop()
+    expect([nodeOf('a').x, card('a').position.x]).toEqual([0, 0])
   })
 
   test.each([

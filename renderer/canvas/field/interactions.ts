@@ -22,6 +22,10 @@ import type { FieldFeed } from './field-feed.ts'
 
 export type FieldInstance = ReactFlowInstance<FlowNode, FlowEdge>
 
+/** Where the editor answers the arrow keys: the cards, what stands in them, and their toolbars. */
+const MOVED_BY_ARROW_KEYS = '.react-flow__node, .react-flow__node-toolbar, .react-flow__nodesselection-rect'
+const TAKES_ARROW_KEYS = 'input, textarea, select, [contenteditable], .nokey'
+
 /** A region that carries its members along. */
 interface HeldRegion {
   readonly regionId: string
@@ -35,6 +39,8 @@ export class CanvasInteractions {
   readonly #feed: FieldFeed
   #held: HeldRegion | undefined
   #movesByKey = false
+  /** A deletion ended the drag, but the pointer still moves the cards. */
+  #isBrokenOff = false
 
   constructor(rf: Pick<FieldInstance, 'screenToFlowPosition'>, feed: FieldFeed) {
     this.#rf = rf
@@ -112,15 +118,21 @@ export class CanvasInteractions {
     )
   }
 
-  readonly onNodeDragStop = (): void => this.finishDrag(true)
+  readonly onNodeDragStop = (): void => {
+    this.finishDrag(true)
+    // What is still there goes back to its place.
+    if (this.#isBrokenOff) this.#feed.rebuild()
+    this.#isBrokenOff = false
+  }
 
   /**
    * The arrow keys move the selected cards; the document hears of it when the key is released. Called before
    * the editor moves them.
    */
   readonly onKeyDownCapture = (event: KeyboardEvent): void => {
-    const onCard = (event.target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect')
-    if (!onCard || !event.key.startsWith('Arrow') || this.#feed.dragging) return
+    const target = event.target as Element
+    const onCards = target.closest(MOVED_BY_ARROW_KEYS) && !target.closest(TAKES_ARROW_KEYS)
+    if (!onCards || !event.key.startsWith('Arrow') || this.#feed.dragging) return
     this.#movesByKey = true
     const [moved, ...others] = this.#nodes().filter(({ selected }) => selected)
     this.#held = moved && others.length === 0 ? this.#heldRegion(moved) : undefined
@@ -134,6 +146,7 @@ export class CanvasInteractions {
     if (region) this.#carryMembers(region)
     this.#held = undefined
     this.#movesByKey = false
+    this.#isBrokenOff = !sync
     if (sync) syncPositions(this.#feed.draggedPositions())
     this.#feed.endDrag()
   }

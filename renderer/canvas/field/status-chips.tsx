@@ -56,7 +56,7 @@ export function ConnectPreviewChip() {
   if (!from || !to || from.id === to.id) return null
   const { fromRole, toRole, label } = describeConnectPreview(from, to)
   return (
-    <Panel position="top-center" role="status" aria-live="polite" className={css.chip}>
+    <Panel position="top-center" role="status" aria-live="polite" className={`${css.chip} ${css.preview}`}>
       <Eyebrow tone="cyan">
         {fromRole} → {toRole}
       </Eyebrow>
