@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { templateFor } from '../../../shared/harness/templates.ts'
 import type { HermesProfileRow, ManagedModelEntry } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { sameValue } from '../../app/canvas/values.ts'
 import { PALETTE_SURFACE } from '../card-contract.ts'
 import type { AgentCascadeMenuProps, AgentSpawnChoice } from '../card-contract.ts'
 import css from './agent-cascade-menu.module.css'
@@ -40,7 +41,8 @@ export function AgentCascadeMenu({
   const { displayName } = templateFor(harness)
   const models = modelChoices(lists, profile)
   const efforts = effortsOf(harness, lists, model)
-  const showsProfileModels = hasProfiles && profile && (!lists.models || lists.models.length > 0)
+  const hasModels = lists.models?.length !== 0
+  const showsProfileModels = hasProfiles && profile && hasModels
   const place = usePlace(anchor, 2 + (showsProfileModels ? 1 : 0) + (efforts.length > 0 ? 1 : 0))
 
   const spawn = (choice: Partial<AgentSpawnChoice>) =>
@@ -92,11 +94,7 @@ export function AgentCascadeMenu({
             <CascadeItem
               key={entry.name}
               label={entry.name}
-              expanded={
-                !lists.models || modelChoices(lists, entry).length > 0
-                  ? entry.name === profile?.name
-                  : undefined
-              }
+              expanded={hasModels ? entry.name === profile?.name : undefined}
               onEnter={() => {
                 setProfile(entry)
                 setModel(undefined)
@@ -151,8 +149,12 @@ function useHarnessLists(harness: AgentCascadeMenuProps['harness']) {
 
 function usePlace(anchor: HTMLElement, columnCount: number) {
   const [place, setPlace] = useState(() => positionFor(anchor, columnCount))
+  // Each time: the palette is drawn again when it moves.
   useLayoutEffect(() => {
-    const measure = () => setPlace(positionFor(anchor, columnCount))
+    const measure = () => {
+      const next = positionFor(anchor, columnCount)
+      setPlace((now) => (sameValue(now, next) ? now : next))
+    }
     measure()
     window.addEventListener('resize', measure)
     window.addEventListener('scroll', measure, true)
@@ -160,7 +162,7 @@ function usePlace(anchor: HTMLElement, columnCount: number) {
       window.removeEventListener('resize', measure)
       window.removeEventListener('scroll', measure, true)
     }
-  }, [anchor, columnCount])
+  })
   return place
 }
 

@@ -13,7 +13,12 @@ const configured = { id: 'studio', agentHost: 'settings-key', label: 'studio (un
 const only = (capability: HostCapability) => ({ capabilities: [capability] })
 
 test('an enrolled host brings its own agent key, a missing one stays in the list', () => {
-  const hosts = [host('studio', 'Studio', { kind: 'local', hermesId: 'own-key' }), host('b', 'Box')]
+  const hosts = [
+    host('b', 'Browser only', only('browser')),
+    host('studio', 'Studio', { kind: 'local', hermesId: 'own-key' }),
+    host('b', 'Box'),
+    host('b', 'Again'),
+  ]
   expect(actorHostChoicesFromEnrollment(hosts, configured)).toEqual([
     { id: 'b', agentHost: 'b', label: 'Box (remote)' },
     { id: 'studio', agentHost: 'own-key', label: 'Studio' },

@@ -22,16 +22,19 @@ interface CardBodyProps {
   /** The kind, in small capitals. */
   caption: ReactNode
   captionTip?: string
+  /** Before the caption. */
+  mark?: ReactNode
   /** Beside the caption, at the right. */
   aside?: ReactNode
   children?: ReactNode
 }
 
 /** The order that all cards of one look share: caption, name, and what else there is to say. */
-export function CardBody({ caption, captionTip, aside, children }: CardBodyProps) {
+export function CardBody({ caption, captionTip, mark, aside, children }: CardBodyProps) {
   return (
     <div className={css.body}>
       <div className={css.caption}>
+        {mark}
         <span className={css.line} data-tooltip={captionTip}>
           <Eyebrow size="xs">{caption}</Eyebrow>
         </span>

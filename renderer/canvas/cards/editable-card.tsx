@@ -41,8 +41,9 @@ export function EditableCard({
   useEditRequest(node.id, edit)
 
   const onClick = (event: MouseEvent) => {
-    // The first click selects the card; a key press on a button counts as none.
-    if (!selected && event.detail > 0) return
+    // The first click selects the card, one with a key held picks several. A key press on a button counts as
+    // no click.
+    if (event.detail > 0 && (!selected || event.ctrlKey || event.metaKey)) return
     event.stopPropagation()
     edit()
   }
@@ -57,7 +58,7 @@ export function EditableCard({
       selected={selected}
       blocked={blocked}
       onEdit={edit}
-      onFarDoubleClick={edit}
+      onFarDoubleClick={body ? undefined : edit}
       onOpen={onOpen}
     >
       {editing ? (

@@ -42,10 +42,7 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
       <div className={css.who}>
         {harness && <HarnessMark agent={harness} size={20} title={false} />}
         {isChatAgent && <Avatar agentKey={agentKey} />}
-        <CardName
-          tip={name}
-          color={node.color && `color-mix(in srgb, ${accentColor(node.color)} 80%, var(--ink))`}
-        >
+        <CardName tip={name} color={node.color && accentColor(node.color)}>
           {oneLine(displayName)}
         </CardName>
       </div>

@@ -30,7 +30,7 @@ export function distinctHosts(hosts: readonly RemoteHost[]): RemoteHost[] {
 
 /** Where a terminal can run. */
 export const terminalHosts = (hosts: readonly RemoteHost[]): RemoteHost[] =>
-  distinctHosts(hosts).filter(({ capabilities }) => capabilities.includes(TERMINAL_HOST_CAPABILITY))
+  distinctHosts(hosts.filter(({ capabilities }) => capabilities.includes(TERMINAL_HOST_CAPABILITY)))
 
 /** Asks once for the enrolled hosts, and again for another `key`. Silent when there is no answer. */
 export function useHostList(onHosts: (hosts: readonly RemoteHost[]) => void, key = ''): void {

@@ -15,7 +15,7 @@ export function LinkNode({ selected, data }: CardProps) {
   const node = data.node as LinkNodeData
   const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
   const host = hostOf(node.url)
-  const rest = host && node.url.replace(/^https?:\/\//i, '').replace(host, '')
+  const rest = host && node.url.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*/i, '')
   return (
     <EditableCard
       node={node}

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { deleteNode } from '../../app/canvas/delete-nodes.ts'
+import { commitCanvasEditorDrafts } from '../../app/canvas/drafts.ts'
 import { toggleFlag } from '../../app/canvas/setters.ts'
 import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
 import css from './node-actions.module.css'
@@ -57,7 +58,11 @@ export function NodeActions({
           label="Delete node"
           tooltip="delete node"
           tone="danger"
-          onPress={() => deleteNode(node.id)}
+          onPress={() => {
+            // An undo brings back what was being written too.
+            commitCanvasEditorDrafts()
+            deleteNode(node.id)
+          }}
         >
           <Trash2 />
         </PressButton>

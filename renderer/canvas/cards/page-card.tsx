@@ -58,7 +58,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
 
   return (
     <CardBody
-      caption={browser.profile}
+      caption={<span className={css.profile}>{browser.profile}</span>}
       captionTip={`profile · ${browser.profile}`}
       aside={<ActivityMarkFromSpec size="inline" spec={spec} />}
     >

@@ -15,7 +15,7 @@ export function WatcherCard({ node }: { node: CanvasNode }) {
   return (
     <CardBody
       caption="watcher"
-      aside={<ActivityMarkFromSpec size="inline" spec={watcherActivity(runtime?.status ?? 'unknown')} />}
+      mark={<ActivityMarkFromSpec size="inline" spec={watcherActivity(runtime?.status ?? 'unknown')} />}
     >
       <CardName>{nodeName(node)}</CardName>
       <CardLine tip={detail}>{detail}</CardLine>
@@ -31,7 +31,7 @@ export function TimerCard({ node }: { node: CanvasNode }) {
   return (
     <CardBody
       caption="timer"
-      aside={<ActivityMarkFromSpec size="inline" spec={timerActivity({ nextFire, now })} />}
+      mark={<ActivityMarkFromSpec size="inline" spec={timerActivity({ nextFire, now })} />}
     >
       <CardName>{nodeName(node)}</CardName>
       <CardLine>{nextFire === undefined ? '—' : formatCountdown(nextFire, now)}</CardLine>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { KeyboardEvent } from 'react'
 import { addNode } from '../../app/canvas/document.ts'
 import { makeTerminalNode } from '../../app/canvas/factories.ts'
@@ -37,6 +37,14 @@ export function TerminalWizard({ anchor, onClose }: TerminalWizardProps) {
     if (!offers(hostId)) setHostId(offers(LOCAL_HOST_ID) ? LOCAL_HOST_ID : options[0]!.id)
   })
 
+  const isShown = useRef(true)
+  useEffect(
+    () => () => {
+      isShown.current = false
+    },
+    [],
+  )
+
   const create = async () => {
     if (busy) return
     setBusy(true)
@@ -47,20 +55,22 @@ export function TerminalWizard({ anchor, onClose }: TerminalWizardProps) {
     const node = makeTerminalNode(anchor.x, anchor.y, launch, 'terminal', host)
     addNode(node, { edit: false })
     await openTerminal(node)
-    onClose()
+    // Dismissed meanwhile, it must not close the wizard of the next terminal.
+    if (isShown.current) onClose()
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    // An open list and a focused button know themselves what Enter means.
-    const hasOwnUse = event.target instanceof Element && event.target.closest('button, [role=listbox]')
+    // The buttons and the open list know themselves what Enter means; other keys open the list.
+    const hasOwnUse = event.target instanceof Element && event.target.closest('footer, [role=listbox]')
     if (event.key !== 'Enter' || hasOwnUse) return
     event.preventDefault()
+    event.stopPropagation()
     void create()
   }
 
   return (
     <FocusSurface label="New terminal" measure="form" height="fit" layer="detail" onClose={onClose}>
       <OverlayHeader eyebrow="terminal · create" title="New terminal" />
-      <div className={css.form} onKeyDown={onKeyDown}>
+      <div className={css.form} onKeyDownCapture={onKeyDown}>
         <FieldLabel>
           Host
           <Select
