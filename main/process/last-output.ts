@@ -1,6 +1,8 @@
 import type { Socket } from 'node:net'
 
 const LONGEST_WAIT_MS = 2000
+/** A round brings a few KB. In so many there is everything that a terminal can hold, however long each one takes. */
+const LEAST_ROUNDS = 20
 
 /**
  * The library closes a terminal a moment after its program has ended, read or not: a busy main process would lose the
@@ -10,6 +12,7 @@ const LONGEST_WAIT_MS = 2000
 export function readBeforeClose(socket: Socket): void {
   const destroy = socket.destroy.bind(socket)
   let deadline: number | undefined
+  let rounds = 0
   let arrived = false
   socket.on('data', () => (arrived = true))
 
@@ -19,7 +22,8 @@ export function readBeforeClose(socket: Socket): void {
     deadline = performance.now() + LONGEST_WAIT_MS
     // Each round of the event loop reads what is there before it comes to its immediates.
     const closeWhenQuiet = () => {
-      if (!arrived || performance.now() > deadline!) return void destroy()
+      const isLate = ++rounds > LEAST_ROUNDS && performance.now() > deadline!
+      if (!arrived || isLate) return void destroy()
       arrived = false
       setImmediate(closeWhenQuiet)
     }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { appProcessPlane } from './app-process-plane.ts'
 import { collectText } from './collect-text.ts'
 import type { AppProcessLease } from './leases.ts'
@@ -23,7 +24,8 @@ export const ADAPTER_QUIESCING_ERROR = 'adapter process plane is shutting down'
 export const LEADERLESS_STREAM_ERROR =
   'adapter command leader exited while output streams remained open; adapter operation stopped waiting for stream closure'
 
-const LEADER_STREAM_DRAIN_GRACE_MS = 100
+/** In steps: a busy main process that was late for the first one hears the end of the streams before the next. */
+const LEADER_STREAM_DRAIN_GRACE_MS = [20, 20, 20, 20, 20]
 
 /** What ends each run that is still open. */
 const openRuns = new Map<AppProcessLease, (error: string) => void>()
@@ -56,7 +58,6 @@ export function runOwnedFile(
     appProcessPlane.forceTerminate(lease, 'adapter command timeout')
     fail(`adapter command timed out after ${timeoutMs}ms`)
   }, timeoutMs).unref()
-  let leaderGrace: NodeJS.Timeout | undefined
 
   openRuns.set(lease, fail)
   io.stdin.end()
@@ -64,9 +65,10 @@ export function runOwnedFile(
     appProcessPlane.terminate(lease, 'adapter command process error')
     fail(error.message)
   })
-  io.onExit(() => {
+  io.onExit(async () => {
     clearTimeout(timeout)
-    leaderGrace = setTimeout(() => fail(LEADERLESS_STREAM_ERROR), LEADER_STREAM_DRAIN_GRACE_MS).unref()
+    for (const ms of LEADER_STREAM_DRAIN_GRACE_MS) await sleep(ms, undefined, { ref: false })
+    fail(LEADERLESS_STREAM_ERROR)
   })
   io.onClose(({ code, signal }) => {
     if (code === 0) return settle({ ok: true, stdout: stdout.text() })
@@ -82,7 +84,6 @@ export function runOwnedFile(
   function settle(result: AdapterResult): void {
     if (!openRuns.delete(lease)) return
     clearTimeout(timeout)
-    clearTimeout(leaderGrace)
     stdout.stop()
     stderr.stop()
     io.stdin.destroy()

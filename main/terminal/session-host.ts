@@ -405,7 +405,7 @@ export class LocalSessionHost {
 const refusal = (message: string) => ({ ok: false, message }) as const
 
 /**
- * A screen has no colours. The journal has them, as long as it is whole. While the screen lags it would lack what was
+ * As long as the journal is whole it tells more, links for example. While the screen lags it would lack what was
  * published before this viewer came.
  */
 function screenOf({ bindingId, epoch, journal }: SessionRun): TerminalScreen | undefined {

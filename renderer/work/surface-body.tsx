@@ -1,4 +1,4 @@
-import { lazy } from 'react'
+import { lazy, useState } from 'react'
 import type { ComponentType } from 'react'
 import { closeWorkbenchSurface } from '../app/dock.ts'
 import type { Surface, SurfaceKind, Zone } from '../app/workbench.ts'
@@ -14,13 +14,27 @@ export interface SurfaceBodyProps {
   readonly onActivate: () => void
 }
 
+type Body = ComponentType<SurfaceBodyProps>
+
 /** What shows a surface of each kind. A new kind adds its row here. */
-const bodies: { readonly [Kind in SurfaceKind]?: ComponentType<SurfaceBodyProps> } = {
-  terminal: lazy(async () => ({ default: (await import('./terminal/terminal-slot.tsx')).TerminalSlot })),
+const bodies: { readonly [Kind in SurfaceKind]?: () => Body } = {
+  terminal: fetched(async () => (await import('./terminal/terminal-slot.tsx')).TerminalSlot),
+}
+
+/**
+ * Comes when the page has nothing else to do. React shows what it has to wait for 0.3 s late, and what somebody types
+ * into a new surface until then is lost.
+ */
+function fetched(load: () => Promise<Body>): () => Body {
+  let body: Body | undefined
+  const fetch = async () => ({ default: (body = await load()) })
+  const late = lazy(fetch)
+  requestIdleCallback(() => void fetch().catch(() => undefined))
+  return () => body ?? late
 }
 
 export function SurfaceBody(props: SurfaceBodyProps) {
-  const Body = bodies[props.surface.kind]
+  const [Body] = useState(() => bodies[props.surface.kind]?.())
   if (Body) return <Body {...props} />
   return (
     <div className={css.unbound}>

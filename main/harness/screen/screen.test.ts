@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { TerminalObserverPlane } from '../terminal-observer-plane.ts'
 import { extractRegion, isHorizontalRule } from './regions.ts'
 import type { ScreenRegion } from './regions.ts'
-import { SessionObserver } from './session-observer.ts'
+import { SessionObserver, SNAPSHOT_INTERVAL_MS } from './session-observer.ts'
 import type { ObserverOptions } from './session-observer.ts'
 
 function observe(options: Partial<ObserverOptions> = {}) {
@@ -52,16 +52,17 @@ describe('a snapshot', () => {
       throw new Error('a listener of its own mind')
     })
     observer.subscribe(({ seq }) => seen.push(seq))
+    const start = performance.now()
     for (let seq = 1; seq <= 100; seq++) {
       observer.feed(`${seq}\r\n`, seq)
       await new Promise((resolve) => setTimeout(resolve, 1))
     }
-    await new Promise((resolve) => setTimeout(resolve, 60))
+    await expect.poll(() => seen.at(-1)).toBe(100)
+    const looks = 2 + (performance.now() - start) / SNAPSHOT_INTERVAL_MS
     expect(complain).toHaveBeenCalledTimes(seen.length)
     complain.mockRestore()
     expect(seen[0]).toBeLessThan(5)
-    expect(seen.at(-1)).toBe(100)
-    expect(seen.length).toBeLessThan(12)
+    expect(seen.length).toBeLessThanOrEqual(looks)
   })
 })
 
@@ -82,6 +83,14 @@ describe('the retained screen', () => {
     expect(lines.length).toBeGreaterThanOrEqual(50_000)
     expect(lines.length).toBeLessThanOrEqual(50_120)
     expect(lines).toEqual(numbered(60_000).slice(-lines.length))
+    const drawn = observer.drawnScreenNow().lines
+    expect(drawn.length).toBeGreaterThan(10_000)
+    expect(drawn.length).toBeLessThan(12_000)
+    expect(drawn).toEqual(
+      numbered(60_000)
+        .slice(1 - drawn.length)
+        .concat(''),
+    )
   })
 
   it.each(['ab 漢字 é ', 'ab plain, ', 'ab 😀 cdef '])(
@@ -116,6 +125,7 @@ describe('the retained screen', () => {
     ['a cleared screen', '\x1b[2J\x1b[H🚀 $ '],
     ['a program that draws around its cursor', '\x1b[?25l--\r\n> \r\n--\x1b[A\x1b[3G'],
     ['a full-screen program', '$ edit\r\n\x1b[?1049h\x1b[?1;1000;1006h\x1b[2;3Hhere\x1b[1;2H'],
+    ['coloured text that goes on', 'done\r\n\x1b[1;4;38;5;200;48;2;1;2;3mworking'],
   ])('can be drawn anew, and the program goes on as before: %s', async (_, output) => {
     const { observer, show } = observe()
     await show(`${numbered(3000).join('\r\n')}\r\n${output}`)
@@ -126,6 +136,32 @@ describe('the retained screen', () => {
       await Promise.all([show(further), copy.show(further)])
       expect(await all(copy.observer)).toEqual(await all(observer))
     }
+  })
+
+  it.each([
+    ['a\x1b[1;31mb\x1b[22mc \x1b[0m d', 'a\x1b[0;1;31mb\x1b[0;31mc \x1b[m d'],
+    ['\x1b[2;3;4;5;7;8;9;53mx\x1b[0m', '\x1b[0;2;3;4;5;7;8;9;53mx\x1b[m'],
+    ['\x1b[97;102;7mx\x1b[39;38;5;99;49mx\x1b[0m', '\x1b[0;7;97;102mx\x1b[0;7;38;5;99mx\x1b[m'],
+    ['\x1b[38;2;1;2;3;48:2::4:5:6mx\x1b[0m', '\x1b[0;38;2;1;2;3;48;2;4;5;6mx\x1b[m'],
+    ['\x1b[44mfilled\x1b[K\x1b[0m', '\x1b[0;44mfilled\x1b[K\x1b[m'],
+  ])('is drawn with its colours, and plain for who reads it: %j', async (output, drawn) => {
+    const { observer, show } = observe()
+    const { lines } = await show(`${output}\r\n`)
+    expect(observer.drawnScreenNow().lines).toEqual([drawn, ''])
+    expect(lines[0]).toMatch(/^[\w ]+$/)
+    expect(observer.attachScreenNow().lines).toEqual(lines)
+  })
+
+  it('keeps the colours of what scrolled away, and lines whole, however wide they are drawn', async () => {
+    const text = `\x1b[32m${'green 漢字 \x1b[1mbold \x1b[22m'.repeat(9)}\x1b[0m\r\n${'plain '.repeat(20)}\r\n`
+    const [wide, narrow, copy] = [observe({ cols: 90 }), observe({ cols: 33 }), observe({ cols: 33 })]
+    await Promise.all([wide.show(text.repeat(1000)), narrow.show(text.repeat(1000))])
+    const { lines } = wide.observer.drawnScreenNow()
+    expect(lines).toHaveLength(2001)
+    expect(lines[0]).toMatch(/^\x1b\[0;32mgreen 漢字 \x1b\[0;1;32mbold .*\x1b\[m$/)
+    await copy.show(lines.join('\r\n'))
+    const [drawn, expected] = [copy, narrow].map(({ observer }) => observer.drawnScreenNow().lines)
+    expect(drawn!.findIndex((line, index) => line !== expected![index])).toBe(-1)
   })
 
   it('is drawn without what a reset has taken back', async () => {

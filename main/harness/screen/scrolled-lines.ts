@@ -1,5 +1,6 @@
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import type { IBuffer } from '@xterm/headless'
+import { plainText, styledLines } from './styled-text.ts'
 
 interface Block {
   readonly lines: number
@@ -24,7 +25,7 @@ export class ScrolledLines {
   takeFrom(buffer: IBuffer, rows: number): number {
     const end = lineStartBefore(buffer, rows)
     if (end === 0) return 0
-    const lines = unwrap(buffer, end)
+    const lines = styledLines(buffer, end)
     const text = lines.join('\n')
     const packed = deflateRawSync(text, { level: 1 })
     this.#blocks.push({ lines: lines.length, isPlain: !UNEVEN.test(text), packed })
@@ -37,13 +38,20 @@ export class ScrolledLines {
     this.#blocks = []
   }
 
-  /** The rows as a terminal of this width would show them. */
+  /** The last lines, with their colours and at least so many, if there are. */
+  last(enough: number): string[] {
+    let first = this.#blocks.length
+    for (let lines = 0; first > 0 && lines < enough;) lines += this.#blocks[--first]!.lines
+    return this.#blocks.slice(first).flatMap(linesOf)
+  }
+
+  /** All text in rows, as a terminal of this width would show it. */
   rows(cols: number): string[] {
     const all: string[] = []
-    for (const { packed, isPlain } of this.#blocks) {
+    for (const block of this.#blocks) {
       // No character is wider than two columns.
-      const surelyFits = isPlain ? cols : cols / 2
-      for (const line of inflateRawSync(packed).toString().split('\n')) {
+      const surelyFits = block.isPlain ? cols : cols / 2
+      for (const line of linesOf(block).map(plainText)) {
         if (line.length <= surelyFits) all.push(line)
         else wrap(line, cols, all)
       }
@@ -52,24 +60,14 @@ export class ScrolledLines {
   }
 }
 
+const linesOf = ({ packed }: Block): string[] => inflateRawSync(packed).toString().split('\n')
+
 /** A line that fills several rows is not cut in two, unless it is all there is. */
 function lineStartBefore(buffer: IBuffer, row: number): number {
   for (let start = row; start > 0; start--) {
     if (!buffer.getLine(start)?.isWrapped) return start
   }
   return row
-}
-
-function unwrap(buffer: IBuffer, end: number): string[] {
-  const lines: string[] = []
-  for (let row = 0; row < end; row++) {
-    const line = buffer.getLine(row)!
-    const goesOn = row + 1 < end && buffer.getLine(row + 1)!.isWrapped
-    const text = line.translateToString(!goesOn)
-    if (line.isWrapped && row > 0) lines[lines.length - 1] += text
-    else lines.push(text)
-  }
-  return lines
 }
 
 const TWO_COLUMNS =

@@ -3,6 +3,7 @@ import type { IBuffer, IDisposable, IFunctionIdentifier, Terminal } from '@xterm
 import { Subscribers } from '../subscribers.ts'
 import { ScrolledLines } from './scrolled-lines.ts'
 import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
+import { plainText, styledLines, styledText, styleInForce } from './styled-text.ts'
 
 export interface ObserverOptions {
   readonly bindingId: string
@@ -24,6 +25,8 @@ export interface ObserverOptions {
 export type SnapshotListener = (snapshot: ScreenSnapshot) => void
 
 export const DEFAULT_SCROLLBACK = 50_000
+/** The page's terminals keep that many scrolled lines. */
+const DRAWN_SCROLLBACK = 10_000
 export const DEFAULT_UNICODE = '6'
 export const TITLE_MAX = 256
 const OSC9_MAX = 512
@@ -145,13 +148,15 @@ export class SessionObserver {
   }
 
   attachScreenNow(): AttachScreen {
-    const { rows, buffer } = this.#terminal
-    const lines = this.#linesOf(buffer.active)
+    const { cols, rows, buffer } = this.#terminal
+    const { active } = buffer
+    const lines = active.type === 'normal' ? this.#scrolled.rows(cols) : []
+    for (let row = 0; row < active.length; row++) lines.push(textOf(active, row, cols))
     while (lines.length > rows && lines.at(-1) === '') lines.pop()
-    return this.#attachScreen(lines)
+    return this.#attachScreen(lines.slice(-(this.#scrollback + rows)))
   }
 
-  /** For a terminal that draws it: with the cursor, the modes, and the lines behind a full-screen program. */
+  /** For a terminal that draws it: with colours, cursor and modes, and the lines behind a full-screen program. */
   drawnScreenNow(): AttachScreen {
     const { normal, active } = this.#terminal.buffer
     const lines = this.#drawn(normal)
@@ -160,33 +165,31 @@ export class SessionObserver {
       lines.push(`${lines.pop()}${FULL_SCREEN}${first}`, ...others)
     }
     const modes = Array.from(this.#modes, ([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`)
-    lines.push(`${lines.pop()}${modes.join('')}`)
+    lines.push(`${lines.pop()}${modes.join('')}${styleInForce(this.#terminal)}`)
     return this.#attachScreen(lines)
   }
 
   /** The lines, and after the last one the way back to the cursor. */
   #drawn(buffer: IBuffer): string[] {
-    const lines = this.#linesOf(buffer)
-    let below = buffer.length - 1 - buffer.baseY - buffer.cursorY
+    const scrolled = buffer.type === 'normal' ? this.#scrolled.last(DRAWN_SCROLLBACK) : []
+    const cursorRow = buffer.baseY + buffer.cursorY
+    const rowText = (row: number) => styledText(buffer.getLine(row)!, this.#terminal.cols)
+    let end = buffer.length
     // Below scrolled lines the empty rows stay, or those would come back into sight.
-    const hasScrolled = lines.length > this.#terminal.rows
-    for (; !hasScrolled && below > 0 && lines.at(-1) === ''; below--) lines.pop()
-    const cursorLine = lines.at(-1 - below)!
-    const last = lines.pop()!
-    const row = buffer.getLine(buffer.baseY + buffer.cursorY)
-    const beforeCursor = row?.translateToString(false, 0, buffer.cursorX) ?? ''
-    // Where text leads to the cursor no column is named: the other terminal may take its symbols for wider.
-    const toColumn = cursorLine.startsWith(beforeCursor) ? `\r${beforeCursor}` : `\x1b[${buffer.cursorX + 1}G`
-    if (below === 0 && beforeCursor.startsWith(last)) lines.push(beforeCursor)
-    else lines.push(`${last}${below > 0 ? `\x1b[${below}A` : ''}${toColumn}`)
-    return lines
-  }
+    if (scrolled.length === 0 && buffer.baseY === 0) while (end - 1 > cursorRow && !rowText(end - 1)) end--
+    const lines = styledLines(buffer, end)
 
-  #linesOf(buffer: IBuffer): string[] {
-    const { cols } = this.#terminal
-    const lines = buffer.type === 'normal' ? this.#scrolled.rows(cols) : []
-    for (let row = 0; row < buffer.length; row++) lines.push(textOf(buffer, row, cols))
-    return lines
+    const last = rowText(end - 1)
+    const before = styledText(buffer.getLine(cursorRow)!, buffer.cursorX, 'with blanks')
+    if (cursorRow === end - 1 && before.startsWith(last)) {
+      lines.push(`${lines.pop()}${before.slice(last.length)}`)
+    } else {
+      // Where text leads to the cursor no column is named: the other terminal may take its symbols for wider.
+      const leadsThere = plainText(rowText(cursorRow)).startsWith(plainText(before))
+      const up = cursorRow < end - 1 ? `\x1b[${end - 1 - cursorRow}A` : ''
+      lines.push(`${lines.pop()}${up}${leadsThere ? `\r${before}` : `\x1b[${buffer.cursorX + 1}G`}`)
+    }
+    return scrolled.concat(lines)
   }
 
   #attachScreen(lines: string[]): AttachScreen {
@@ -197,7 +200,7 @@ export class SessionObserver {
       cols,
       rows,
       seq: this.#seq,
-      lines: lines.slice(-(this.#scrollback + rows)),
+      lines,
       signals: this.#signals,
     }
   }

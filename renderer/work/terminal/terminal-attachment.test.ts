@@ -173,6 +173,37 @@ test('has further output wait while the view is busy', async () => {
   expect(publish(event(output(2, 'b')))).toBe(room)
 })
 
+test('what is typed before the answer reaches the program once, in order, and no other one', async () => {
+  const { follow } = attach()
+  view.session!.input('l')
+  view.session!.input('s')
+  await answer()
+  view.session!.input('\r')
+  await settled()
+  expect(calls.filter((call) => call.startsWith('write'))).toEqual([
+    'write lease of e1 ls',
+    'write lease of e1 \r',
+  ])
+
+  calls = []
+  publish(event({ type: 'exit', seq: 1 }))
+  view.session!.input('for the program that has ended')
+  follow('e2')
+  view.session!.input('a')
+  await answer({}, 'e2')
+  expect(calls).toContain('write lease of e2 a')
+  expect(calls.filter((call) => call.startsWith('write'))).toHaveLength(1)
+
+  follow('e3')
+  view.session!.input('for a program that cannot be had')
+  answers.at(-1)!({ ok: false, message: 'session not found' })
+  await settled()
+  follow('e4')
+  calls = []
+  await answer({}, 'e4')
+  expect(calls).toEqual(['attached'])
+})
+
 test('takes control back from another client as soon as somebody types here', async () => {
   let refuses = true
   const terminalWrite = async (leaseId: string, text: string) => {
@@ -191,7 +222,15 @@ test('takes control back from another client as soon as somebody types here', as
   await settled()
   expect(calls.slice(-2)).toEqual(['write lease of e1 a', 'write lease of e1 bc'])
 
-  publish(event({ type: 'exit', seq: 9, code: 0 }))
+  refuses = true
+  view.session!.input('for the first run')
+  await settled()
+  refuses = false
+  calls = []
+  await answer({}, 'e2')
+  expect(calls).toEqual(['attached'])
+
+  publish(event({ type: 'exit', seq: 9, code: 0 }, 'e2'))
   refuses = true
   calls = []
   view.session!.input('d')

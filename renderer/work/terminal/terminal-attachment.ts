@@ -40,14 +40,16 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   /** What arrives while an attach is being answered. */
   let early: TerminalEvent[] = []
   let ended = false
-  /** What the program has not got yet. */
-  let typed = ''
-  let typing = false
+  /** What the run in view has not got yet. A run that replaces it starts with a new one. */
+  let typed = { text: '', sending: false }
   let attempt = 0
   let attaching = false
 
   const session: ViewedSession = {
-    input: (text) => void type(text),
+    input: (text) => {
+      typed.text += text
+      void sendTyped()
+    },
     resize: ({ cols, rows }) => {
       if (lease) void api.terminalResize?.(lease.leaseId, cols, rows).catch(ignore)
     },
@@ -64,20 +66,23 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
 
   return {
     follow: (epoch) => {
-      if (!attaching && lease?.epoch !== epoch) void attach()
+      if (attaching || lease?.epoch === epoch) return
+      typed = { text: '', sending: false }
+      void attach()
     },
     release: () => {
       attempt++
+      typed = { text: '', sending: false }
       unsubscribe()
       letGo()
     },
   }
 
-  /** With `keyboard` what is typed meanwhile is kept. */
-  async function attach(keyboard?: ViewedSession): Promise<void> {
+  /** What is typed meanwhile waits for the answer. */
+  async function attach(): Promise<void> {
     const mine = ++attempt
     letGo()
-    view.session = keyboard
+    view.session = session
     early = []
     attaching = true
     ended = false
@@ -88,12 +93,10 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
         if (answer.ok) release(answer.lease)
         return
       }
-      attaching = false
       if (!answer.ok) return onStatus(answer.message || 'not running')
 
       const { screen, journal, status } = answer
       lease = answer.lease
-      view.session = session
       if (screen && screen.lines.length > 0) {
         lastSeq = screen.seq
         view.replay(screen.lines.join('\r\n'))
@@ -106,9 +109,12 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
       for (const event of early.splice(0)) show(event)
       onAttached()
     } catch (cause) {
-      if (mine !== attempt) return
-      attaching = false
-      onStatus(messageOf(cause))
+      if (mine === attempt) onStatus(messageOf(cause))
+    } finally {
+      if (mine === attempt) {
+        attaching = false
+        void sendTyped()
+      }
     }
   }
 
@@ -121,19 +127,21 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   }
 
   /** Whoever types has control: another client has it only until then. */
-  async function type(text: string): Promise<void> {
-    typed += text
-    if (typing) return
-    typing = true
-    while (typed && lease && !ended) {
-      const next = typed
-      typed = ''
-      if ((await write(next)) || !lease || ended) continue
-      await attach(session)
-      await write(next)
+  async function sendTyped(): Promise<void> {
+    const mine = typed
+    if (mine.sending || attaching) return
+    mine.sending = true
+    while (mine.text && mine === typed && lease && !ended) {
+      const { epoch } = lease
+      const next = mine.text
+      mine.text = ''
+      if ((await write(next)) || mine !== typed || ended) continue
+      await attach()
+      if (lease?.epoch === epoch) await write(next)
+      else mine.text = ''
     }
-    typed = ''
-    typing = false
+    mine.text = ''
+    mine.sending = false
   }
 
   /** False when somebody else has control. */

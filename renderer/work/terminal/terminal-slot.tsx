@@ -1,22 +1,29 @@
 import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
 import { isTextEntry } from '../../app/page-keys.ts'
-import { parseTerminalSurfaceId } from '../../app/dock.ts'
+import { dock$, parseTerminalSurfaceId } from '../../app/dock.ts'
 import { terminal$ } from '../../app/terminals.ts'
+import { visiblePanes } from '../../app/workbench.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { activateAfterPress } from '../activate-after-press.ts'
 import type { SurfaceBodyProps } from '../surface-body.tsx'
 import css from '../workbench.module.css'
 import { TerminalSurface } from './terminal-surface.tsx'
 
-export function TerminalSlot({ surface, visible, onActivate }: SurfaceBodyProps) {
+export function TerminalSlot({ surface, zone, onActivate }: SurfaceBodyProps) {
   const slot = useRef<HTMLDivElement>(null)
   const [node] = useState(() => terminal$.getState().openByNodeId[parseTerminalSurfaceId(surface.id) ?? ''])
+  const { pane0, pane1 } = visiblePanes(
+    useStore(dock$, ({ registry }) => registry),
+    zone,
+  )
+  const isInFront = pane0 === surface.id
   useEffect(() => {
-    // The terminal that comes into sight takes the keyboard from the one that went, and from nothing else.
+    // The terminal in front takes the keyboard when the panes change, and from nobody who has it.
     const active = document.activeElement
-    if (!visible || (isTextEntry(active) && !active?.closest('[inert]'))) return
+    if (!isInFront || (isTextEntry(active) && !active?.closest('[inert]'))) return
     slot.current?.querySelector('textarea')?.focus({ preventScroll: true })
-  }, [visible])
+  }, [isInFront, pane1])
   return (
     <div
       ref={slot}

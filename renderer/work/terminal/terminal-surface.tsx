@@ -35,16 +35,17 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   const { bindingId, hostId } =
     binding?.kind === 'native' ? binding : { bindingId: '', hostId: DEFAULT_STATION_HOST_ID }
   const host = useRef<HTMLDivElement>(null)
-  const [view, setView] = useState<TerminalView>()
+  const view = useRef<TerminalView>(undefined)
   const [geometry, setGeometry] = useState('')
   const [status, setStatus] = useState(ATTACHING)
 
   useEffect(() => {
     const opened = openTerminalView(host.current!, ({ cols, rows }) => setGeometry(`${cols}×${rows}`))
-    setView(opened)
+    view.current = opened
     return () => opened.dispose()
   }, [])
-  useEffect(() => (view ? show(view, bindingId, hostId, setStatus) : undefined), [view, bindingId, hostId])
+  // At once, not when the view is drawn again: it has the keyboard from the start.
+  useEffect(() => show(view.current!, bindingId, hostId, setStatus), [bindingId, hostId])
 
   const kill = async () => {
     const killed = await getOrlendApi()
@@ -59,7 +60,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     const target = event.target as Element
     if (host.current!.contains(target) || target.closest('button')) return
     event.preventDefault()
-    view?.focus()
+    view.current?.focus()
   }
 
   const attached = status === 'control'

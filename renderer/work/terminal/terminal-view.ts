@@ -3,10 +3,10 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { GridFitting } from './grid-fitting.ts'
 import type { Grid } from './grid-size.ts'
-import { readCellSize } from './grid-size.ts'
 import { OutputFeed } from './output-feed.ts'
 import { PaintPacing } from './paint-pacing.ts'
 import { linkProvider, openLink } from './terminal-links.ts'
+import { scrollsLines } from './terminal-wheel.ts'
 import {
   ORLEND_TERMINAL_FONT_FAMILY,
   ORLEND_TERMINAL_FONT_SIZE,
@@ -51,11 +51,13 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
   host.replaceChildren()
   widget.open(host)
   widget.registerLinkProvider(linkProvider(widget))
-  widget.attachCustomKeyEventHandler((event) => !copiesSelection(event, widget))
+  widget.attachCustomKeyEventHandler(
+    (event) => !copiesSelection(event, widget) && !pressesCtrlSlash(event, widget),
+  )
 
   const pacing = new PaintPacing(widget)
   const output = new OutputFeed(widget, (chars) => pacing.add(chars))
-  const onWheel = scrollsBack(widget)
+  const onWheel = scrollsLines(widget)
   host.addEventListener('wheel', onWheel, { capture: true, passive: false })
   host.addEventListener('paste', keepOutOfPage, { capture: true })
 
@@ -95,21 +97,13 @@ function copiesSelection(event: KeyboardEvent, widget: Terminal): boolean {
   return true
 }
 
+/** Takes back the last change in shells and editors. The widget knows it only under its other name, Ctrl+_. */
+function pressesCtrlSlash(event: KeyboardEvent, widget: Terminal): boolean {
+  if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false
+  event.preventDefault()
+  if (event.type === 'keydown') widget.input('\x1f')
+  return true
+}
+
 /** The widget passes the text on. Its hidden text field would take it too, and a long one stops the page. */
 const keepOutOfPage = (event: ClipboardEvent): void => event.preventDefault()
-
-/** A program that tracks the mouse, or fills the whole screen, gets the wheel itself. */
-function scrollsBack(widget: Terminal): (event: WheelEvent) => void {
-  let lines = 0
-  return (event) => {
-    const forProgram = widget.modes.mouseTrackingMode !== 'none' || widget.buffer.active.type === 'alternate'
-    if (forProgram || event.ctrlKey || event.metaKey || event.deltaY === 0) return
-    event.preventDefault()
-    event.stopPropagation()
-    // A touchpad sends many small steps: what is less than a line adds up.
-    lines += event.deltaY / readCellSize(widget).cellH
-    const whole = Math.trunc(lines)
-    lines -= whole
-    if (whole !== 0) widget.scrollLines(whole)
-  }
-}

@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import type { FakeTerminals } from '../../dev/fake-terminals.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+
+declare const terminals: FakeTerminals
+
+let page: Page
+let close: () => Promise<void>
+
+beforeAll(async () => {
+  ;({ page, close } = await openDevPage({ name: 'workbench', executablePath: findBrowser() }))
+})
+afterAll(() => close())
+
+test('a terminal has the keyboard as soon as it is open', async () => {
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => /terminal-slot.*js$/.test(name)),
+  )
+  await page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
+  const hasKeyboard = page.evaluate(`
+    openTerminal(nodes.tui2).then(() => new Promise(requestAnimationFrame)).then(() => {
+      const { tagName } = document.activeElement
+      closeWorkbenchSurface(dock$.getState().registry.surfaces[0].id)
+      return tagName === 'TEXTAREA'
+    })
+  `)
+  expect(await hasKeyboard).toBe(true)
+})
+
+test('what is typed the moment a terminal appears reaches its program', async () => {
+  await page.evaluate(`
+    new Promise((done) => {
+      const observer = new MutationObserver(() => {
+        const keyboard = document.querySelector('.xterm textarea')
+        if (!keyboard) return
+        observer.disconnect()
+        keyboard.focus()
+        document.execCommand('insertText', false, 'early')
+        done()
+      })
+      observer.observe(document.body, { childList: true, subtree: true })
+      void openTerminal(nodes.tui2)
+    })
+  `)
+  await expect.poll(() => page.evaluate(() => terminals.typed)).toEqual(['early'])
+  await page.evaluate(
+    `terminals.typed.length = 0, closeWorkbenchSurface(dock$.getState().registry.surfaces[0].id)`,
+  )
+})
+
+test('the keyboard stays with the terminal in front when another one comes into sight or goes', async () => {
+  const dock = page.getByRole('complementary', { name: 'Pinned work surface dock' })
+  const typeInto = async (title: string) => {
+    const front = dock.locator('[data-pane="0"]', { hasText: title })
+    await expect
+      .poll(() => front.locator('textarea').evaluate((area) => area === document.activeElement))
+      .toBe(true)
+    await page.keyboard.press('Control+/')
+  }
+  for (const node of ['tui', 'shell']) {
+    await page.evaluate(`openTerminal(nodes.${node}, 'pinned')`)
+    await dock
+      .locator('[data-pane="0"]')
+      .getByText(/^control · /)
+      .waitFor()
+  }
+  await typeInto('deploy shell')
+  await dock.getByRole('button', { name: /^Layout/ }).click()
+  await dock.locator('[data-pane="1"]').waitFor()
+  await typeInto('deploy shell')
+  await dock.locator('[data-pane="0"]').getByRole('button', { name: 'Close' }).click()
+  await typeInto('Builder')
+  expect(await page.evaluate(() => terminals.typed)).toEqual(['\x1f', '\x1f', '\x1f'])
+})
