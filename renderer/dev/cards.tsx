@@ -172,6 +172,8 @@ const nodes: CanvasNode[] = [
     herdr: { host: 'box', paneId: 'p1', tabId: 't1', terminalId: 'x' },
   }),
   terminal('shell', [3, 3]),
+  // Another program may write kinds of its own.
+  text('unknown', [4, 4], 'of another program', { entity: { kind: 'constructor' } }),
   { id: 'note', type: 'text', ...at([4, 0], 270, 184), y: 24, text: NOTE },
   { id: 'file', type: 'file', ...at([4, 0]), y: 228, file: 'docs/checkout/totals.md', subpath: '#rounding' },
   { id: 'link', type: 'link', ...at([4, 0]), y: 358, url: 'https://example.com/orders/failing?day=1' },

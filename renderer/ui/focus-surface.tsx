@@ -20,8 +20,11 @@ interface FocusSurfaceProps {
   children?: ReactNode
 }
 
-/** Open surfaces, the topmost last: only that one answers Escape. */
-const openSurfaces: symbol[] = []
+/** Open panels, the topmost last: only that one answers Escape. */
+const openPanels: Element[] = []
+
+/** Where the focus was before each panel opened. */
+const focusBefore = new WeakMap<Element, Element | null>()
 
 /** An overlay panel over the page. It takes the focus when it opens and gives it back when it closes. */
 export function FocusSurface({
@@ -40,10 +43,10 @@ export function FocusSurface({
   const backdrop = useRef<HTMLDivElement>(null)
   const modal = contain === 'window'
   // Taken while rendering: a field inside may take the focus as soon as it stands.
-  const [before] = useState(() => document.activeElement)
+  const [before] = useState(focusNow)
 
-  const onKeyDown = useEffectEvent((event: KeyboardEvent, surface: symbol) => {
-    if (event.defaultPrevented || openSurfaces.at(-1) !== surface) return
+  const onKeyDown = useEffectEvent((event: KeyboardEvent, panel: Element) => {
+    if (event.defaultPrevented || openPanels.at(-1) !== panel) return
     if (event.key === 'Escape' && closeOnEscape) {
       event.preventDefault()
       onClose()
@@ -53,19 +56,19 @@ export function FocusSurface({
   })
 
   useEffect(() => {
-    const surface = Symbol('surface')
-    openSurfaces.push(surface)
     const panel = backdrop.current!.firstElementChild as HTMLElement
+    openPanels.push(panel)
+    focusBefore.set(panel, before)
     if (!panel.contains(document.activeElement)) panel.focus({ preventScroll: true })
     // On the document, so that it runs before the page's own window-wide keys and they see the key as taken.
-    const listener = (event: KeyboardEvent) => onKeyDown(event, surface)
+    const listener = (event: KeyboardEvent) => onKeyDown(event, panel)
     document.addEventListener('keydown', listener)
     return () => {
       document.removeEventListener('keydown', listener)
-      openSurfaces.splice(openSurfaces.indexOf(surface), 1)
+      openPanels.splice(openPanels.indexOf(panel), 1)
       const active = document.activeElement
       const focusIsFree = !active || active === document.body || panel.contains(active)
-      if (focusIsFree && before instanceof HTMLElement) before.focus({ preventScroll: true })
+      if (focusIsFree) giveFocusBack(before)
     }
   }, [before])
 
@@ -98,6 +101,21 @@ export function FocusSurface({
     </div>
   )
   return modal ? createPortal(surface, document.body) : surface
+}
+
+/** A button that waits for an answer has lost the focus: its panel stands for it. */
+function focusNow(): Element | null {
+  const { activeElement, body } = document
+  return activeElement === body ? (openPanels.at(-1) ?? body) : activeElement
+}
+
+/** A panel that opened another one may be gone by now: then to where the focus was before that. */
+function giveFocusBack(before: Element | null): void {
+  if (before && !before.isConnected) {
+    const panel = before.closest('[role="dialog"]')
+    return giveFocusBack((panel && focusBefore.get(panel)) ?? null)
+  }
+  if (before instanceof HTMLElement) before.focus({ preventScroll: true })
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()

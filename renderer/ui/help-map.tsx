@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { IconButton } from './button.tsx'
 import { Kbd } from './captions.tsx'
 import { classNames } from './class-names.ts'
+import { useFocusReturn } from './focus-return.ts'
 import css from './help-map.module.css'
 
 interface HelpMapProps extends Omit<ComponentProps<'aside'>, 'title'> {
@@ -27,6 +28,7 @@ export function HelpMap({
   children,
   ...rest
 }: HelpMapProps) {
+  useFocusReturn()
   return (
     <aside
       role="dialog"

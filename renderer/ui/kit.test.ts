@@ -9,7 +9,7 @@ let close: () => Promise<void>
 
 beforeAll(async () => {
   ;({ page, errors, close } = await openDevPage({ name: 'gallery', executablePath: findBrowser() }))
-}, 60_000)
+})
 afterAll(() => close())
 afterEach(async () => {
   expect(errors).toEqual([])
@@ -125,6 +125,19 @@ describe('the tooltip', () => {
     await page.locator('#late').evaluate((element) => element.remove())
     await expect.poll(() => tooltip().count()).toBe(0)
   })
+})
+
+test('a long text without blanks does not hold up the field that it is typed into', async () => {
+  const brief = page.getByRole('textbox', { name: 'Brief' })
+  const ms = await brief.evaluate((field: HTMLTextAreaElement) => {
+    const start = performance.now()
+    field.value = '[a]('.repeat(50_000)
+    const drawn = field.scrollHeight > 10_000
+    field.value = ''
+    return drawn && performance.now() - start
+  })
+  expect(ms).toBeGreaterThan(0)
+  expect(ms).toBeLessThan(5000)
 })
 
 test('motion stops when the system asks for less', async () => {

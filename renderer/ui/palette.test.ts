@@ -11,7 +11,7 @@ test('code and style sheet agree on every colour', () => {
 })
 
 test('a node colour is a hex colour or a preset', () => {
-  expect(['#123456', '1', '4', '6', '7', undefined].map(accentColor)).toEqual([
+  expect(['#123456', '1', '4', '6', 'constructor', undefined].map(accentColor)).toEqual([
     '#123456',
     HUE.crimson,
     GREEN,

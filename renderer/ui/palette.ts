@@ -1,3 +1,5 @@
+import { ownValue } from '../../shared/canvas/own-value.ts'
+
 /** The colours of theme.css for code that draws or computes with them. */
 export const HUE = {
   amber: '#E8A33D',
@@ -32,7 +34,7 @@ const PRESETS: Record<string, string> = {
 /** The colour of a node's `color` field: a hex colour, or one of the six presets. */
 export function accentColor(color?: string): string {
   if (color?.startsWith('#')) return color
-  return PRESETS[color ?? ''] ?? HUE.amber
+  return ownValue(PRESETS, color ?? '') ?? HUE.amber
 }
 
 /** `hex` must be a "#" and six hexadecimal digits. */

@@ -118,6 +118,7 @@ describe('a note', () => {
       '<img src=x onerror="document.title=1"> [run](javascript:document.title=2) [read](file:///etc/passwd)',
       '[ok](https://example.com/a_(b))',
       `[a](https://${'a'.repeat(40)}`,
+      'A'.repeat(45_000),
       '**a* [b]('.repeat(110_000),
     ].join('\n\n')
     const ms = await page.evaluate(async (text) => {

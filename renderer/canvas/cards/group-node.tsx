@@ -3,6 +3,7 @@ import { Folder, Lock, ScrollText } from 'lucide-react'
 import { useState } from 'react'
 import type { CSSProperties } from 'react'
 import { useStore } from 'zustand'
+import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { GroupNode as GroupNodeData } from '../../../shared/canvas/types.ts'
 import { resizeNode } from '../../app/canvas/geometry.ts'
 import { stripEmptyRegionPaths } from '../../app/canvas/region-defaults.ts'
@@ -88,7 +89,7 @@ export function GroupNode({ selected, data }: CardProps) {
 }
 
 function ArmedDot({ regionId }: { regionId: string }) {
-  const armed = useStore(kernel$, (kernel) => kernel.armed[regionId])
+  const armed = useStore(kernel$, (kernel) => ownValue(kernel.armed, regionId))
   return armed && <i className={css.armed} data-tooltip="armed — pulses spend real agent turns" />
 }
 

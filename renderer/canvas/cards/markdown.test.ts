@@ -72,9 +72,10 @@ test('no text takes more than its length', () => {
   }
   const slow = Object.entries(evil).flatMap(([name, make]) => {
     const source = make(300_000)
-    const start = performance.now()
+    // What other programs do at the same time does not count.
+    const start = process.cpuUsage()
     parseBlocks(source)
-    const ms = performance.now() - start
+    const ms = process.cpuUsage(start).user / 1000
     return ms > 5000 ? [`${name}: ${Math.round(ms)} ms`] : []
   })
   expect(slow).toEqual([])

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode, SyntheticEvent } from 'react'
 import { classNames } from '../../ui/class-names.ts'
 import { parseBlocks } from './markdown.ts'
 import type { InlineToken, NoteBlock } from './markdown.ts'
@@ -8,10 +8,14 @@ import css from './note-markdown.module.css'
 /** More than fits on any card. A page that draws a megabyte of text stands still for seconds. */
 const SHOWN_LIMIT = 50_000
 
+/** Nothing in it tells where a line may break without being measured anew from the word's beginning. */
+const ENDLESS_WORD = /\S{200}/
+
 export const NoteMarkdown = memo(function NoteMarkdown({ source }: { source: string }) {
-  const blocks = parseBlocks(source.slice(0, SHOWN_LIMIT))
+  const shown = source.slice(0, SHOWN_LIMIT)
+  const blocks = parseBlocks(shown)
   return (
-    <div className={css.note}>
+    <div className={classNames(css.note, ENDLESS_WORD.test(shown) && css.plain)}>
       {blocks.length === 0 && <p className={css.empty}>empty note</p>}
       {blocks.map((block, index) => (
         // Blocks have no identity beyond their place: the whole list is made anew with each text.
@@ -28,7 +32,8 @@ function Block({ block, isTitle }: { block: NoteBlock; isTitle: boolean }) {
       return <hr className={css.rule} />
     case 'code':
       return (
-        <pre className={classNames(css.code, 'nowheel')} data-lang={block.lang || undefined}>
+        // The arrow keys scroll it and leave the card where it is.
+        <pre className={classNames(css.code, 'nowheel nokey')} data-lang={block.lang || undefined}>
           {block.value}
         </pre>
       )
@@ -70,7 +75,15 @@ export function renderInline(tokens: readonly InlineToken[], keyPrefix: string):
         return <em key={key}>{renderInline(token.children, key)}</em>
       case 'link':
         return (
-          <a key={key} href={token.href} target="_blank" rel="noreferrer noopener" onClick={keepFromCard}>
+          <a
+            key={key}
+            href={token.href}
+            target="_blank"
+            rel="noreferrer noopener"
+            onClick={keepFromCard}
+            onDoubleClick={keepFromCard}
+            onKeyDown={(event) => event.key === 'Enter' && keepFromCard(event)}
+          >
             {renderInline(token.children, key)}
           </a>
         )
@@ -78,4 +91,4 @@ export function renderInline(tokens: readonly InlineToken[], keyPrefix: string):
   })
 }
 
-const keepFromCard = (event: MouseEvent) => event.stopPropagation()
+const keepFromCard = (event: SyntheticEvent) => event.stopPropagation()

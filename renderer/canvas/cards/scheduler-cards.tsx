@@ -1,4 +1,5 @@
 import { useStore } from 'zustand'
+import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
@@ -9,7 +10,7 @@ import { formatAgo, formatCountdown, useRelativeNow } from './relative-time.ts'
 const TICK_MS = 30_000
 
 export function WatcherCard({ node }: { node: CanvasNode }) {
-  const runtime = useStore(kernel$, ({ watchers }) => watchers[node.id])
+  const runtime = useStore(kernel$, ({ watchers }) => ownValue(watchers, node.id))
   const now = useRelativeNow(TICK_MS)
   const detail = oneLine(runtime?.detail || 'watching')
   return (
@@ -25,7 +26,7 @@ export function WatcherCard({ node }: { node: CanvasNode }) {
 }
 
 export function TimerCard({ node }: { node: CanvasNode }) {
-  const nextFire = useStore(kernel$, (kernel) => kernel.nextFire[node.id])
+  const nextFire = useStore(kernel$, (kernel) => ownValue(kernel.nextFire, node.id))
   const now = useRelativeNow(TICK_MS)
   const every = node.devev?.timer?.everyMinutes
   return (

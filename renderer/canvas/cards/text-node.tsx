@@ -35,8 +35,8 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
   useEditRequest(node.id, openMaximized)
 
   const onClick = (event: MouseEvent) => {
-    // The first click selects the card.
-    if (!selected) return
+    // The first click selects the card, one with a key held picks several.
+    if (!selected || event.ctrlKey || event.metaKey) return
     event.stopPropagation()
     openInline()
   }
@@ -108,8 +108,9 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
     else if (!isChatAgent) setOpen(edit)
   }
 
-  const Body = entityBodies[kind]
-  const Detail = workDetails[kind]
+  // A kind is any text, "constructor" among them.
+  const Body = Object.hasOwn(entityBodies, kind) ? entityBodies[kind] : undefined
+  const Detail = Object.hasOwn(workDetails, kind) ? workDetails[kind] : undefined
   return (
     <>
       <NodeShell

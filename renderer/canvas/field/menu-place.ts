@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { Point, Size } from '../../app/canvas/placement.ts'
 import { PALETTE_SURFACE } from '../card-contract.ts'
 
@@ -28,18 +28,6 @@ export function useMenuDismiss(active: boolean, dismiss: () => void): void {
     document.addEventListener('pointerdown', onPress, options)
     return () => listeners.abort()
   }, [active])
-}
-
-/** When the menu is gone, the focus is back where it was, unless it went on to something new. */
-export function useFocusReturn(): void {
-  const [before] = useState(() => document.activeElement)
-  useEffect(
-    () => () => {
-      const isFree = document.activeElement === document.body
-      if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true })
-    },
-    [before],
-  )
 }
 
 /** Menus reach no higher than this. */

@@ -39,7 +39,7 @@ export function HarnessMark({ agent, size, focused = false, title, service = mar
           ))}
         </svg>
       ) : tile.known ? (
-        tile.displayName.charAt(0).toUpperCase()
+        [...tile.displayName][0]?.toUpperCase()
       ) : (
         <svg width={inner} height={inner} viewBox="0 0 24 24" className={css.prompt}>
           <path d="M6 6l6 6-6 6" />

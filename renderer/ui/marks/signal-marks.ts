@@ -1,3 +1,4 @@
+import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { MemberSeverity } from '../../../shared/ipc/records/factory.ts'
 import { accentColor, HUE } from '../palette.ts'
@@ -41,7 +42,7 @@ export function signalMarkForMember(member: {
 }
 
 function reasonLabel(reason: string): string | undefined {
-  const fixed = REASON_LABELS[reason]
+  const fixed = ownValue(REASON_LABELS, reason)
   if (fixed) return fixed
   if (reason.startsWith('glyph:wip:')) return `glyph ${reason.slice('glyph:wip:'.length)}`
   if (reason.startsWith('flag:')) return reason.slice('flag:'.length)
@@ -75,9 +76,8 @@ export const KIND_HUE: { readonly [kind: string]: string | undefined } = {
 export function identityHue(node?: CanvasNode): string {
   if (!node) return HUE.steel
   if (node.color) return accentColor(node.color)
-  const kind = node.devev?.entity?.kind
-  if (kind && Object.hasOwn(KIND_HUE, kind)) return KIND_HUE[kind]!
-  return node.type === 'group' ? 'rgba(143,163,176,0.45)' : HUE.amber
+  const ofKind = ownValue(KIND_HUE, node.devev?.entity?.kind ?? '')
+  return ofKind ?? (node.type === 'group' ? 'rgba(143,163,176,0.45)' : HUE.amber)
 }
 
 export function minimapFill(node?: CanvasNode, severity?: MemberSeverity): string {
