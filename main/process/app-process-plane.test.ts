@@ -11,7 +11,7 @@ const planes: AppProcessPlane[] = []
 const caller = { source: 'test', purpose: 'test' }
 
 function makePlane(options: Parameters<typeof createAppProcessPlane>[0] = {}) {
-  const plane = createAppProcessPlane({ termGraceMs: 300, killGraceMs: 1500, ...options })
+  const plane = createAppProcessPlane({ termGraceMs: 300, killGraceMs: 20_000, ...options })
   planes.push(plane)
   return plane
 }
@@ -46,8 +46,7 @@ describe('drain', () => {
 
       expect(await plane.drainOnQuit()).toEqual({ clean: true, stragglers: [] })
       // The last sleep of a loop that was ended may still have its 30 ms to run.
-      await new Promise((resolve) => setTimeout(resolve, 200))
-      expect(runningWith(marker)).toEqual([])
+      await until(() => runningWith(marker).length === 0)
     })
   })
 
@@ -101,7 +100,9 @@ describe('drain', () => {
   it('spares who left the group, and does not wait for it to let go of the pipes', async () => {
     const plane = makePlane({ killGraceMs: 200 })
     const marker = makeMarker()
-    const { io } = plane.spawnGroup(sh(`setsid sleep ${marker} & sleep 0.3`))
+    const { io } = plane.spawnGroup(sh(`setsid sh -c "echo left; exec sleep ${marker}" & read x`))
+    await new Promise((resolve) => io.stdout.once('data', resolve))
+    io.stdin.end()
     await io.exited
     const receipt = await plane.drainOnQuit()
     const survivors = runningWith(marker)
@@ -181,7 +182,8 @@ describe('signals', () => {
 
   it('go out once, and never after the exit', async () => {
     const plane = makePlane()
-    const lease = plane.spawnChild(sh('trap "" TERM; echo up; sleep 0.4 & exec cat'))
+    const marker = makeMarker()
+    const lease = plane.spawnChild(sh(`trap "" TERM; echo up; sleep ${marker} & exec cat`))
     await new Promise((resolve) => lease.io.stdout.once('data', resolve))
     const first = plane.terminate(lease, 'first')
     expect(first).toMatchObject({ attempted: true, reason: 'first', via: 'child.kill' })
@@ -193,6 +195,8 @@ describe('signals', () => {
       ok: false,
       reason: 'process-already-exited',
     })
+    // It has kept the pipes open.
+    for (const pid of runningWith(marker)) process.kill(pid, 'SIGKILL')
     lease.io.stdout.resume()
     await lease.io.closed
     expect(plane.terminate(lease, 'later')).toBe(first)

@@ -25,7 +25,7 @@ import { processTable } from './process-table.ts'
 import type { ProcessRow, ProcessTable } from './process-table.ts'
 import { spawnPty } from './pty-spawner.ts'
 import { keepFromChildren, withoutTerminals } from './terminal-descriptors.ts'
-import { makeTerminalIo } from './terminal-io.ts'
+import { makeTerminalIo, signalTerminal } from './terminal-io.ts'
 
 export const APP_PROCESS_TERM_GRACE_MS = 1000
 export const APP_PROCESS_KILL_GRACE_MS = 1500
@@ -116,8 +116,8 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
     const sink: SignalSink = {
       pid: terminal.pid,
       kill: (signal) => {
-        terminal.kill(signal)
-        return true
+        const isSent = signalTerminal(terminal, signal)
+        return spec.isShell && signal === 'SIGTERM' ? signalTerminal(terminal, 'SIGHUP') : isSent
       },
     }
     const admission = authority.admitChildProcess(spec.source, sink)

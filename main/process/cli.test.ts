@@ -24,6 +24,7 @@ describe('runOwnedFile', () => {
 
   it.each([
     ['its output', 'printf "0123456789"', { ok: true, stdout: '0123456789' }],
+    ['text of another encoding', "printf 'caf\\351'", { ok: true, stdout: 'caf\ufffd' }],
     ['no input to wait for', 'cat; echo end', { ok: true, stdout: 'end\n' }],
     [
       'what it complained about',
@@ -43,11 +44,23 @@ describe('runOwnedFile', () => {
   })
 
   it('kills what runs too long, and keeps what it had said', async () => {
-    expect(await sh(`echo so far; ${deaf}`, 200)).toEqual({
+    expect(await sh(`echo so far; ${deaf}`, 2000)).toEqual({
       ok: false,
       stdout: 'so far\n',
-      error: 'adapter command timed out after 200ms',
+      error: 'adapter command timed out after 2000ms',
     })
+  })
+
+  it('is not mistaken when the main process is busy at the end of a tool', async () => {
+    let isBusy = true
+    const work = () => {
+      const end = performance.now() + 150
+      while (performance.now() < end);
+      if (isBusy) setImmediate(work)
+    }
+    work()
+    expect(await sh('seq 1 100')).toMatchObject({ ok: true, stdout: expect.stringMatching(/\n100\n$/) })
+    isBusy = false
   })
 
   it('answers for a tool that is not there', async () => {
@@ -107,9 +120,12 @@ describe('the spawn environment', () => {
     )
   })
 
-  it('takes the path of a login shell that greets the user first', async () => {
-    const shell = join(mkdtempSync(join(tmpdir(), 'shell-')), 'greeting')
-    writeFileSync(shell, '#!/bin/sh\necho Welcome; echo /tools:/bin\n', { mode: 0o755 })
+  it.each([
+    ['greets the user and starts a daemon', `echo Welcome; sleep ${marker} & echo /tools:/bin`],
+    ['puts blanks between the directories', 'echo /tools /bin'],
+  ])('takes the path of a login shell that %s', async (_, script) => {
+    const shell = join(mkdtempSync(join(tmpdir(), 'shell-')), 'shell')
+    writeFileSync(shell, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
     vi.stubEnv('SHELL', shell)
     expect(await queryLoginShellPath()).toBe('/tools:/bin')
     rmSync(dirname(shell), { recursive: true })

@@ -19,6 +19,7 @@ export function collectText(stream: Readable, limitBytes: number, onOverflow = (
     else text += decoder.write(piece)
   }
   stream.on('data', collect)
+  stream.once('end', () => (text += decoder.end()))
   return {
     text: () => text,
     stop: () => {

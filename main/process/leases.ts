@@ -34,6 +34,8 @@ export interface TerminalSpec {
   readonly purpose: string
   readonly command: string
   readonly args?: readonly string[]
+  /** A shell that somebody types into does not end when asked. Hung up, it saves its history first. */
+  readonly isShell?: boolean
   readonly cwd: string
   readonly env?: NodeJS.ProcessEnv
   readonly cols: number

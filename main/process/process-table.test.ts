@@ -33,10 +33,12 @@ describe('ps table', () => {
   })
 
   it.runIf(resolveSystemPs())('reads the real tool', async () => {
-    const own = psTable.row(process.pid)
-    expect(own).toMatchObject({ pid: process.pid, startKey: expect.stringMatching(/ \d{4}$/) })
-    expect(await psTable.snapshot()).toContainEqual(own)
-    expect(psTable.parentOf(process.pid)).toBe(process.ppid)
+    // On a busy machine the tool may take longer than it is given, and then there is no answer.
+    let own: ProcessRow | undefined
+    const startKey = expect.stringMatching(/ \d{4}$/)
+    await expect.poll(() => (own = psTable.row(process.pid))).toMatchObject({ pid: process.pid, startKey })
+    await expect.poll(() => psTable.snapshot()).toContainEqual(own)
+    await expect.poll(() => psTable.parentOf(process.pid)).toBe(process.ppid)
   })
 })
 

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { runOwnedFile } from './owned-file-run.ts'
+import { LEADERLESS_STREAM_ERROR, runOwnedFile } from './owned-file-run.ts'
 
 const LOGIN_SHELL_TIMEOUT_MS = 4000
 const LOGIN_SHELL_OUTPUT_LIMIT_BYTES = 64 * 1024
@@ -28,8 +28,11 @@ export async function queryLoginShellPath(): Promise<string | undefined> {
     timeoutMs: LOGIN_SHELL_TIMEOUT_MS,
     maxBuffer: LOGIN_SHELL_OUTPUT_LIMIT_BYTES,
   })
-  // A profile may greet the user first.
-  return result.ok ? result.stdout.trim().split('\n').at(-1) || undefined : undefined
+  // A profile may leave something running that keeps the output open, and may greet the user first.
+  const hasAnswered = result.ok || result.error === LEADERLESS_STREAM_ERROR
+  const path = hasAnswered ? result.stdout.trim().split('\n').at(-1)! : ''
+  // The fish shell puts blanks between the directories.
+  return (path.includes(':') ? path : path.replaceAll(' ', ':')) || undefined
 }
 
 export interface PathSources {

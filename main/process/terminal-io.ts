@@ -61,3 +61,14 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
     onError: (listener) => (exit ? nothingToUnsubscribe : errors.add(listener)),
   } satisfies AppTerminalIo)
 }
+
+/** Under `sudo` a program is another user's and takes no signal from us. But it hears when its terminal hangs up. */
+export function signalTerminal(terminal: Pty, signal: NodeJS.Signals): boolean {
+  try {
+    return process.kill(terminal.pid, signal)
+  } catch (error) {
+    if (signal !== 'SIGKILL' || (error as NodeJS.ErrnoException).code !== 'EPERM') throw error
+    terminal._socket.destroy()
+    return true
+  }
+}

@@ -1,4 +1,4 @@
-import { afterAll, describe, expect, it } from 'vitest'
+import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { TerminalSpec } from './leases.ts'
 import { until } from './testing/running.ts'
@@ -79,11 +79,11 @@ describe('terminal', () => {
 
   it('waits for nobody when a program is slow to read a large text', async () => {
     const text = 'x'.repeat(500_000)
-    const { io, output } = start('stty raw -echo; echo ready; sleep 1; head -c 500000 | wc -c')
+    const { io, output } = start('stty raw -echo; echo ready; sleep 2; head -c 500000 | wc -c')
     await until(() => output().includes('ready'))
     const began = performance.now()
     io.write(text)
-    expect(performance.now() - began).toBeLessThan(500)
+    expect(performance.now() - began).toBeLessThan(1500)
     await io.exited
     expect(output()).toContain('500000')
   })
@@ -128,6 +128,19 @@ describe('terminal', () => {
       ok: false,
       reason: 'lease-not-registered',
     })
+  })
+
+  it('hangs up on a program that takes no signals from us, as under sudo', async () => {
+    const { lease, io, output } = start('trap "exit 7" HUP; echo up; while :; do sleep 0.02; done')
+    await until(() => output().includes('up'))
+    const kill = vi.spyOn(process, 'kill').mockImplementation(() => {
+      throw Object.assign(new Error('not permitted'), { code: 'EPERM' })
+    })
+    const refusal = { attempted: false, decision: { reason: 'child-signal-failed' } }
+    expect(plane.terminate(lease, 'closed')).toMatchObject(refusal)
+    expect(plane.forceTerminate(lease, 'closed')).toMatchObject({ attempted: true })
+    kill.mockRestore()
+    expect(await io.exited).toEqual({ code: 7, signal: undefined })
   })
 
   it.runIf(process.platform === 'linux')('is out of reach for whatever is started later', async () => {

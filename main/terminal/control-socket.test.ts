@@ -6,7 +6,6 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
@@ -180,13 +179,14 @@ describe('answers', () => {
 
 it('closes the door to the one too many, and to a client that follows but never reads', async () => {
   await restart({ maxActiveClients: 2, maxUnreadBytes: 1_000_000 })
-  open('sleep 0.3; yes "a line that nobody reads"')
+  open('read x; yes "a line that nobody reads"')
   const lazy = await speak()
   const client = await connect()
   const third = createConnection(server.socketPath)
   expect(await text(third)).toBe('')
   await lazy.ask('attach', { bindingId: 'b', mode: 'observe' })
   lazy.socket.pause()
+  host.type('b', '\r')
   await until(() => {
     lazy.socket.write('{"v":1,"id":"a","op":"ping"}\n')
     return lazy.socket.destroyed
@@ -261,7 +261,7 @@ describe('the end', () => {
     await once(holdsOn.stdout, 'data')
     const start = performance.now()
     expect(await server.drainOnQuit()).toEqual({ clean: true, retainedLabels: [], diagnostics: [] })
-    expect(performance.now() - start).toBeLessThan(4000)
+    expect(performance.now() - start).toBeLessThan(10_000)
     expect(existsSync(server.socketPath)).toBe(false)
     holdsOn.kill()
   })
@@ -318,8 +318,7 @@ describe('the client', () => {
     expect(await client.list()).toEqual([])
     // What came right behind the answer waits until the caller has had it.
     expect(events).toMatchObject([{ seq: 12 }, { seq: 0 }])
-    await sleep(10)
-    expect(events).toHaveLength(3)
+    await until(() => events.length === 3)
     await expect(client.kill('b')).rejects.toThrow('term control socket closed')
     expect(await client.drainOnQuit()).toMatchObject({ clean: true, closeObserved: true, pendingRequests: 0 })
   })

@@ -12,7 +12,7 @@ it.each([
   [{ kind: 'command', argv: [] }, '/bin/sh', ['-l']],
 ] as const)('%o runs %s %o', (launch, file, args) => {
   vi.stubEnv('SHELL', '/bin/sh')
-  expect(terminalCommand(launch)).toEqual({ file, args })
+  expect(terminalCommand(launch)).toMatchObject({ file, args })
 })
 
 it('runs another shell when the preferred one is gone', () => {

@@ -7,6 +7,7 @@ import { TerminalLaunchError, validateExecutableShell } from '../process/executa
 export interface Command {
   readonly file: string
   readonly args: readonly string[]
+  readonly isShell?: boolean
 }
 
 /** A plain terminal runs the command of its launch, or a login shell. */
@@ -16,6 +17,7 @@ export function terminalCommand(launch?: DevevTerminalLaunch): Command {
   return {
     file: file === undefined ? defaultShell() : validateExecutableShell(file),
     args: args.length > 0 ? args : ['-l'],
+    isShell: true,
   }
 }
 

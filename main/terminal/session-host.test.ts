@@ -180,6 +180,33 @@ describe('a terminal', () => {
     expect(attach().ok).toBe(true)
   })
 
+  it('gives a shell the time to save its history', async () => {
+    host = new LocalSessionHost({ processes, killGraceMs: 30_000 })
+    host.subscribe((event) => events.push(event))
+    const launch = {
+      kind: 'shell',
+      argv: ['/bin/bash', '--norc', '-i'],
+      env: { HISTFILE: join(home, 'history') },
+    } as const
+    const { epoch } = host.create({ bindingId: 'b', launch })
+    host.write(attach().lease, 'echo kept\r')
+    await until(() => outputOf(events).includes('\rkept\r'))
+    host.kill('b')
+    await exited(epoch)
+    expect(readFileSync(join(home, 'history'), 'utf8')).toBe('echo kept\n')
+  })
+
+  it('does not run on when nobody can follow it', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    vi.spyOn(terminalObserverPlane, 'attach').mockImplementationOnce(() => {
+      throw new Error('no screen')
+    })
+    const { epoch } = open('read x')
+    await exited(epoch)
+    expect(log).toHaveBeenCalledWith(`[term] setup failed for b@${epoch}; stopping lease:`, expect.any(Error))
+    vi.restoreAllMocks()
+  })
+
   it('belongs to a node or to nobody', () => {
     const { pid } = open('read x')
     host.bindCanvas('b', { canvasName: ' main ', nodeId: 'n' })
@@ -214,7 +241,7 @@ describe('the seat of an agent', () => {
     const first = seat(['grok', '-r', 'never-seen'])
     await until(() => host.get('b')!.epoch !== first.epoch)
     expect(host.get('b')).toMatchObject({ status: 'running', canvasName: 'main', nodeId: 'n' })
-    await vi.waitFor(() => expect(seatStateRuntime.getState('b')).toBe('idle'), 5000)
+    await expect.poll(() => seatStateRuntime.getState('b')).toBe('idle')
   })
 
   it('is started once for a node that needs it', () => {
@@ -241,8 +268,11 @@ describe('the seat of an agent', () => {
     writeFileSync(script, `#!/bin/sh\necho "$@" >> ${home}/starts; exit 1\n`)
     chmodSync(script, 0o755)
     seat([script, '-r', 'x'])
-    await sleep(600)
+    const exits = () => events.filter(({ type }) => type === 'exit').length
+    await until(() => exits() === 2)
+    await sleep(300)
     expect(readFileSync(join(home, 'starts'), 'utf8')).toBe('-r x\n--session-id x\n')
+    expect(exits()).toBe(2)
   })
 
   it.each([

@@ -236,17 +236,27 @@ export class LocalSessionHost {
       this.#subscriptions.tell(run.sessionEvent('exited'))
       return run.summary()
     }
-    const { epoch, cols, rows } = run
+    try {
+      this.#follow(run, seat)
+      clearFirstTypedMessage(bindingId)
+      if (firstTypedMessage) armFirstTypedMessage(bindingId, firstTypedMessage)
+      this.#identify(run)
+      this.#subscriptions.tell(run.sessionEvent('starting'))
+      this.#subscriptions.tell(run.sessionEvent('running'))
+    } catch (error) {
+      console.error(`[term] setup failed for ${run.name}; stopping lease:`, error)
+      this.#stop(run)
+    }
+    return run.summary()
+  }
+
+  /** From now on there is a screen of what the program prints, and for a seat its state. */
+  #follow(run: SessionRun, seat?: AgentSeatOpenInput): void {
+    const { bindingId, epoch, cols, rows } = run
     const onReply = (text: string) => this.#answer(run, text)
     const observer = terminalObserverPlane.attach({ bindingId, epoch, cols, rows, onReply })
     observer.subscribe(({ seq }) => run.screenShows(seq))
     if (seat) seatStateRuntime.bindHarness(bindingId, seat.harness, epoch)
-    clearFirstTypedMessage(bindingId)
-    if (firstTypedMessage) armFirstTypedMessage(bindingId, firstTypedMessage)
-    this.#identify(run)
-    this.#subscriptions.tell(run.sessionEvent('starting'))
-    this.#subscriptions.tell(run.sessionEvent('running'))
-    return run.summary()
   }
 
   #admit(bindingId: string): string {

@@ -127,13 +127,14 @@ export class SessionRun {
   }
 
   /** Throws when there is no terminal to be had, or no such program. */
-  start({ file, args }: Command, env: NodeJS.ProcessEnv): void {
+  start({ file, args, isShell }: Command, env: NodeJS.ProcessEnv): void {
     const { cols, rows } = this
     const lease = this.#processes.spawnTerminal({
       source: `term:${this.bindingId}`,
       purpose: `local terminal ${this.name}`,
       command: file,
       args,
+      isShell,
       cwd: this.#facts.cwd,
       env,
       cols,
@@ -146,7 +147,7 @@ export class SessionRun {
       // This is how Linux reports the end of a terminal.
       if ((error as NodeJS.ErrnoException).code === 'EIO') return
       this.#broken = true
-      console.error(`[term] terminal process error for ${this.name}; awaiting its exit:`, error)
+      console.error(`[term] terminal process error for ${this.name}; awaiting exact exit witness:`, error)
     })
     lease.io.exited
       .then((exit) => {

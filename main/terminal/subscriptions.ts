@@ -6,6 +6,9 @@ export type TerminalEventListener = (event: TerminalEvent) => void
 /** Those who follow the sessions. */
 export class Subscriptions extends Subscribers<TerminalEvent> {
   constructor() {
-    super(({ type, bindingId, epoch }) => `[term] ${type} listener failed for ${bindingId}@${epoch}:`)
+    super(({ type, bindingId, epoch }) => {
+      const kind = type === 'exit' || type === 'session' ? 'lifecycle' : type
+      return `[term] ${kind} listener failed for ${bindingId}@${epoch}:`
+    })
   }
 }

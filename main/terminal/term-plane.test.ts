@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
+import { until } from '../process/testing/running.ts'
 import { LocalSessionHost } from './session-host.ts'
 import { TermPlane, termPlaneBlocksAppExit } from './term-plane.ts'
 
@@ -51,6 +52,11 @@ it('can start again when another instance had the socket', async () => {
   const other = new TermPlane(new LocalSessionHost({ processes }))
   await other.start({ home })
   await expect(plane.start({ home })).rejects.toThrow('control listener lease unavailable')
+  const late = new TermPlane(new LocalSessionHost({ processes }))
+  const [, receipt] = await Promise.allSettled([late.start({ home }), late.drainOnQuit()])
+  expect(receipt).toMatchObject({
+    value: { diagnostics: [expect.stringMatching(/^control-start: control /)] },
+  })
   await other.drainOnQuit()
   await plane.start({ home })
   expect(await plane.drainOnQuit()).toMatchObject({ clean: true })
@@ -71,6 +77,7 @@ it('keeps the application from quitting over a session that does not end', async
   )
   expect(refuses.forceTerminate).toHaveBeenCalled()
   process.kill(pid!, 'SIGKILL')
+  await until(() => plane.runningCount() === 0)
   expect(await plane.drainOnQuit()).toMatchObject({ clean: true })
   log.mockRestore()
 })

@@ -111,8 +111,10 @@ export class TermPlane {
     }
 
     const ending = receiptOf('local', 'local-sessions', this.host.shutdownAll(this.#shutdownReason))
-    if (this.#starting && !(await allSettledBefore([this.#starting], deadline))) {
-      retainedLabels.push('control-start')
+    if (this.#starting) {
+      const start = (await allSettledBefore([this.#starting], deadline))?.[0]
+      if (!start) retainedLabels.push('control-start')
+      else if (start.status === 'rejected') diagnostics.push(`control-start: ${messageOf(start.reason)}`)
     }
     const closing = this.#control && receiptOf('control', 'control-server', this.#control.drainOnQuit())
     const [local, control] = await Promise.all([ending, closing])

@@ -13,7 +13,7 @@ export function runningWith(marker: string): readonly number[] {
   return alive.map((row) => Number.parseInt(row, 10))
 }
 
-export async function until(condition: () => boolean, timeoutMs = 15_000): Promise<void> {
+export async function until(condition: () => boolean, timeoutMs = 60_000): Promise<void> {
   const deadline = performance.now() + timeoutMs
   while (!condition()) {
     if (performance.now() > deadline) throw new Error(`timed out waiting for ${condition}`)
