@@ -30,7 +30,7 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
   /** For pages that come up later: an agent may stay in one state for hours. */
   const latest = new Map<string, SeatStateEvent>()
   const pulseTimers = new Map<string, { readonly epoch: string; readonly cancel: () => void }>()
-  /** Runs of seats whose first message is on its way: an offer that waits in a queue must not be made twice. */
+  /** Seats whose first message is on its way: one that waits in a queue outlives a restart, and is enough. */
   const offered = new Set<string>()
   let suspended = false
 
@@ -59,15 +59,14 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
   const writePrompt = (bindingId: string, text: string) =>
     drive.writePrompt(bindingId, text, { ready: isReady(bindingId) })
 
-  const offerFirstMessage = async ({ bindingId, epoch }: SeatStateEvent) => {
+  const offerFirstMessage = async (bindingId: string) => {
     const message = peekFirstTypedMessage(bindingId)
-    const run = `${bindingId} ${epoch}`
-    if (message === undefined || offered.has(run) || !isReady(bindingId)) return
-    offered.add(run)
+    if (message === undefined || offered.has(bindingId) || !isReady(bindingId)) return
+    offered.add(bindingId)
     try {
       if (await writePrompt(bindingId, message)) takeFirstTypedMessage(bindingId)
     } finally {
-      offered.delete(run)
+      offered.delete(bindingId)
     }
   }
 
@@ -115,7 +114,9 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
     broadcast(IPC_CHANNELS.agentSeatStateChanged, event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return
-    offerFirstMessage(event).catch((error: unknown) => console.error('[seats] first message:', error))
+    offerFirstMessage(event.bindingId).catch((error: unknown) =>
+      console.error('[seats] first message:', error),
+    )
     setTimeout(() => drive.onSeatIdle(event.bindingId), SETTLE_MS[event.confidence] + 10).unref()
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))

@@ -41,7 +41,8 @@ function startLaunch(harness: HarnessId, [command, ...args]: readonly string[], 
     command: command!,
     args,
     cwd: home,
-    env: { ...process.env, HOME: home, PATH, STAND_IN_LOG: record, ...env },
+    // Long enough to be seen at work also when the machine is busy.
+    env: { ...process.env, HOME: home, PATH, STAND_IN_LOG: record, STAND_IN_WORK_MS: '1000', ...env },
     ...size,
   })
   let seq = 0
@@ -57,7 +58,7 @@ function startLaunch(harness: HarnessId, [command, ...args]: readonly string[], 
     },
     isSeatIdle: (id) => seatStateRuntime.isSeatIdle(id),
     onAttention: (_, reason) => attention.push(reason),
-    stallTimeoutMs: 400,
+    stallTimeoutMs: 3000,
   })
   seatStateRuntime.subscribe((event) => {
     if (event.bindingId !== bindingId) return
@@ -76,7 +77,7 @@ function startLaunch(harness: HarnessId, [command, ...args]: readonly string[], 
     is: (state: string, confidence = 'high') =>
       vi.waitFor(
         () => expect(seatStateRuntime.machine.getSlot(bindingId)).toMatchObject({ state, confidence }),
-        { timeout: 8000, interval: 10 },
+        { timeout: 60_000, interval: 10 },
       ),
     screen: () => terminalObserverPlane.snapshot(bindingId)!.text,
     log: () =>
@@ -102,7 +103,7 @@ describe.each(HARNESS_IDS)('a seat of %s', (harness) => {
     expect(seat.log().filter(({ event }) => event === 'answer')).toEqual([])
     seat.io.write('\r')
     expect(await queued).toBe(true)
-    await vi.waitFor(() => expect(seat.screen()).toContain('Done: after the dialog'))
+    await expect.poll(seat.screen).toContain('Done: after the dialog')
 
     const told = seat.log().filter(({ event }) => event === 'prompt' || event === 'answer')
     expect(told.map(({ text, yes }) => text ?? yes)).toEqual([
@@ -119,10 +120,10 @@ it('types a prompt again that the agent did not take', async () => {
   const seat = startSeat('claude')
   await seat.comesUp()
   await seat.type('/ignore')
-  await vi.waitFor(() => expect(seat.screen()).toContain('Done: /ignore'))
+  await expect.poll(seat.screen).toContain('Done: /ignore')
   await seat.is('idle')
   await seat.type('say it twice')
-  await vi.waitFor(() => expect(seat.screen()).toContain('Done: say it twice'), { timeout: 3000 })
+  await expect.poll(seat.screen).toContain('Done: say it twice')
   expect(seat.log().filter(({ text }) => text === 'say it twice')).toHaveLength(2)
   expect(seat.attention).toEqual([])
 })

@@ -123,6 +123,16 @@ describe('a prompt that starts no turn', () => {
     await vi.advanceTimersByTimeAsync(60_000)
     expect([seat.typed(), seat.calls]).toEqual([['x'], []])
   })
+
+  it('is typed once more when the seat is free only a moment after the first look', async () => {
+    const seat = makeSeat()
+    await seat.drive.writePrompt('b', 'x')
+    seat.idle = false
+    await vi.advanceTimersByTimeAsync(5000)
+    seat.idle = true
+    await vi.advanceTimersByTimeAsync(3000)
+    expect([seat.typed(), seat.calls]).toEqual([['x', 'x'], []])
+  })
 })
 
 it('stops for good in the middle of everything', async () => {

@@ -40,6 +40,8 @@ export const MIN_IDLE_INTERRUPT_GAP_MS = 1000
 export const DEFAULT_PROMPT_STALL_MS = 5000
 export const DEFAULT_QUEUE_TIMEOUT_MS = 30_000
 export const GROK_MIN_POST_SPAWN_MS = 1500
+/** A seat that has just become idle may count as busy for a moment longer. */
+const SECOND_LOOK_MS = 2500
 
 interface QueuedPrompt {
   readonly text: string
@@ -214,10 +216,14 @@ export class ManagedTerminalDrive {
     this.#stallWatches.set(bindingId, { timer, isRetry })
   }
 
-  /** A seat that is not idle took the prompt or shows a dialog, which a second Return would answer. */
+  /** A seat that stays busy took the prompt or shows a dialog, which a second Return would answer. */
   async #onStall(bindingId: string, text: string, isRetry: boolean): Promise<void> {
     const watch = this.#stallWatches.get(bindingId)
-    if (!this.#options.isSeatIdle(bindingId)) return this.#endStallWatch(bindingId)
+    if (this.#isBusy(bindingId)) {
+      await new Promise((resolve) => setTimeout(resolve, SECOND_LOOK_MS).unref())
+      if (this.#suspended || this.#stallWatches.get(bindingId) !== watch) return
+      if (this.#isBusy(bindingId)) return this.#endStallWatch(bindingId)
+    }
     if (isRetry) {
       this.#endStallWatch(bindingId)
       this.#fail(bindingId, 'prompt-stalled')

@@ -45,6 +45,7 @@ describe('the command line of an agent', () => {
     ['hermes', { permissionMode: 'default' }, ['chat', '--tui']],
     ['hermes', { permissionMode: 'yolo' }, ['chat', '--tui', '--yolo']],
     ['claude', { permissionMode: 'true', model: '' }, ['--permission-mode']],
+    ['codex', { permissionMode: '' }, []],
   ])('%s %j', (harness, choices, argv) => {
     expect(resolveManagedLaunch(harness, choices)).toEqual({ kind: 'harness', argv: [harness, ...argv] })
   })

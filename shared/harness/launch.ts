@@ -94,7 +94,7 @@ export function buildArgv(
   } else {
     pushFlag(argv, spec.effortFlag, choices.effort)
   }
-  const permission = choices.permissionMode || defaultPermissionMode
+  const permission = choices.permissionMode ?? defaultPermissionMode
   if (spec.permissionModeFlag !== '--yolo') pushFlag(argv, spec.permissionModeFlag, permission)
   else if (permission && YOLO_VALUES.includes(permission)) argv.push('--yolo')
   pushFlag(argv, spec.sessionIdFlag, choices.sessionId)

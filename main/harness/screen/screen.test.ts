@@ -126,6 +126,7 @@ describe('the retained screen', () => {
     ['a program that draws around its cursor', '\x1b[?25l--\r\n> \r\n--\x1b[A\x1b[3G'],
     ['a full-screen program', '$ edit\r\n\x1b[?1049h\x1b[?1;1000;1006h\x1b[2;3Hhere\x1b[1;2H'],
     ['coloured text that goes on', 'done\r\n\x1b[1;4;38;5;200;48;2;1;2;3mworking'],
+    ['a long line whose end is erased', `${'x'.repeat(50)}\x1b[1K\r\nbelow`],
   ])('can be drawn anew, and the program goes on as before: %s', async (_, output) => {
     const { observer, show } = observe()
     await show(`${numbered(3000).join('\r\n')}\r\n${output}`)

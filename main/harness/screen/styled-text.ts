@@ -16,7 +16,8 @@ export function styledLines(buffer: IBuffer, end: number): string[] {
     const line = buffer.getLine(row)!
     const goesOn = row + 1 < end && buffer.getLine(row + 1)!.isWrapped
     const text = styledText(line, line.length, goesOn ? 'with blanks' : undefined)
-    if (line.isWrapped && row > 0) lines[lines.length - 1] += text
+    // An erased end would be no row any more, and all that follows would move up.
+    if (line.isWrapped && row > 0 && text) lines[lines.length - 1] += text
     else lines.push(text)
   }
   return lines

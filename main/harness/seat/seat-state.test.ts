@@ -114,14 +114,16 @@ it('a forced state stands until the screen says something else', () => {
 })
 
 it('whoever is about to type hears of a dialog that has only just opened', async () => {
-  vi.useRealTimers()
   runtime.start()
   const observer = terminalObserverPlane.attach({ bindingId: 'b', epoch: 'e1', cols: 80, rows: 5 })
-  observer.feed('❯ ', 1)
-  await observer.snapshot()
+  const show = async (text: string, seq: number) => {
+    observer.feed(text, seq)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(observer.snapshotNow().seq).toBe(seq)
+  }
+  await show('❯ ', 1)
   expect(runtime.isSeatIdle('b')).toBe(true)
-  observer.feed(`\r\n${form.text}`, 2)
-  await observer.snapshot()
+  await show(`\r\n${form.text}`, 2)
   expect(runtime.getState('b')).toBe('idle')
   expect(runtime.isSeatIdle('b')).toBe(false)
   terminalObserverPlane.detach('b')
