@@ -38,7 +38,8 @@ const platform = createPlatform({ name: 'Orlend Ruvoded', ...installation })
 const { app } = platform
 app.appendSwitch('no-proxy-server')
 registerTrustedRendererScheme(app)
-for (const stream of [process.stdout, process.stderr]) ignoreBrokenPipe(stream)
+// Whoever read our output may be gone long before we are, and the disk that it goes to may be full.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 const headless = app.hasSwitch('orlend-headless')
 const e2e = process.env.ORLEND_E2E === '1'
@@ -133,7 +134,7 @@ const disabled = findPackagedSandboxDisablingSwitch({
   hasSwitch: (name) => app.hasSwitch(name),
 })
 if (disabled !== undefined) {
-  console.error(`[sandbox] packaged startup rejected -- ${disabled}`)
+  console.error(`[sandbox] packaged startup rejected --${disabled}`)
   void app.whenReady().then(() => teardown.exitAfterDetach(1, 'packaged-sandbox-policy'))
 } else if (app.requestSingleInstanceLock()) {
   if (!headless) platform.warmUp()
@@ -153,7 +154,7 @@ if (disabled !== undefined) {
       // Of our own failures only those of the state come here.
       if (error instanceof Error && '_tag' in error) {
         console.error(
-          `${stateDatabasePath()} was left as it is; mend the cause, or move that file away to begin anew, and start again.`,
+          `${stateDatabasePath()} was left as it is; mend the cause, or move its folder away to begin anew, and start again.`,
         )
       }
       return teardown.exitAfterDetach(1, 'startup-failure')
@@ -197,6 +198,8 @@ async function start(): Promise<void> {
   })
   if (!finished) return
   productStarted = true
+  // One forgotten error must not end a day's work of all agents.
+  process.on('uncaughtException', (error) => console.error('[runtime] unexpected error:', error))
   nodeRefs.open()
   if (headless) return
   windows.admit()
@@ -206,11 +209,4 @@ async function start(): Promise<void> {
 function openNodeRef(commandLine: readonly string[]): void {
   const uri = latestNodeRefUri(commandLine)
   if (uri !== undefined) nodeRefs.queueNodeRefUri(uri)
-}
-
-/** Whoever read our output may be gone long before we are. */
-function ignoreBrokenPipe(stream: NodeJS.WriteStream): void {
-  stream.on('error', (error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EPIPE' && error.code !== 'EIO') throw error
-  })
 }

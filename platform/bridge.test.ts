@@ -20,9 +20,6 @@ interface PageGlobals {
 declare const window: PageGlobals & Record<string, unknown>
 declare const addEventListener: (type: string, listener: () => void) => void
 
-/** A busy machine needs its time. */
-const soon = <Value>(value: () => Value) => expect.poll(value, { timeout: 15_000 })
-
 const desktop = startDesktop()
 const { channels } = desktop.platform
 let opened: DesktopWindow
@@ -33,7 +30,7 @@ beforeAll(async () => {
   opened = desktop.open()
   await opened.loadUrl(`${ORIGIN}/bridge`)
   page = await desktop.userAt('/bridge')
-}, 60_000)
+})
 afterAll(() => desktop.end())
 
 describe('values', () => {
@@ -54,7 +51,7 @@ describe('values', () => {
     channels.on('back', (_event, back) => arrived.push(back))
     channels.handle('ask', () => value)
     await page.evaluate(() => window.desktop.invoke('ask').then((it) => window.desktop.send('back', it)))
-    await soon(() => arrived).toHaveLength(1)
+    await expect.poll(() => arrived).toHaveLength(1)
     channels.removeHandler('ask')
     expect(arrived[0]).toStrictEqual(value)
   })
@@ -100,6 +97,14 @@ describe('calls', () => {
 
 test('nothing is lost, doubled or out of order when the fast connection breaks, nor at the end of a page', async () => {
   const send = vi.spyOn(WebSocketConnection.prototype, 'send')
+  const fastConnection = () =>
+    expect
+      .poll(() => {
+        opened.contents.send('nobody listens')
+        return send.mock.calls.length
+      })
+      .toBeGreaterThan(0)
+  await fastConnection()
   const arrived: unknown[] = []
   channels.on('numbers', (_event, number) => arrived.push(number))
   await page.evaluate(() => {
@@ -110,26 +115,20 @@ test('nothing is lost, doubled or out of order when the fast connection breaks, 
   for (let number = 0; number < 100; number++) {
     opened.contents.send('notice', number, 'x'.repeat(100_000))
     await page.evaluate((sent) => window.desktop.send('numbers', sent), number)
-    if (number === 30) {
-      expect(send).toHaveBeenCalled()
-      killNetwork()
-    }
+    if (number === 30) killNetwork()
   }
   const pushed = Array.from({ length: 100 }, (_, number) => [number, 100_000]).flat()
-  await soon(() => page.evaluate(() => window.seen)).toEqual(pushed)
+  await expect.poll(() => page.evaluate(() => window.seen)).toEqual(pushed)
 
   send.mockClear()
-  await soon(() => {
-    opened.contents.send('nobody listens')
-    return send.mock.calls.length
-  }).toBeGreaterThan(0)
+  await fastConnection()
   await page.evaluate(() => {
     addEventListener('beforeunload', () => {
       for (let number = 100; number < 130; number++) window.desktop.send('numbers', number)
     })
   })
   await page.reload()
-  expect(arrived).toEqual(Array.from({ length: 130 }, (_, number) => number))
+  await expect.poll(() => arrived).toEqual(Array.from({ length: 130 }, (_, number) => number))
   send.mockRestore()
 })
 

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -7,12 +7,12 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { browserOf, isAlive } from './testing/desktop.ts'
 
 let folder: string
-const children: ChildProcess[] = []
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'application-'))
 })
 afterEach(() => {
-  for (const child of children.splice(0)) child.kill('SIGKILL')
+  // Also what has started itself again.
+  spawnSync('pkill', ['-KILL', '-f', folder])
   rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
@@ -23,7 +23,6 @@ function start(args: string[] = [], env: Record<string, string> = {}, userData =
     env: { ...process.env, ORLEND_E2E: '1', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  children.push(child)
   const lines: string[] = []
   const complaints: string[] = []
   child.stderr.on('data', (text: Buffer) => complaints.push(text.toString()))
@@ -34,11 +33,9 @@ function start(args: string[] = [], env: Record<string, string> = {}, userData =
     lines,
     complaints,
     ended,
-    says: (line: string) => expect.poll(() => lines, SOON).toContain(line),
+    says: (line: string) => expect.poll(() => lines).toContain(line),
   }
 }
-
-const SOON = { timeout: 15_000 }
 
 test('quitting asks the application, then each window, and leaves no browser behind', async () => {
   const { child, lines, ended, says } = start(['--stubborn'])
@@ -74,13 +71,13 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   const closed = new Promise((resolve) => endless.once('close', resolve))
   endless.write('x'.repeat(9 * 2 ** 20))
   await closed
-  await expect.poll(() => first.complaints.join(''), SOON).toContain('made no sense: it is too long')
+  await expect.poll(() => first.complaints.join('')).toContain('made no sense: it is too long')
 
   first.child.kill('SIGKILL')
   const next = start([], {}, deep)
   await next.says('shown')
   // An ended process keeps its number until the system has taken notice.
-  await expect.poll(() => isAlive(browser), SOON).toBe(false)
+  await expect.poll(() => isAlive(browser)).toBe(false)
   next.child.kill('SIGUSR2')
   await next.ended
 })
@@ -120,7 +117,7 @@ test('a relaunch starts the same command once the old process has ended', async 
   await says('shown')
   expect(lines).toEqual(['exit', 'shown'])
   process.kill(browserOf(folder)!, 'SIGKILL')
-  await expect.poll(() => lines.at(-1), SOON).toBe('exit')
+  await expect.poll(() => lines.at(-1)).toBe('exit')
 })
 
 describe('a browser that cannot start is explained in one sentence', () => {

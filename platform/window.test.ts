@@ -10,9 +10,6 @@ afterEach(() => {
 })
 afterAll(() => desktop.end())
 
-/** A busy machine needs its time. */
-const soon = <Value>(value: () => Value) => expect.poll(value, { timeout: 15_000 })
-
 const NAVIGATION = [
   'will-navigate',
   'did-start-loading',
@@ -45,7 +42,7 @@ describe('navigation', () => {
     const seen = record(window)
     platform.channels.on('early', ({ sender }) => seen.push(`call from ${sender.url()}`))
     await window.loadUrl(`${ORIGIN}/early`)
-    await soon(() => seen).toHaveLength(6)
+    await expect.poll(() => seen).toHaveLength(6)
     expect(seen).toEqual([...LOAD.slice(0, 3), `call from ${ORIGIN}/early`, ...LOAD.slice(3)])
   })
 
@@ -61,12 +58,13 @@ describe('navigation', () => {
     })
     const page = await desktop.userAt('/links')
     await page.click('a', { noWaitAfter: true })
+    await expect.poll(() => seen).toHaveLength(2)
     await sleep(500)
     expect(seen).toEqual(['will-navigate', `${ORIGIN}/two`])
     expect(window.contents.url()).toBe(`${ORIGIN}/links`)
 
     await page.click('a')
-    await soon(() => seen.slice(2)).toEqual(['will-navigate', ...LOAD])
+    await expect.poll(() => seen.slice(2)).toEqual(['will-navigate', ...LOAD])
     expect(window.contents.url()).toBe(`${ORIGIN}/two`)
   })
 
@@ -74,7 +72,7 @@ describe('navigation', () => {
     const window = desktop.open()
     const seen = record(window)
     await expect(window.loadUrl('http://127.0.0.1:9/')).rejects.toThrow(/did not load/)
-    await soon(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
+    await expect.poll(() => seen.slice(-2)).toEqual(['did-fail-load', 'did-stop-loading'])
     expect(seen).not.toContain('did-navigate')
     await expect(window.loadUrl('no address')).rejects.toThrow(/did not load/)
 
@@ -99,13 +97,23 @@ test('a page opens no windows: the handler is told instead', async () => {
   await page.click('#plain', { modifiers: ['Control'] })
   await page.click('#plain', { button: 'middle' })
   await page.click('#kept')
-  await soon(() => asked).toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
+  await expect
+    .poll(() => asked)
+    .toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
   expect(
     page
       .context()
       .pages()
       .filter((open) => open.url().includes('example.org')),
   ).toEqual([])
+
+  // A link that is dropped would open one too.
+  const drop = `(() => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/uri-list', 'https://example.org/e')
+    return document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  })()`
+  expect(await page.evaluate(drop)).toBe(false)
 })
 
 test('no key brings up the browser behind a page, unless the page has a use for it', async () => {
@@ -121,9 +129,10 @@ test('no key brings up the browser behind a page, unless the page has a use for 
     await page.focus(field)
     await page.keyboard.press('s')
     await page.keyboard.press(`${command}+s`)
+    await page.keyboard.press('F3')
   }
-  const expected = ['sfalse', `${command}false`, 'strue']
-  await soon(() => page.evaluate('seen')).toEqual([...expected, ...expected])
+  const expected = ['sfalse', `${command}false`, 'strue', 'F3true']
+  await expect.poll(() => page.evaluate('seen')).toEqual([...expected, ...expected])
 })
 
 describe('closing', () => {
@@ -137,29 +146,29 @@ describe('closing', () => {
     const page = await desktop.userAt('/kept')
     page.on('dialog', () => {})
     await page.close({ runBeforeUnload: true })
-    await soon(() => closes.mock.calls.length).toBe(1)
+    await expect.poll(() => closes.mock.calls.length).toBe(1)
     await sleep(200)
     expect(window.isDestroyed()).toBe(false)
     expect(await page.evaluate('document.body.textContent')).toBe('kept')
 
     await page.close({ runBeforeUnload: true })
-    await soon(() => window.isDestroyed()).toBe(true)
-    await soon(() => page.isClosed()).toBe(true)
+    await expect.poll(() => window.isDestroyed()).toBe(true)
+    await expect.poll(() => page.isClosed()).toBe(true)
     expect(closes).toHaveBeenCalledTimes(2)
   })
 
   test('a reload is no closing', async () => {
-    pages.again = 'again'
+    pages.again = '<button onclick="location.reload()">again</button>'
     const window = desktop.open()
     await Promise.all([next(window.contents, 'did-stop-loading'), window.loadUrl(`${ORIGIN}/again`)])
     const closes = vi.fn()
     window.on('close', closes)
     const seen = record(window)
     window.contents.reload()
-    await soon(() => seen).toEqual(LOAD)
+    await expect.poll(() => seen).toEqual(LOAD)
     const page = await desktop.userAt('/again')
-    await page.evaluate('location.reload()').catch(() => {})
-    await soon(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
+    await page.click('button', { noWaitAfter: true })
+    await expect.poll(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
     expect(closes).not.toHaveBeenCalled()
   })
 
@@ -182,7 +191,7 @@ describe('closing', () => {
       ['destroyed', 'closed', 'all'],
     ])
     expect(() => window.contents.send('late')).toThrow(/gone/)
-    await soon(() => page.isClosed()).toBe(true)
+    await expect.poll(() => page.isClosed()).toBe(true)
   })
 })
 
@@ -199,7 +208,7 @@ test('a page whose process has died comes back with a reload, as the same conten
   expect(window.isDestroyed()).toBe(false)
   window.contents.send('into the void')
   window.contents.reload()
-  await soon(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
+  await expect.poll(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
 })
 
 test('a browser that has died is started anew by a reload; a window that nobody reloads is closed', async () => {
@@ -231,7 +240,7 @@ test('a page has only the permissions that both handlers grant', async () => {
   const states = () =>
     page.evaluate(`Promise.all(['clipboard-write', 'midi', 'notifications', 'geolocation'].map((name) =>
       navigator.permissions.query({ name }).then(({ state }) => state)))`)
-  await soon(states).toEqual(['granted', 'denied', 'denied', 'denied'])
+  await expect.poll(states).toEqual(['granted', 'denied', 'denied', 'denied'])
 })
 
 test('console messages and uncaught errors are reported with their place', async () => {
@@ -241,8 +250,10 @@ test('console messages and uncaught errors are reported with their place', async
   window.contents.on('console-message', (message) => seen.push(message))
   await window.loadUrl(`${ORIGIN}/noise`)
   const source = `${ORIGIN}/noise`
-  expect(seen).toMatchObject([
-    { level: 'warning', message: 'careful 1', source, line: 1 },
-    { level: 'error', message: expect.stringContaining('oops'), source, line: 2 },
-  ])
+  await expect
+    .poll(() => seen)
+    .toMatchObject([
+      { level: 'warning', message: 'careful 1', source, line: 1 },
+      { level: 'error', message: expect.stringContaining('oops'), source, line: 2 },
+    ])
 })

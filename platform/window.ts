@@ -20,6 +20,8 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   #page: OpenPage | undefined
   #opened: Promise<void>
   #minimized = false
+  /** They come to the front with this window, or nobody would find them behind it. */
+  readonly #dialogs = new Set<Window>()
 
   constructor(options: WindowOptions, host: WindowHost) {
     super()
@@ -31,6 +33,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
         schemes: host.schemes,
         received: (contents, message, reply) => {
           if (message[0] === 'window') this.#changed()
+          else if (message[0] === 'focus') for (const dialog of this.#dialogs) dialog.focus()
           else host.received(contents, message, reply)
         },
         committed: host.committed,
@@ -123,6 +126,12 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
 
   isMinimized(): boolean {
     return this.#minimized
+  }
+
+  stayBefore(owner: DesktopWindow | undefined): void {
+    if (!(owner instanceof Window)) return
+    owner.#dialogs.add(this)
+    this.once('closed', () => owner.#dialogs.delete(this))
   }
 
   async place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void> {

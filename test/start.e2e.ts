@@ -32,7 +32,10 @@ test('a first start asks for the role and has a canvas; later starts open what w
 
 test('a headless start serves the canvases and opens no window', async () => {
   await using app = launch({ args: ['--orlend-headless'] })
-  await until(() => app.canvas().then(Boolean, () => false), 10_000, `no canvas was served:\n${app.log()}`)
+  await until(
+    () => app.canvas().then(Boolean, () => false),
+    () => `no canvas was served:\n${app.log()}`,
+  )
   expect(app.processes()).toHaveLength(1)
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual({ code: 0, signal: null })
@@ -44,7 +47,7 @@ test.each([
     'a damaged database',
     'state/orlend.db',
     'startup',
-    'state database is damaged .* move that file away .* start again',
+    'state database is damaged .* move its folder away .* start again',
   ],
   ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists'],
 ])('%s ends the start with its reason', async (_, file, tag, reason) => {
@@ -55,8 +58,18 @@ test.each([
   await using app = launch({ home })
   expect(await app.exited).toEqual({ code: 1, signal: null })
   expect(app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
-  await until(() => app.processes().length === 0, 5_000, 'the browser stayed')
+  await expect.poll(() => app.processes()).toEqual([])
   rmSync(home, { recursive: true })
+})
+
+test('an error that nobody caught is reported, and the application goes on', async () => {
+  const stray = "process.on('SIGUSR2', () => Promise.reject(new Error('stray')))"
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` }
+  await using app = await startApplication({ env })
+  app.process.kill('SIGUSR2')
+  await app.logged('[runtime] unexpected error: Error: stray')
+  await becomeCenter(app.page)
+  expect(await app.canvas()).toMatchObject({ nodes: [] })
 })
 
 test('a start can be broken off at any moment', async () => {

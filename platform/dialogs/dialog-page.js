@@ -43,7 +43,10 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
 
   add(body, 'h1', {}, title)
   const name = kind === 'save' && add(add(body, 'div', { className: 'row' }), 'input', { value: defaultName })
-  name?.setAttribute?.('aria-label', 'Name')
+  if (name) {
+    name.setAttribute('aria-label', 'Name')
+    name.addEventListener('keydown', ({ key }) => key === 'Enter' && finish())
+  }
   const path = add(body, 'div', { className: 'row' })
   const up = add(path, 'button', { onclick: () => open(`${current}/..`) }, 'Up')
   const place = add(path, 'input', { onchange: () => open(place.value) })

@@ -92,7 +92,7 @@ describe('in windows of the browser', () => {
       .toBe(join(folder, 'outer/inner'))
     await page.getByRole('button', { name: 'Up', exact: true }).click()
     await page.getByRole('option', { name: 'inner' }).waitFor()
-    await choose(page.getByRole('button', { name: 'Export backup' }))
+    await page.getByLabel('Name').press('Enter')
     await page.getByText('This file exists.').waitFor()
     await choose(page.getByRole('button', { name: 'Export backup' }))
     expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/state.db') })

@@ -8,6 +8,8 @@ import type { DesktopWindow, Dialogs, WindowOptions } from '../types.ts'
 export const dialogPage = () => readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
 
 export interface DialogWindow extends DesktopWindow {
+  /** Whoever turns to the owner gets the dialog, until it has closed. */
+  stayBefore(owner: DesktopWindow | undefined): void
   /** Gives the page the height that it asks for and puts the window in the middle of its owner. */
   place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void>
 }
@@ -29,6 +31,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
       { ...size, title: question.options.title, bridgeScript: join(import.meta.dirname, 'dialog-page.js') },
       channels,
     )
+    window.stayBefore(owner)
     channels.handle('dialog', () => ({ ...question, folder }))
     channels.handle('folders', (_, path) => foldersIn(path as string))
     channels.handle('exists', (_, path) => existsSync(path as string))

@@ -272,6 +272,7 @@ function serveBridge(
   window.addEventListener('resize', tellSizeSoon)
   document.addEventListener('visibilitychange', tellSize)
   tellSize()
+  window.addEventListener('focus', () => post('focus'))
 
   /**
    * The listener runs after all others of the page, so that what the page took for itself stays untouched. That is at
@@ -315,24 +316,35 @@ function serveBridge(
   last('click', toNewWindow)
   last('auxclick', toNewWindow)
 
+  const takesText = (event: Event) => {
+    const target = event.composedPath()[0] as unknown as { isContentEditable: boolean; tagName: string }
+    return target.isContentEditable || /^(INPUT|TEXTAREA)$/.test(target.tagName)
+  }
+
   // Keys and menus that would bring up parts of a browser which this window does not have.
   last('keydown', (event: Click & { readonly key: string; readonly altKey: boolean }) => {
-    const command = facts.platform === 'darwin' ? event.metaKey : event.ctrlKey
-    if (command && !event.altKey && 'dhjnopstu'.includes(event.key.toLowerCase())) event.preventDefault()
+    const key = event.key.toLowerCase()
+    const command = (facts.platform === 'darwin' ? event.metaKey : event.ctrlKey) && !event.altKey
+    const ofBrowser =
+      (command && 'dfghjnopstu'.includes(key)) ||
+      (event.shiftKey && (key === 'escape' || (command && key === 'delete'))) ||
+      ['f1', 'f3', 'f7'].includes(key)
+    if (ofBrowser) event.preventDefault()
   })
   last('contextmenu', (event: Event) => {
-    const target = event.composedPath()[0] as unknown as { isContentEditable: boolean; tagName: string }
-    if (!target.isContentEditable && !/^(INPUT|TEXTAREA)$/.test(target.tagName)) event.preventDefault()
+    if (!takesText(event)) event.preventDefault()
   })
 
-  // A file that is dropped where nobody wants it would take the place of the page.
-  const refuseFiles = (event: Event & { dataTransfer: { types: readonly string[]; dropEffect: string } }) => {
-    if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return
+  // A file that is dropped where nobody wants it would take the place of the page, and a link would open a browser.
+  const refuseDrop = (event: Event & { dataTransfer: { types: readonly string[]; dropEffect: string } }) => {
+    const { types } = event.dataTransfer
+    const unwanted = types.includes('Files') || (types.includes('text/uri-list') && !takesText(event))
+    if (event.defaultPrevented || !unwanted) return
     event.dataTransfer.dropEffect = 'none'
     event.preventDefault()
   }
-  last('dragover', refuseFiles)
-  last('drop', refuseFiles)
+  last('dragover', refuseDrop)
+  last('drop', refuseDrop)
 }
 
 declare const reportError: (error: unknown) => void

@@ -92,7 +92,7 @@ beforeAll(async () => {
     classifyTarget: () => ({ allowed: false }),
   })
   windows.admit()
-}, 60_000)
+})
 
 afterAll(async () => {
   await desktop.end()
@@ -107,26 +107,24 @@ function listen(window: DesktopWindow): string[] {
   return said
 }
 
-const soon = (check: () => void) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
-
 test('the trusted page reaches the main process, also after its process was killed', async () => {
   const window = windows.createWindow()!
   const said = listen(window)
-  await soon(() => expect(said).toEqual(['factory']))
+  await expect.poll(() => said).toEqual(['factory'])
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const pid of ownPageProcesses()) process.kill(pid, 'SIGKILL')
-  await soon(() => expect(said).toEqual(['factory', 'factory']))
+  await expect.poll(() => said).toEqual(['factory', 'factory'])
 
   nodeRefs.open()
   nodeRefs.queueNodeRefUri('orlend://canvas/factory?node=a')
-  await soon(() => expect(said.at(-1)).toBe('shows a'))
+  await expect.poll(() => said.at(-1)).toBe('shows a')
 
   window.close()
   expect(window.isDestroyed()).toBe(false)
-  await soon(() => expect(window.isDestroyed()).toBe(true))
+  await expect.poll(() => window.isDestroyed()).toBe(true)
   expect(readCanvas.mock.lastCall?.[1]).toBe('saved by now')
-}, 60_000)
+})
 
 test('a page from elsewhere reaches nothing', async () => {
   const server = createServer((_request, response) => {
@@ -143,13 +141,13 @@ test('a page from elsewhere reaches nothing', async () => {
       const window = desktop.open({ bridgeScript: join(folder, 'bridge.js') })
       const said = listen(window)
       await window.loadUrl(url)
-      await soon(() => expect(said[0]).toContain(answer))
+      await expect.poll(() => said[0]).toContain(answer)
     }
     expect(readCanvas).not.toHaveBeenCalled()
   } finally {
     server.close()
   }
-}, 60_000)
+})
 
 /** The processes behind the pages of this test's own browser. */
 function ownPageProcesses(): number[] {
