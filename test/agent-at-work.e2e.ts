@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TermControlClient } from '../main/terminal/control-client.ts'
 import { addAgent, descendants, HomeWithAgents, screen, standIn } from './harness/agents.ts'
-import { type RunningApplication, startApplication, until } from './harness/application.ts'
+import { type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 
 // One operator's day: the tests share an application, and each has agents of its own.
@@ -15,7 +15,6 @@ let page: Page
 beforeAll(async () => {
   app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
   page = app.page
-  page.setDefaultTimeout(10_000)
   await becomeCenter(page)
 })
 afterAll(async () => {
@@ -24,7 +23,7 @@ afterAll(async () => {
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const shows = (text: string | RegExp) => expect.poll(() => screen(page), { timeout: 10_000 }).toMatch(text)
+const shows = (text: string | RegExp) => expect.poll(() => screen(page)).toMatch(text)
 const type = async (text: string) => {
   await page.keyboard.type(text)
   await page.keyboard.press('Enter')
@@ -64,10 +63,10 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
   await shows('❯ not sent')
   await startAgain()
 
-  await type('/work 1')
+  await type('/work 4')
   await looks(card, 'working')
   await looks(card, 'idle')
-  await shows('● Done: /work 1')
+  await shows('● Done: /work 4')
 
   await type('/ask')
   await card.getByText('!', { exact: true }).waitFor()
@@ -134,7 +133,7 @@ test('the program runs on while its viewers come and go, and a second one can ta
 
   // The answer to the question whether to quit is no.
   await closeWindow()
-  await until(() => existsSync(`${home.dialogs}.asked`), 10_000, 'nobody asked')
+  await expect.poll(() => existsSync(`${home.dialogs}.asked`)).toBe(true)
   page = await app.connect()
   await open(page.getByRole('group', { name: /^Grok/ }))
   await shows(before)

@@ -37,7 +37,6 @@ const START: CanvasDoc = {
 beforeAll(async () => {
   app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
   page = app.page
-  page.setDefaultTimeout(8_000)
   await page.setViewportSize({ width: 1320, height: 900 })
   await becomeCenter(page)
 })

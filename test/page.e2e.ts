@@ -18,7 +18,6 @@ const controls = (page: Page) => ({
 test('a new user draws, edits, connects, undoes, and finds everything again', async () => {
   await using first = await startApplication()
   const { page } = first
-  page.setDefaultTimeout(8_000)
   const { button, card, textbox, edges, saved } = controls(page)
   await becomeCenter(page)
   await page.getByText('This canvas is empty.').waitFor()
@@ -74,7 +73,6 @@ test('a new user draws, edits, connects, undoes, and finds everything again', as
 test('two writers keep their edits, and a save that fails says what to do', async () => {
   await using app = await startApplication()
   const { page } = app
-  page.setDefaultTimeout(8_000)
   const { button, card, textbox, saved } = controls(page)
   await becomeCenter(page)
   await addNote(page, 'mine')
@@ -138,7 +136,6 @@ const FOCUS = `(() => {
 test('the keyboard reaches everything, and one always sees where it is', async () => {
   await using app = await startApplication()
   const { page } = app
-  page.setDefaultTimeout(8_000)
   const { card, textbox, edges } = controls(page)
   const press = (key: string) => page.keyboard.press(key)
   const focus = () => page.evaluate<{ readonly name: string; readonly isSeen: boolean }>(FOCUS)

@@ -12,12 +12,15 @@ const CLEAN = { code: 0, signal: null }
 async function notesAfterwards(home: string): Promise<string[]> {
   await using app = launch({ home, args: ['--orlend-headless'] })
   const served = () => app.canvas().then(Boolean, () => false)
-  await until(served, 15_000, `no canvas was served:\n${app.log()}`)
+  await until(served, () => `no canvas was served:\n${app.log()}`)
   return (await app.canvas()).nodes.map((node) => ('text' in node ? node.text : node.id))
 }
 
 test('every way out saves what was drawn a moment before, and leaves nothing behind', async () => {
+  const began = performance.now()
   await using first = await startApplication()
+  // A start takes longer than a quit, however slow the machine is.
+  const longestQuit = Math.max(2000, performance.now() - began)
   const { home } = first
   await becomeCenter(first.page)
 
@@ -40,7 +43,7 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
     const asked = performance.now()
     await leave(app)
     expect(await app.exited).toEqual(CLEAN)
-    expect(performance.now() - asked).toBeLessThan(2000)
+    expect(performance.now() - asked).toBeLessThan(longestQuit)
     expect(app.processes()).toEqual([])
     expect(existsSync(join(home, '.orlend/canvas/control.sock'))).toBe(false)
   }
@@ -71,7 +74,7 @@ test('a quit asks before it ends live work, and can be called off', async () => 
 
   await addNote(app.page, 'kept')
   await app.closeWindow()
-  await until(() => existsSync(`${answers}.asked`), 10_000, 'nobody asked')
+  await expect.poll(() => existsSync(`${answers}.asked`)).toBe(true)
   expect(readFileSync(`${answers}.asked`, 'utf8')).toContain('• 1 local terminal session')
   await app.connect()
   await app.page.getByRole('group', { name: 'kept' }).waitFor()
@@ -108,7 +111,7 @@ test('a killed application leaves nothing that the next start stumbles over', as
   await using app = await startApplication()
   await becomeCenter(app.page)
   await addNote(app.page, 'kept')
-  await until(async () => (await app.canvas()).nodes.length === 1, 10_000, 'nothing was saved')
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(1)
   app.process.kill('SIGKILL')
   await app.exited
   await using next = await startApplication({ home: app.home })

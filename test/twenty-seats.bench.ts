@@ -100,7 +100,7 @@ async function start(page: Page, { id, devev }: CanvasNode): Promise<string> {
       await orlend.terminalRelease(attached.lease.leaseId)
       return JSON.stringify([attached.screen, attached.journal]).includes('session id')
     }, bindingId)
-  await until(listens, 60_000, `${bindingId} never came up`)
+  await until(listens, () => `${bindingId} never came up`)
   return bindingId
 }
 

@@ -33,7 +33,7 @@ beforeAll(() =>
   }),
 )
 
-test('keeps every acknowledged write through kill -9', { timeout: 480_000 }, async () => {
+test('keeps every acknowledged write through kill -9', async () => {
   const lanes = await Promise.all(
     homes.map(async (home) => {
       const path = join(home, 'state', 'orlend.db')

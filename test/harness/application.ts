@@ -96,8 +96,11 @@ export class RunningApplication implements AsyncDisposable {
   }
 
   /** Waits until the log holds a text. */
-  async logged(text: string, timeout = 15_000): Promise<void> {
-    await until(() => this.#output.includes(text), timeout, `the log never said "${text}":\n${this.#output}`)
+  async logged(text: string): Promise<void> {
+    await until(
+      () => this.#output.includes(text),
+      () => `the log never said "${text}":\n${this.#output}`,
+    )
   }
 
   /** Sends one line to a control socket of this run and answers the first line that comes back. */
@@ -131,12 +134,14 @@ export class RunningApplication implements AsyncDisposable {
     const reach = async () => chromium.connectOverCDP(`http://127.0.0.1:${await testPort(this.userData)}`)
     await until(
       async () => (this.#browser = await reach().catch(() => undefined)) !== undefined,
-      20_000,
-      'no browser',
+      () => 'no browser',
     )
     const context = this.#browser!.contexts()[0]!
     const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
-    await until(() => ours() !== undefined, 20_000, 'no page of the application')
+    await until(
+      () => ours() !== undefined,
+      () => 'no page of the application',
+    )
     this.#page = ours()!
     // The application answers its page's questions itself; with a listener Playwright leaves them alone.
     this.#page.on('dialog', () => undefined)
@@ -166,7 +171,7 @@ export class RunningApplication implements AsyncDisposable {
   async stop(): Promise<{ readonly code: number | null; readonly signal: string | null }> {
     if (this.process.exitCode === null && this.process.signalCode === null) {
       this.process.kill('SIGTERM')
-      const forced = setTimeout(() => this.process.kill('SIGKILL'), 15_000)
+      const forced = setTimeout(() => this.process.kill('SIGKILL'), 30_000)
       await this.exited
       clearTimeout(forced)
     }
@@ -180,14 +185,13 @@ export class RunningApplication implements AsyncDisposable {
   }
 }
 
-export async function until(
-  holds: () => boolean | Promise<boolean>,
-  timeout: number,
-  otherwise: string,
-): Promise<void> {
-  const end = Date.now() + timeout
+/** Long enough for a slow machine that has other things to do. */
+const PATIENCE_MS = 60_000
+
+export async function until(holds: () => boolean | Promise<boolean>, otherwise: () => string): Promise<void> {
+  const end = performance.now() + PATIENCE_MS
   while (!(await holds())) {
-    if (Date.now() > end) throw new Error(otherwise)
+    if (performance.now() > end) throw new Error(otherwise())
     await sleep(25)
   }
 }

@@ -59,8 +59,8 @@ export async function drag(
   await page.mouse.up({ button })
 }
 
-/** Waits until the view rests. */
+/** Waits until the view rests. The page itself counts the time that a movement has to begin. */
 export async function rest(page: Page): Promise<void> {
-  await page.waitForTimeout(50)
+  await page.evaluate(`new Promise((done) => setTimeout(() => requestAnimationFrame(done), 50))`)
   await page.locator('.is-viewport-busy').waitFor({ state: 'detached' })
 }

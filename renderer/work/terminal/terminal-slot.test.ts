@@ -70,7 +70,9 @@ test('the keyboard stays with the terminal in front when another one comes into 
   await dock.getByRole('button', { name: /^Layout/ }).click()
   await dock.locator('[data-pane="1"]').waitFor()
   await typeInto('deploy shell')
-  await dock.locator('[data-pane="0"]').getByRole('button', { name: 'Close' }).click()
+  // Without a mouse, too, there is a way out of a terminal.
+  await page.keyboard.press('Control+F6')
+  await page.keyboard.press('Enter')
   await typeInto('Builder')
   expect(await page.evaluate(() => terminals.typed)).toEqual(['\x1f', '\x1f', '\x1f'])
 })

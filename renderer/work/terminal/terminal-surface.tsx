@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { MouseEvent } from 'react'
+import type { KeyboardEvent, MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
@@ -36,6 +36,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     binding?.kind === 'native' ? binding : { bindingId: '', hostId: DEFAULT_STATION_HOST_ID }
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<TerminalView>(undefined)
+  const closeButton = useRef<HTMLButtonElement>(null)
   const [geometry, setGeometry] = useState('')
   const [status, setStatus] = useState(ATTACHING)
 
@@ -63,9 +64,22 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     view.current?.focus()
   }
 
+  /** All other keys belong to the program, the one that usually leads on among them. */
+  const leaveByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'F6' || !event.ctrlKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    closeButton.current!.focus()
+  }
+
   const attached = status === 'control'
   return (
-    <section className={css.surface} aria-label="Terminal" onMouseDown={focusTerminal}>
+    <section
+      className={css.surface}
+      aria-label="Terminal"
+      onMouseDown={focusTerminal}
+      onKeyDownCapture={leaveByKey}
+    >
       <OverlayHeader
         className={css.header}
         eyebrow={
@@ -89,7 +103,13 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
           <>
             <MoveButton id={terminalSurfaceId(node.id)} />
             {attached && <KillButton onKill={kill} />}
-            <Button onClick={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}>Close</Button>
+            <Button
+              ref={closeButton}
+              data-tooltip="Ctrl+F6 leads here from the terminal"
+              onClick={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}
+            >
+              Close
+            </Button>
           </>
         }
       />
