@@ -16,7 +16,7 @@ let close: () => Promise<void>
 
 beforeAll(async () => {
   ;({ page, errors, close } = await openDevPage({ name: 'shell', executablePath: findBrowser() }))
-}, 60_000)
+})
 afterAll(async () => {
   await close()
   expect(errors).toEqual([])

@@ -45,6 +45,7 @@ export function App() {
 function Field() {
   const isOpen = usePageState((state) => state.canvasName !== '')
   const booting = usePageState((state) => state.booting || state.canvasLoading)
+  const failed = usePageState(({ canvases, error }) => canvases.length === 0 && error !== '')
   if (isOpen) {
     return (
       <FailureBoundary name="canvas">
@@ -55,6 +56,14 @@ function Field() {
     )
   }
   if (booting) return <Opening />
+  if (failed) {
+    return (
+      <div className={css.notice}>
+        <p>No canvas could be opened.</p>
+        <small>The message above says why. Nothing was changed.</small>
+      </div>
+    )
+  }
   return (
     <div className={css.notice}>
       <p>No canvas is open.</p>

@@ -24,6 +24,12 @@ const doc = (...ids: string[]): CanvasDoc => ({
   edges: [],
 })
 
+const ref = (canvasName: string, nodeId: string) => ({
+  ref: `orlend://canvas/${canvasName}?node=${nodeId}`,
+  canvasName,
+  nodeId,
+})
+
 let station: FakeStation
 const open = () => state$.getState()
 
@@ -71,29 +77,6 @@ describe('opening', () => {
     expect(open()).toMatchObject({ canvasName: 'beta', canvasLoading: false, error: '' })
   })
 
-  test('still tells where the edits of the canvas before went', async () => {
-    await openCanvas('alpha')
-    state$.setState({ error: 'seen' })
-    const bridge = makeFakeBridge(station)
-    replaceOrlendApi({
-      ...bridge,
-      readCanvas: async (name) => {
-        if (name === 'alpha') throw new Error('unreadable')
-        return bridge.readCanvas!(name)
-      },
-      writeCanvas: async (name, ...rest) => {
-        if (name === 'alpha') throw new Error('revision conflict; reload before saving')
-        return bridge.writeCanvas!(name, ...rest)
-      },
-    })
-    commitDoc(doc('alpha', 'mine'))
-    await openCanvas('beta')
-    expect(open().canvasName).toBe('beta')
-    expect(open().error).toMatch(/^canvas "alpha" changed concurrently; .* saved as canvas "recovery-/)
-    await openCanvas('beta')
-    expect(open().error).toBe('')
-  })
-
   test('a failure keeps the canvas on show', async () => {
     await openCanvas('alpha')
     await openCanvas('missing')
@@ -110,6 +93,32 @@ describe('opening', () => {
     await openCanvas('beta')
     expect(station.canvases.get('alpha')?.doc.nodes).toHaveLength(2)
   })
+})
+
+test.each([
+  ['opening another canvas', () => openCanvas('beta')],
+  ['following a node reference', () => followNodeRef(ref('beta', 'beta'))],
+  ['deleting another canvas', () => deleteCanvas('beta')],
+])('%s still tells where the edits of the canvas before went', async (_case, leave) => {
+  await openCanvas('alpha')
+  state$.setState({ error: 'seen' })
+  const bridge = makeFakeBridge(station)
+  replaceOrlendApi({
+    ...bridge,
+    readCanvas: async (name) => {
+      if (name === 'alpha') throw new Error('unreadable')
+      return bridge.readCanvas!(name)
+    },
+    writeCanvas: async (name, ...rest) => {
+      if (name === 'alpha') throw new Error('revision conflict; reload before saving')
+      return bridge.writeCanvas!(name, ...rest)
+    },
+  })
+  commitDoc(doc('alpha', 'mine'))
+  await leave()
+  expect(open().error).toMatch(/^canvas "alpha" changed concurrently; .* saved as canvas "recovery-/)
+  await createCanvas('gamma')
+  expect(open().error).toBe('')
 })
 
 test('a created canvas opens under the name that it got', async () => {
@@ -134,12 +143,6 @@ test('slow snapshots are not waited for', async () => {
 })
 
 describe('node references', () => {
-  const ref = (canvasName: string, nodeId: string) => ({
-    ref: `orlend://canvas/${canvasName}?node=${nodeId}`,
-    canvasName,
-    nodeId,
-  })
-
   test('opens the canvas with the node selected', async () => {
     await openCanvas('alpha')
     await followNodeRef(ref('beta', 'beta'))

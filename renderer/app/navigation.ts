@@ -46,8 +46,8 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
   await runCanvasAuthoringOperation(async () => {
     const api = getOrlendApi() as OrlendRendererApi | undefined
     if (!api) return
-    state$.setState({ canvasLoading: true })
-    const { error: old } = state$.getState()
+    // What saving the canvas that one leaves has to tell stays on show.
+    state$.setState({ canvasLoading: true, error: '' })
     let request: number | undefined
     const isCurrent = () => request === undefined || navigationClock.isCurrent(request)
     try {
@@ -56,9 +56,7 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
       request = navigationClock.begin()
       const result = await read(api)
       if (canvasMutationsQuiesced() || !isCurrent()) return
-      // Saving the canvas that one leaves may have had something to tell.
-      const { error } = state$.getState()
-      showWholeCanvas(result, { error: error === old ? '' : error })
+      showWholeCanvas(result)
     } catch (error) {
       if (isCurrent()) setError(error)
     } finally {
@@ -70,7 +68,7 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
 /** Everything that belongs to the canvas shown before goes in the same change. */
 export function showWholeCanvas(result: CanvasRead, also: Partial<PageState> = {}): void {
   impactModeActive$.setState(false, true)
-  showCanvas(result, { ...FRESH_VIEW, error: '', ...also })
+  showCanvas(result, { ...FRESH_VIEW, ...also })
   canvasExternalReload.accept(result)
   void refreshSnapshotsSoft(result.doc)
 }

@@ -113,7 +113,7 @@ export const nodeRefNavigation = makeNodeRefNavigationCoordinator({
 export async function followNodeRef(event: OpenedNodeRef): Promise<void> {
   assertCanvasNavigationAdmitted()
   await runCanvasAuthoringOperation(async () => {
-    state$.setState({ canvasLoading: true })
+    state$.setState({ canvasLoading: true, error: '' })
     try {
       await flushCanvasEdits()
       assertCanvasNavigationAdmitted()

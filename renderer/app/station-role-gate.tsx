@@ -69,7 +69,7 @@ function Gate() {
           type="button"
           autoFocus
           aria-label="Set up as Ruvoded Center"
-          // The buttons here say it all themselves.
+          // It has the focus from the start, and its tooltip would lie over the text above.
           data-tooltip=""
           disabled={waiting}
           className={css.choice}
@@ -89,13 +89,7 @@ function Gate() {
             Nothing to do on this side.
           </span>
           <div className={css.scan}>
-            <Button
-              size="md"
-              aria-label="Look for a Ruvoded Center"
-              data-tooltip=""
-              disabled={waiting}
-              onClick={look}
-            >
+            <Button size="md" aria-label="Look for a Ruvoded Center" disabled={waiting} onClick={look}>
               {SCAN_LABEL[scan.status]}
             </Button>
             {scan.status === 'idle' && (

@@ -11,10 +11,7 @@ export function HelpButton() {
   useEffect(() => {
     if (!open) return
     const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return
-      // The selection stays: one key closes one thing.
-      event.preventDefault()
-      setOpen(false)
+      if (event.key === 'Escape') setOpen(false)
     }
     const closeOutside = ({ target }: PointerEvent) => {
       if (!group.current?.contains(target as Node)) setOpen(false)

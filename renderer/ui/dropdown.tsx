@@ -188,6 +188,7 @@ export function Dropdown({
               left: box.left,
               top: box.edge,
               minWidth: box.minWidth,
+              maxWidth: `min(420px, calc(100vw - ${box.left + 8}px))`,
               maxHeight: box.maxHeight,
               translate: box.above ? '0 -100%' : undefined,
             }}

@@ -104,6 +104,14 @@ describe('the tooltip', () => {
     expect(await pin().getAttribute('aria-describedby')).toBe('own')
   })
 
+  test('shows on a focus by keys, not on one by a press', async () => {
+    await pin().click()
+    expect(await pin().evaluate((element) => element === document.activeElement)).toBe(true)
+    expect(await tooltip().count()).toBe(0)
+    await page.keyboard.press('Tab')
+    expect(await tooltip().textContent()).toBe('Settings')
+  })
+
   test('takes native titles over, also of elements that come later', async () => {
     await page.evaluate(() => {
       const late = document.createElement('span')

@@ -25,6 +25,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
   let pending: Element | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let appearedAt = -Infinity
+  let lastByPointer = false
 
   const cancelPending = () => {
     clearTimeout(timer)
@@ -78,12 +79,23 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     { signal },
   )
   document.addEventListener('pointerout', leave, { signal })
-  document.addEventListener('focusin', (event) => show(triggerOf(event.target), true), { signal })
+  // What was pressed is known: its text would only lie over what the press has opened.
+  document.addEventListener('focusin', (event) => lastByPointer || show(triggerOf(event.target), true), {
+    signal,
+  })
   document.addEventListener('focusout', leave, { signal })
-  window.addEventListener('pointerdown', hide, capture)
+  const onPointerDown = () => {
+    lastByPointer = true
+    hide()
+  }
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    lastByPointer = false
+    if (key === 'Escape') hide()
+  }
+  window.addEventListener('pointerdown', onPointerDown, capture)
   window.addEventListener('scroll', hide, capture)
   window.addEventListener('resize', hide, { signal })
-  window.addEventListener('keydown', (event) => event.key === 'Escape' && hide(), capture)
+  window.addEventListener('keydown', onKeyDown, capture)
 
   return () => {
     stopTitles()

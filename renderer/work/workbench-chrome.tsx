@@ -37,7 +37,13 @@ export function WorkbenchChrome({ zone, paneIds, tabs, activeId }: WorkbenchChro
 
   return (
     <div className={css.chrome}>
-      <div role="tablist" aria-label={`${zone} surfaces`} className={css.tabs} onKeyDown={moveAlongTabs}>
+      <div
+        role="tablist"
+        aria-label={`${zone} surfaces`}
+        className={css.tabs}
+        onKeyDown={moveAlongTabs}
+        onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
+      >
         {surfaces.length === 0 && <Eyebrow>{zone}</Eyebrow>}
         {surfaces.map(({ id, kind }, index) => {
           const label = surfaceLabel({ id, kind, zone }, dock)
@@ -58,20 +64,22 @@ export function WorkbenchChrome({ zone, paneIds, tabs, activeId }: WorkbenchChro
           )
         })}
       </div>
-      <button
-        type="button"
-        className={css.layouts}
-        title={`Layout: ${layout} (click to cycle)`}
-        aria-label={`Layout ${layout}`}
-        onClick={() => setWorkbenchLayout(zone, nextLayout(layout))}
-      >
-        {LAYOUTS.map(({ mode, glyph, title }) => (
-          <span key={mode} title={title} data-current={mode === layout || undefined}>
-            {glyph}
-          </span>
-        ))}
-      </button>
-      {surfaces.length > 0 && <MoveAll zone={zone} surfaces={registry.surfaces} />}
+      <div className={css.actions}>
+        <button
+          type="button"
+          className={css.layouts}
+          title={`Layout: ${layout} (click to cycle)`}
+          aria-label={`Layout ${layout}`}
+          onClick={() => setWorkbenchLayout(zone, nextLayout(layout))}
+        >
+          {LAYOUTS.map(({ mode, glyph, title }) => (
+            <span key={mode} title={title} data-current={mode === layout || undefined}>
+              {glyph}
+            </span>
+          ))}
+        </button>
+        {surfaces.length > 0 && <MoveAll zone={zone} surfaces={registry.surfaces} />}
+      </div>
     </div>
   )
 }

@@ -14,7 +14,7 @@ beforeAll(async () => {
   ;({ page, errors, close } = await openDevPage({ name: 'workbench', executablePath: findBrowser() }))
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.getByText('saved').waitFor()
-}, 60_000)
+})
 afterAll(async () => {
   await close()
   expect(errors).toEqual([])
@@ -47,8 +47,8 @@ const open = async (node: string, zone = 'focus') => {
     .toBe(true)
 }
 
-/** A program that draws its screen anew takes the selection away. */
-const sizesAtRest = () => page.waitForTimeout(900)
+/** A program that draws its screen anew takes the selection away. The page that sends the sizes counts the time. */
+const sizesAtRest = () => page.evaluate(() => new Promise((done) => setTimeout(done, 900)))
 
 test('what is typed, pasted and composed reaches the program', async () => {
   await open('tui')
@@ -129,6 +129,12 @@ test('panes follow the order of use, and a parked terminal never has the keyboar
   await expect.poll(typed).toBe('x')
   const { leaseId } = await page.evaluate(() => terminals.sessions.get('tui')!)
   expect(leaseId).not.toBe('')
+
+  await page.evaluate(`setWorkbenchPinnedWidthFrac(0.25)`)
+  const hidden = await dock()
+    .getByRole('tablist')
+    .evaluate((tabs) => tabs.scrollWidth - tabs.clientWidth)
+  expect(hidden).toBe(0)
 })
 
 test('the dock is resized by dragging and by keys, within its bounds', async () => {
