@@ -87,6 +87,9 @@ async function moved(names: readonly string[], act: () => Promise<void>): Promis
 test('a card is selected, moved and resized, and the document follows', async () => {
   await card('one').click()
   await button('Delete node').waitFor()
+  const stored = async () => (await app.canvas()).nodes.find(({ id }) => id === 'one')!
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(async () => (await stored()).x).toBeLessThan(0)
   const from = await spotOf(card('one'))
   const [by] = await moved(['one'], () => drag(page, from, { x: from.x, y: from.y - 60 }))
   expect(by!.x).toBe(0)
@@ -95,7 +98,7 @@ test('a card is selected, moved and resized, and the document follows', async ()
   const corner = await spotOf(card('one'), 1, 1)
   await drag(page, corner, { x: corner.x + 50, y: corner.y + 40 })
   await saved()
-  const one = (await app.canvas()).nodes.find(({ id }) => id === 'one')!
+  const one = await stored()
   expect(one.y).toBeLessThan(0)
   expect(one.width).toBeGreaterThan(200)
   expect(one.height).toBeGreaterThan(80)

@@ -77,7 +77,7 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     router.bindCanvas(String(id), place as CanvasPlace | null, textOf(hostId)),
   )
   handle(IPC_CHANNELS.terminalCreate, (_page, input) => create(input))
-  handle(IPC_CHANNELS.terminalAttach, (page, input) => attach(page, input as TerminalAttachInput))
+  handle(IPC_CHANNELS.terminalAttach, (page, input) => attach(page, (input ?? {}) as TerminalAttachInput))
   handle(IPC_CHANNELS.terminalRelease, (page, leaseId) => {
     const own = ownAttachment(page, leaseId)
     releaseWhere((attachment) => attachment === own)

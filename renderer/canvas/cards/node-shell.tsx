@@ -87,7 +87,6 @@ export function NodeShell({
             <PressButton
               label={openTitle ?? 'Open external link'}
               tooltip={openTitle ?? 'open external link'}
-              tabIndex={-1}
               onPress={onOpen}
             >
               {openIcon}

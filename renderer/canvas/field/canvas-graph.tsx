@@ -1,6 +1,13 @@
-import { ConnectionMode, Panel, ReactFlow, SelectionMode, useReactFlow } from '@xyflow/react'
+import {
+  ConnectionMode,
+  Panel,
+  ReactFlow,
+  SelectionMode,
+  useReactFlow,
+  useReactFlowStoreApi,
+} from '@xyflow/react'
 import '@xyflow/react/base.css'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { startTransition, useEffect, useMemo, useRef, useState } from 'react'
 import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { connectAllToTarget } from '../../app/canvas/edges.ts'
@@ -25,7 +32,7 @@ import { RtsMinimapStack } from './minimap-stack.tsx'
 import { nodeTypes } from './node-types.ts'
 import { parts } from './parts.ts'
 import { ConnectPreviewChip, ImpactSeedChip } from './status-chips.tsx'
-import { markViewportBusy, releaseViewportBusy } from './viewport-busy.ts'
+import { markViewportBusy, releaseViewportBusy, viewportBusy$ } from './viewport-busy.ts'
 
 /** At most one is open. */
 type Menu =
@@ -41,6 +48,7 @@ type Menu =
 export function CanvasGraph() {
   const { nodes, edges, feed, interactions, rf } = useCanvasGraph()
   const [menu, setMenu] = useState<Menu>()
+  const showsAll = useAllCards(nodes.length)
   const closeMenus = useMemo(() => () => setMenu(undefined), [])
 
   const handlers = useMemo(() => {
@@ -91,6 +99,7 @@ export function CanvasGraph() {
         onBeforeDelete={interactions.onBeforeDelete}
         onSelectionChange={interactions.onSelectionChange}
         onKeyDownCapture={interactions.onKeyDownCapture}
+        onlyRenderVisibleElements={!showsAll}
         onMove={markViewportBusy}
         onMoveEnd={releaseViewportBusy}
         {...handlers}
@@ -118,6 +127,29 @@ type MenuOf = Menu extends infer One ? (One extends Menu ? Omit<One, 'at'> : nev
 /** The editor deletes the selected edge when asked to; the layer of edges draws it. */
 const hidden = (edge: FlowEdge): FlowEdge => ({ ...edge, hidden: true })
 
+/** From further away most cards are in sight. */
+const FAR_ZOOM = 0.4
+const MOST_CARDS = 2000
+
+/**
+ * Whether the cards out of sight are drawn too. From far away dozens would come into sight in every frame of a
+ * moving view, so all are made as soon as it rests.
+ */
+function useAllCards(count: number): boolean {
+  const { viewportStore } = useReactFlowStoreApi()
+  const [isFar, setFar] = useState(false)
+  useEffect(() => {
+    const look = () => {
+      if (viewportStore.getState().transform[2] >= FAR_ZOOM) setFar(false)
+      else if (!viewportBusy$.getState()) startTransition(() => setFar(true))
+    }
+    look()
+    const stops = [viewportStore.subscribe(look), viewportBusy$.subscribe(look)]
+    return () => stops.forEach((stop) => stop())
+  }, [viewportStore])
+  return isFar && count <= MOST_CARDS
+}
+
 const SETTINGS = {
   connectionMode: ConnectionMode.Loose,
   connectionRadius: 42,
@@ -129,7 +161,6 @@ const SETTINGS = {
   selectionOnDrag: true,
   selectionMode: SelectionMode.Partial,
   zoomOnDoubleClick: false,
-  onlyRenderVisibleElements: true,
   deleteKeyCode: ['Backspace', 'Delete'],
   elevateNodesOnSelect: false,
   elevateEdgesOnSelect: true,

@@ -21,13 +21,11 @@ export interface EdgeLayers {
 
 /** Colour, width and motion say what the edge does right now; it carries no text. */
 export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowEdge; layers: EdgeLayers }) {
-  const { id, data, className, selected, markerStart, markerEnd } = edge
   const sourceNode = useInternalNode(edge.source)
   const targetNode = useInternalNode(edge.target)
-  const { optionsStore } = useReactFlowStoreApi()
   if (!sourceNode || !targetNode) return null
 
-  const { fromSide = 'right', toSide = 'left' } = data!.edge
+  const { fromSide = 'right', toSide = 'left' } = edge.data!.edge
   const source = edgeEnd(sourceNode, fromSide)
   const target = edgeEnd(targetNode, toSide)
   const [path, x, y] = getSmoothStepPath({
@@ -39,6 +37,22 @@ export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowE
     targetPosition: target.position,
     borderRadius: CORNER_RADIUS,
   })
+  return <Line edge={edge} layers={layers} path={path} x={x} y={y} />
+})
+
+interface LineProps {
+  readonly edge: FlowEdge
+  readonly layers: EdgeLayers
+  readonly path: string
+  /** Its middle. */
+  readonly x: number
+  readonly y: number
+}
+
+/** The editor reports a card whenever it comes into sight, which moves no edge. */
+const Line = memo(function Line({ edge, layers, path, x, y }: LineProps) {
+  const { id, data, className, selected, markerStart, markerEnd } = edge
+  const { optionsStore } = useReactFlowStoreApi()
   const look = edgeLook(data)
   const select = (event: SyntheticEvent) => {
     event.preventDefault()

@@ -6,22 +6,27 @@ import type { FieldName, Gesture } from './bench/field-page.tsx'
 
 const ROUNDS = 4
 const FRAMES = 120
-const READABLE_ZOOM = 0.8
 
 const GESTURES = { pan: 'panning', zoom: 'zooming', drag: 'dragging one node' } as const
 
-/** The mean frame of each round, for our field and a bare one. */
-type Times = { readonly [Name in Gesture]: { readonly [Field in FieldName]: number[] } }
+/** Where cards are read, and where the whole canvas is looked at. */
+const VIEWS = [
+  { zoom: 0.8, place: 'among' },
+  { zoom: 0.2, place: 'far above' },
+] as const
+
+const CASES = VIEWS.flatMap((view) =>
+  (Object.keys(GESTURES) as Gesture[]).map((gesture) => ({ ...view, gesture })),
+)
+
+/** For each case the mean frame of each round, for our field and a bare one. */
+type Times = readonly { readonly [Field in FieldName]: number[] }[]
 
 let times: Promise<Times> | undefined
 
 async function measureAll(): Promise<Times> {
   const files = await buildFieldPage()
-  const result: Times = {
-    pan: { ours: [], bare: [] },
-    zoom: { ours: [], bare: [] },
-    drag: { ours: [], bare: [] },
-  }
+  const result: Times = CASES.map(() => ({ ours: [], bare: [] }))
   for (let round = 0; round < ROUNDS; round++) await measureRound(files, result)
   return result
 }
@@ -38,14 +43,14 @@ async function measureRound(files: PageFiles, result: Times): Promise<void> {
     await loadFieldPage(page, files)
     for (const field of ['ours', 'bare'] as const) {
       await page.evaluate((name) => window.show(name), field)
-      for (const gesture of Object.keys(GESTURES) as Gesture[]) {
-        const frames = await page.evaluate(([name, zoom, count]) => window.measure(name, zoom, count), [
+      for (const [index, { gesture, zoom }] of CASES.entries()) {
+        const frames = await page.evaluate(([name, at, count]) => window.measure(name, at, count), [
           gesture,
-          READABLE_ZOOM,
+          zoom,
           FRAMES,
         ] as const)
         // The mean, because a single long frame is felt as well.
-        result[gesture][field].push(frames.reduce((sum, frame) => sum + frame, 0) / frames.length)
+        result[index]![field].push(frames.reduce((sum, frame) => sum + frame, 0) / frames.length)
       }
     }
   } finally {
@@ -82,11 +87,11 @@ async function loadFieldPage(page: Page, files: PageFiles): Promise<void> {
   }
 }
 
-export default Object.entries(GESTURES).map(([gesture, name]): Benchmark => ({
-  name: `${name} among 1,000 nodes and 1,500 edges takes at most 1.3 times the frame of a bare field`,
+export default CASES.map(({ gesture, place }, index): Benchmark => ({
+  name: `${GESTURES[gesture]} ${place} 1,000 nodes and 1,500 edges takes at most 1.3 times the frame of a bare field`,
   limit: 1.3,
   async measure() {
-    const { ours, bare } = (await (times ??= measureAll()))[gesture as Gesture]
+    const { ours, bare } = (await (times ??= measureAll()))[index]!
     // The least disturbed round of each: whatever else runs on the machine only ever adds time.
     return { ours: Math.min(...ours), yardstick: Math.min(...bare), unit: 'ms' }
   },

@@ -93,8 +93,7 @@ function StrategicMinimap() {
     if (dragged.current) return
     const at = map.current!.toField({ x: offsetX, y: offsetY })
     const node = nodeAt(rf.getNodes(), at)
-    // A region is ground: a click on it moves the camera there.
-    if (node && node.type !== 'group') return focusNode(node.id)
+    if (node) return focusNode(node.id)
     const click = { at, time: performance.now() }
     const isDouble = isDoubleClick(lastClick.current, click)
     lastClick.current = click

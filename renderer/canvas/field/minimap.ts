@@ -1,4 +1,5 @@
 import type { Viewport } from '@xyflow/react'
+import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { MemberSeverity } from '../../../shared/ipc/records/factory.ts'
 import type { FlowNode } from '../../app/canvas/flow.ts'
 import type { Point, Rectangle, Size } from '../../app/canvas/placement.ts'
@@ -114,7 +115,7 @@ function drawShapes(ctx: CanvasRenderingContext2D, nodes: readonly FlowNode[], s
   const pixel = 1 / ctx.getTransform().a
   for (const node of regionsFirst(nodes)) {
     const { x, y, width, height } = nodeBounds(node)
-    const severity = severities[node.id]
+    const severity = ownValue(severities, node.id)
     // In a wide field the shapes are so small that a full outline would leave nothing of them.
     ctx.lineWidth = Math.min(OUTLINE * pixel, Math.min(width, height) / 4)
     ctx.fillStyle = minimapFill(node.data.node, severity)
@@ -123,7 +124,7 @@ function drawShapes(ctx: CanvasRenderingContext2D, nodes: readonly FlowNode[], s
     ctx.globalAlpha = node.type === 'group' ? 0.22 : 1
     ctx.fillRect(x, y, width, height)
     ctx.globalAlpha = 1
-    if (node.type !== 'group' || severity) ctx.strokeRect(x, y, width, height)
+    ctx.strokeRect(x, y, width, height)
   }
 }
 
