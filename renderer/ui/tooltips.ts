@@ -74,7 +74,8 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
   document.addEventListener(
     'pointerover',
     (event) => {
-      if (event.pointerType !== 'touch') show(triggerOf(event.target), false)
+      // Whoever holds a button drags something, and looks where it may go.
+      if (event.pointerType !== 'touch' && event.buttons === 0) show(triggerOf(event.target), false)
     },
     { signal },
   )

@@ -5,7 +5,7 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { commitDoc } from './document.ts'
-import { sameAuthored } from './merge.ts'
+import { sameAuthoredDoc } from './merge.ts'
 import { loadNodeOwner } from './node-owners.ts'
 import type { NodeOwners } from './node-owners.ts'
 import { messageOf } from './values.ts'
@@ -137,19 +137,8 @@ async function stopPages(refs: readonly string[]): Promise<boolean> {
 /** Work that goes on meanwhile is no change of the canvas. */
 function canvasChanged(canvasName: string, before: CanvasDoc, ownRemovals: ReadonlySet<string>): boolean {
   const now = state$.getState()
-  const [old, current] = [before, now.doc].map((doc) => withoutNodes(doc, ownRemovals)) as [
-    CanvasDoc,
-    CanvasDoc,
-  ]
-  return (
-    now.canvasName !== canvasName ||
-    !sameItems(old.nodes, current.nodes) ||
-    !sameItems(old.edges, current.edges)
-  )
-}
-
-function sameItems(before: readonly object[], now: readonly object[]): boolean {
-  return before.length === now.length && before.every((item, index) => sameAuthored(item, now[index]!))
+  const isSame = sameAuthoredDoc(withoutNodes(before, ownRemovals), withoutNodes(now.doc, ownRemovals))
+  return now.canvasName !== canvasName || !isSame
 }
 
 async function deletePanes(herdr: NodeOwners['herdr'], ids: ReadonlySet<string>): Promise<void> {

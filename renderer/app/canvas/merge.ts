@@ -1,6 +1,6 @@
 import type { CanvasDoc, CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import { isWorkStoreKind, isWorkSurfaceKind } from '../../../shared/canvas/kinds.ts'
-import { sameValue } from './values.ts'
+import { sameValue, without } from './values.ts'
 
 const WORK_LISTS = ['tasks', 'requests', 'artifacts', 'messages'] as const
 
@@ -109,17 +109,25 @@ function rebaseFields<Item extends object>(old: Item, ours: Item, theirs: Item):
   return result as Item
 }
 
-/** New work on a node is no edit of it. */
-export function sameAuthored(a: object, b: object): boolean {
-  return sameValue(authored(a), authored(b))
+/** New work on a node is no edit of the canvas. */
+export function sameAuthoredDoc(a: CanvasDoc, b: CanvasDoc): boolean {
+  return sameItems(a.nodes, b.nodes) && sameItems(a.edges, b.edges)
+}
+
+function sameItems(a: readonly object[], b: readonly object[]): boolean {
+  return a.length === b.length && a.every((item, index) => sameAuthored(item, b[index]!))
+}
+
+function sameAuthored(a: object, b: object): boolean {
+  return a === b || sameValue(authored(a), authored(b))
 }
 
 function authored(item: object): object {
   const node = item as CanvasNode
-  if (!WORK_LISTS.some((list) => node.devev?.[list])) return item
-  const devev: { [name: string]: unknown } = { ...node.devev }
-  for (const list of WORK_LISTS) delete devev[list]
-  return { ...node, devev, ...(isWorkStoreKind(node.devev?.entity?.kind) && { text: '' }) }
+  const { devev } = node
+  if (!devev || !WORK_LISTS.some((list) => devev[list])) return item
+  const isMirror = isWorkStoreKind(devev.entity?.kind)
+  return { ...node, devev: without(devev, ...WORK_LISTS), ...(isMirror && { text: '' }) }
 }
 
 function byId<Item extends { readonly id: string }>(items: readonly Item[]): Map<string, Item> {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
-import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import type { PageState } from '../../app/state.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 
@@ -213,6 +213,22 @@ test('from far away a card shows its name alone, and comes closer to be written 
   await viewAtRest()
 })
 
+test('from far away, too, Tab leaves the view where it is', async () => {
+  const view = page.locator('.react-flow__viewport')
+  for (let i = 0; i < 8; i++) await button('Zoom Out').click()
+  await page.mouse.move(660, 300)
+  await page.mouse.wheel(0, 4000)
+  await viewAtRest()
+  const place = await view.getAttribute('style')
+  await page.mouse.click(660, 300)
+  await card('working').waitFor({ state: 'attached' })
+  await page.keyboard.press('Tab')
+  await viewAtRest()
+  expect(await view.getAttribute('style')).toBe(place)
+  await button('Fit readable view').click()
+  await viewAtRest()
+})
+
 test('a double-click opens what the card stands for', async () => {
   await card('working').dblclick({ position: { x: 80, y: 50 } })
   await expect.poll(did).toMatchObject([['create', { bindingId: 'working', harness: 'claude' }]])
@@ -323,4 +339,37 @@ test('an agent is chosen by host, model and effort', async () => {
   const { argv } = nodes.at(-1)!.devev!.terminal!.launch!
   expect(argv).toEqual(expect.arrayContaining(['--model', 'sonnet', '--effort', 'high']))
   expect(nodes.at(-1)!.devev!.entity!.name).toBe('studio-key:claude')
+})
+
+test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagged %j', async (flags) => {
+  await page.evaluate((flags) => {
+    const { doc, docVersion } = state$.getState()
+    const small = { width: 170, height: 72 }
+    const nodes = doc.nodes.map((node) =>
+      node.type === 'group'
+        ? node
+        : { ...node, ...small, devev: { ...node.devev, flags } as DevevNodeExtension },
+    )
+    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+  }, flags)
+  await viewAtRest()
+  // A note fades out.
+  const cards = page.locator('.react-flow__node:not(.react-flow__node-group, [data-id=note])')
+  const cut = await cards.evaluateAll((all) =>
+    all.flatMap((card) => {
+      const { right, bottom, height } = card.getBoundingClientRect()
+      const padding = (11 * height) / 72
+      return Array.from(card.querySelectorAll('strong, small, p, button'))
+        .filter((part) => {
+          const box = part.getBoundingClientRect()
+          return (
+            part.textContent &&
+            box.height > 0 &&
+            (box.bottom > bottom - padding || box.right > right - padding)
+          )
+        })
+        .map((part) => `${card.ariaLabel}: ${part.textContent}`)
+    }),
+  )
+  expect(cut).toEqual([])
 })

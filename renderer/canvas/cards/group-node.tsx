@@ -34,8 +34,13 @@ export function GroupNode({ selected, data }: CardProps) {
     if (label !== undefined) renameGroup(node.id, label)
   }
   return (
-    <div className={css.region} data-selected={selected || undefined} style={regionStyle(node)}>
-      <div className={css.head} data-distance={distance || undefined}>
+    <div
+      className={css.region}
+      data-selected={selected || undefined}
+      data-distance={distance || undefined}
+      style={regionStyle(node)}
+    >
+      <div className={css.head}>
         {renaming ? (
           <LineEditor label="Edit region label" initial={node.label ?? ''} onEnd={onEnd} />
         ) : (

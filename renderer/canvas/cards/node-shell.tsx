@@ -68,7 +68,7 @@ export function NodeShell({
       data-flag={look.primaryFlag}
       data-occupancy={look.occupancy}
       data-attention={look.attention}
-      data-far={distance > 0 || undefined}
+      data-far={distance || undefined}
       style={{ '--accent': accentColor(node.color), '--edge': borderColor(node.color) } as CSSProperties}
     >
       <div className={css.frame} onDoubleClick={distance > 0 ? onFarDoubleClick : undefined}>

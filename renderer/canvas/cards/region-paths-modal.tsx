@@ -125,9 +125,7 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
           <Plus className={css.plus} /> add host
         </Button>
         <span className={css.space} />
-        <Button variant="subtle" onClick={onClose}>
-          cancel
-        </Button>
+        <Button onClick={onClose}>cancel</Button>
         <Button variant="primary" type="submit">
           save
         </Button>

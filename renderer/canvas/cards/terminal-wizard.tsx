@@ -81,7 +81,7 @@ export function TerminalWizard({ anchor, onClose }: TerminalWizardProps) {
           />
         </FieldLabel>
         <footer className={css.footer}>
-          <Button variant="subtle" disabled={busy} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             cancel
           </Button>
           <Button variant="primary" disabled={busy} autoFocus onClick={() => void create()}>

@@ -6,6 +6,7 @@ import { impactModeActive$ } from '../../app/state.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { CanvasGraph } from './canvas-graph.tsx'
 import css from './canvas-graph.module.css'
+import { keepTabInSight } from './tab-in-sight.ts'
 import { fieldDragging$, viewportBusy$ } from './viewport-busy.ts'
 
 export function Canvas() {
@@ -26,6 +27,7 @@ export function FieldMarkers({ children }: { children: ReactNode }) {
   const isBusy = useStore(viewportBusy$)
   const field = useRef<HTMLDivElement>(null)
   const isMoving = isBusy || isDragging
+  useEffect(() => keepTabInSight(field.current!), [])
   useEffect(() => (isMoving ? restAnimations(field.current!) : undefined), [isMoving])
   return (
     <div

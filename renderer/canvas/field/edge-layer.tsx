@@ -17,7 +17,6 @@ export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly Fl
   const layers = useMemo(() => presses && buttons && { presses, buttons }, [presses, buttons])
   useMarkedFar(presses)
   useMarkedFar(buttons)
-  useTabInSight(buttons)
   const selected = edges.filter((edge) => edge.selected)
   // What comes last lies on top.
   const ordered = selected.length > 0 ? [...edges.filter((edge) => !edge.selected), ...selected] : edges
@@ -56,24 +55,4 @@ function useMarkedFar(element: Element | null): void {
     mark()
     return viewportStore.subscribe(mark)
   }, [element, viewportStore])
-}
-
-/** Tab reaches the edges in sight only, as it does the cards. */
-function useTabInSight(buttons: Element | null): void {
-  useEffect(() => {
-    const field = buttons?.closest('.react-flow')
-    if (!buttons || !field) return
-    const onKeyDown = ({ key }: KeyboardEvent) => {
-      if (key !== 'Tab') return
-      const sight = field.getBoundingClientRect()
-      for (const button of buttons.children) {
-        const { left, right, top, bottom } = button.getBoundingClientRect()
-        const isInSight =
-          left >= sight.left && right <= sight.right && top >= sight.top && bottom <= sight.bottom
-        button.setAttribute('tabindex', isInSight ? '0' : '-1')
-      }
-    }
-    window.addEventListener('keydown', onKeyDown, { capture: true })
-    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [buttons])
 }

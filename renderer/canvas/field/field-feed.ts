@@ -2,6 +2,7 @@ import type { OnEdgesChange, OnNodesChange } from '@xyflow/react'
 import { createStore } from 'zustand/vanilla'
 import { createFlowIdentityCache } from '../../app/canvas/flow.ts'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
+import { sameAuthoredDoc } from '../../app/canvas/merge.ts'
 import type { Point } from '../../app/canvas/placement.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
@@ -32,7 +33,9 @@ export class FieldFeed {
   #searchTimer: ReturnType<typeof setTimeout> | undefined
   #rebuildPending = false
   #selectionPending = false
-  /** What the operator made of the field when it was last rebuilt: the document, the filters and the search. */
+  /** Counts the changes of the document that brought more than new work. */
+  #edits = 0
+  /** What the field was made of when it was last rebuilt: the edited document, the filters and the search. */
   #shownContent: readonly unknown[] = []
   #beforeDrag: readonly FlowNode[] = []
 
@@ -78,6 +81,8 @@ export class FieldFeed {
   #onPageChange(now: PageState, before: PageState): void {
     const changed = (name: keyof PageState) => now[name] !== before[name]
     if (changed('canvasName')) fieldDragging$.setState(false)
+    const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
+    if (changed('docVersion') && (dropsMany || !sameAuthoredDoc(now.doc, before.doc))) this.#edits++
     if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
     if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
       // An edit ends a selection of several cards, unless it names one itself.
@@ -87,7 +92,6 @@ export class FieldFeed {
       this.rebuild(viewFollows || namesSeveral ? this.dragging : undefined)
       if (namesSeveral) this.#select(now.selectedNodeIds)
     } else {
-      const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
       if (dropsMany) this.#select([])
       if (dropsMany || changed('selectedNodeId') || changed('selectedEdgeId')) this.syncSelection()
     }
@@ -127,8 +131,8 @@ export class FieldFeed {
 
   /** Several cards stay selected while agents work; what the operator changes ends such a selection. */
   #keepMany(current: FlowNode[], next: FlowNode[]): FlowNode[] {
-    const { docVersion, edgeFilter, flagFilter, selectedNodeId } = state$.getState()
-    const content = [docVersion, edgeFilter, flagFilter, this.#searchQuery]
+    const { edgeFilter, flagFilter, selectedNodeId } = state$.getState()
+    const content = [this.#edits, edgeFilter, flagFilter, this.#searchQuery]
     const isSame = content.every((part, index) => part === this.#shownContent[index])
     this.#shownContent = content
     const selected = new Set(current.filter((node) => node.selected).map(({ id }) => id))

@@ -2,7 +2,7 @@ import { NodeChangeset } from '@xyflow/react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { canvas, edge, note, queue, region } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import { commitDoc, loadDoc } from '../../app/canvas/document.ts'
+import { commitDoc, loadDoc, takeCanvasWork } from '../../app/canvas/document.ts'
 import { connectAllToTarget } from '../../app/canvas/edges.ts'
 import { editText, setFlagForNodes } from '../../app/canvas/setters.ts'
 import { kernel$ } from '../../app/kernel.ts'
@@ -30,6 +30,13 @@ function openField(content: CanvasDoc) {
     )
   const shownIds = () => shown().nodes.map(({ id }) => id)
   return { feed, gestures: new CanvasInteractions(rf, feed), shown, shownIds, card, move, select }
+}
+
+const READ = { name: 'factory', revision: 'r1', workRevision: 'w1', actorRefs: [] }
+
+const ARROW_ON_CARD = {
+  key: 'ArrowRight',
+  target: { closest: (names: string) => names.startsWith('.react-flow__node') },
 }
 
 const stops: (() => void)[] = []
@@ -140,6 +147,9 @@ describe('the shown records', () => {
     kernel$.setState(({ executionRev }) => ({ executionRev: executionRev + 1 }))
     vi.runAllTimers()
     state$.setState({ actorRefs: [] })
+    const worked = { ...nodeOf('c'), devev: { messages: { items: [] } } }
+    takeCanvasWork({ ...READ, doc: canvas([note('a'), note('b'), worked]) })
+    expect(nodeOf('c')).toEqual(worked)
     expect(selected()).toEqual(['a', 'b'])
     editText('c', 'changed')
     expect(selected()).toEqual([])
@@ -153,6 +163,15 @@ describe('the shown records', () => {
     connectAllToTarget(['a', 'b'], 'c', { keepSelection: true })
     expect(selected().map(({ id }) => id)).toEqual(['a', 'b'])
     editText('c', 'changed')
+    expect(selected()).toEqual([])
+  })
+
+  test('a canvas that is opened again shows nothing selected', () => {
+    const { gestures, shown, select } = openField(canvas([note('a'), note('b')]))
+    const selected = () => shown().nodes.filter((node) => node.selected)
+    select('a', 'b')
+    gestures.onSelectionChange({ nodes: selected(), edges: [] })
+    loadDoc(doc(), 'r1')
     expect(selected()).toEqual([])
   })
 
@@ -196,15 +215,21 @@ describe('gestures', () => {
       ]),
     )
     select('r')
-    const press = {
-      key: 'ArrowRight',
-      target: { closest: (names: string) => names.startsWith('.react-flow__node') },
-    }
-    gestures.onKeyDownCapture(press as never)
+    gestures.onKeyDownCapture(ARROW_ON_CARD as never)
     move('r', 5, 0)
     gestures.finishDrag(true)
     expect(nodeOf('inside')).toMatchObject({ x: 25, y: 20 })
     expect(card('inside').position.x).toBe(25)
+  })
+
+  test('what an arrow key has moved stays there when a deletion comes before its release', async () => {
+    const { gestures, card, move, select } = openField(canvas([note('a')]))
+    confirm.mockReturnValue(false)
+    select('a')
+    gestures.onKeyDownCapture(ARROW_ON_CARD as never)
+    move('a', 5, 0)
+    await gestures.onBeforeDelete({ nodes: [card('a')], edges: [] })
+    expect([nodeOf('a').x, card('a').position.x]).toEqual([5, 5])
   })
 
   test('a declined deletion leaves cards, edges and document as they are, after one question', async () => {

@@ -161,7 +161,7 @@ export class CanvasInteractions {
     // The edges first: a deletion of nodes gives up when the document changes while it runs.
     if (loose.length > 0) deleteEdges(loose.map(({ id }) => id))
     if (nodeIds.size > 0) {
-      this.finishDrag(false)
+      this.finishDrag(this.#movesByKey)
       deleteNodes([...nodeIds])
     }
     return false

@@ -139,10 +139,12 @@ test('says why there is nothing to show', async () => {
 test('gives the lease back, also one that comes too late', async () => {
   const { release } = attach()
   await answer()
-  view.session!.input('ls')
+  view.session!.input('l')
+  view.session!.input('s')
   release()
   expect(view.session).toBeUndefined()
-  expect(calls.slice(-2)).toEqual(['write lease of e1 ls', 'release lease of e1'])
+  await settled()
+  expect(calls.slice(-3)).toEqual(['write lease of e1 l', 'write lease of e1 s', 'release lease of e1'])
 
   const late = attach()
   late.release()

@@ -72,6 +72,8 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     },
     release: () => {
       attempt++
+      // It arrives after what is on its way.
+      if (typed.text && !ended) void write(typed.text)
       typed = { text: '', sending: false }
       unsubscribe()
       letGo()
