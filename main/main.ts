@@ -4,7 +4,7 @@ import { createComponents } from './app/components.ts'
 import { locateInstallation } from './app/installation.ts'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
-import { installProcessSignalTermination } from './app/quit/process-signals.ts'
+import { installProcessSignalTermination, PROCESS_SIGNAL_EXIT_GRACE_MS } from './app/quit/process-signals.ts'
 import { createQuit } from './app/quit/quit.ts'
 import { createSignalQuitState } from './app/quit/signal-state.ts'
 import { createTeardown } from './app/quit/teardown.ts'
@@ -198,8 +198,12 @@ async function start(): Promise<void> {
   })
   if (!finished) return
   productStarted = true
-  // One forgotten error must not end a day's work of all agents.
-  process.on('uncaughtException', (error) => console.error('[runtime] unexpected error:', error))
+  process.on('uncaughtException', (error) => {
+    // One forgotten error must not end a day's work of all agents.
+    console.error('[runtime] unexpected error:', error)
+    // It may have broken off a quit that nobody could ask for again.
+    if (teardown.detached()) setTimeout(() => app.exit(1), PROCESS_SIGNAL_EXIT_GRACE_MS).unref()
+  })
   nodeRefs.open()
   if (headless) return
   windows.admit()

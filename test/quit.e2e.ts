@@ -107,6 +107,21 @@ test('a quit that cannot save leaves a window that can, and the next one ends', 
   expect(await notesAfterwards(app.home)).toEqual(['one', 'two'])
 })
 
+test('an error in the middle of a quit does not keep the application', async () => {
+  const breaking = `import { EventEmitter as Emitter } from 'node:events'
+    const { emit } = Emitter.prototype
+    Emitter.prototype.emit = function (name, ...rest) {
+      if (name === 'will-quit') throw new Error('stray')
+      return emit.call(this, name, ...rest)
+    }`
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(breaking)}` }
+  await using app = await startApplication({ env })
+  await becomeCenter(app.page)
+  await app.closeWindow()
+  expect(await app.exited).toEqual({ code: 1, signal: null })
+  await expect.poll(() => app.processes()).toEqual([])
+})
+
 test('a killed application leaves nothing that the next start stumbles over', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)

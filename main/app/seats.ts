@@ -64,7 +64,9 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
     if (message === undefined || offered.has(bindingId) || !isReady(bindingId)) return
     offered.add(bindingId)
     try {
-      if (await writePrompt(bindingId, message)) takeFirstTypedMessage(bindingId)
+      const isTyped = await writePrompt(bindingId, message)
+      // A restart may have brought another one.
+      if (isTyped && peekFirstTypedMessage(bindingId) === message) takeFirstTypedMessage(bindingId)
     } finally {
       offered.delete(bindingId)
     }

@@ -67,6 +67,8 @@ export function createTeardown(options: Options) {
   return {
     shutdownAdmissionClosed: () => admissionClosed,
     shutdownReason: () => reason,
+    /** There is no way back: the application ends, whatever happens. */
+    detached: () => detached,
     /** The services are gone, and the next quit of the platform may pass. */
     disposed: () => disposed,
     markDisposed(): void {

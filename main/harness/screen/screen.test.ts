@@ -127,6 +127,8 @@ describe('the retained screen', () => {
     ['a full-screen program', '$ edit\r\n\x1b[?1049h\x1b[?1;1000;1006h\x1b[2;3Hhere\x1b[1;2H'],
     ['coloured text that goes on', 'done\r\n\x1b[1;4;38;5;200;48;2;1;2;3mworking'],
     ['a long line whose end is erased', `${'x'.repeat(50)}\x1b[1K\r\nbelow`],
+    ['a long line whose end is erased with a colour', `${'x'.repeat(50)}\x1b[44m\x1b[1K\x1b[K\r\nbelow`],
+    ['a cursor within a wide character', '漢字\x1b[D'],
   ])('can be drawn anew, and the program goes on as before: %s', async (_, output) => {
     const { observer, show } = observe()
     await show(`${numbered(3000).join('\r\n')}\r\n${output}`)
@@ -155,7 +157,7 @@ describe('the retained screen', () => {
 
   it('keeps the colours of what scrolled away, and lines whole, however wide they are drawn', async () => {
     const text = `\x1b[32m${'green 漢字 \x1b[1mbold \x1b[22m'.repeat(9)}\x1b[0m\r\n${'plain '.repeat(20)}\r\n`
-    const [wide, narrow, copy] = [observe({ cols: 90 }), observe({ cols: 33 }), observe({ cols: 33 })]
+    const [wide, narrow, copy] = [observe({ cols: 89 }), observe({ cols: 33 }), observe({ cols: 33 })]
     await Promise.all([wide.show(text.repeat(1000)), narrow.show(text.repeat(1000))])
     const { lines } = wide.observer.drawnScreenNow()
     expect(lines).toHaveLength(2001)

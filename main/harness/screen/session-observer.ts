@@ -180,12 +180,14 @@ export class SessionObserver {
     const lines = styledLines(buffer, end)
 
     const last = rowText(end - 1)
-    const before = styledText(buffer.getLine(cursorRow)!, buffer.cursorX, 'with blanks')
-    if (cursorRow === end - 1 && before.startsWith(last)) {
+    const cursorLine = buffer.getLine(cursorRow)!
+    const before = styledText(cursorLine, buffer.cursorX, 'with blanks')
+    const isInCharacter = cursorLine.getCell(buffer.cursorX)?.getWidth() === 0
+    if (cursorRow === end - 1 && before.startsWith(last) && !isInCharacter) {
       lines.push(`${lines.pop()}${before.slice(last.length)}`)
     } else {
       // Where text leads to the cursor no column is named: the other terminal may take its symbols for wider.
-      const leadsThere = plainText(rowText(cursorRow)).startsWith(plainText(before))
+      const leadsThere = !isInCharacter && plainText(rowText(cursorRow)).startsWith(plainText(before))
       const up = cursorRow < end - 1 ? `\x1b[${end - 1 - cursorRow}A` : ''
       lines.push(`${lines.pop()}${up}${leadsThere ? `\r${before}` : `\x1b[${buffer.cursorX + 1}G`}`)
     }

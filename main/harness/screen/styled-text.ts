@@ -14,13 +14,21 @@ export function styledLines(buffer: IBuffer, end: number): string[] {
   const lines: string[] = []
   for (let row = 0; row < end; row++) {
     const line = buffer.getLine(row)!
-    const goesOn = row + 1 < end && buffer.getLine(row + 1)!.isWrapped
-    const text = styledText(line, line.length, goesOn ? 'with blanks' : undefined)
+    const next = row + 1 < end ? buffer.getLine(row + 1)! : undefined
+    const text = next?.isWrapped
+      ? styledText(line, hasGap(line, next) ? line.length - 1 : line.length, 'with blanks')
+      : styledText(line, line.length)
     // An erased end would be no row any more, and all that follows would move up.
-    if (line.isWrapped && row > 0 && text) lines[lines.length - 1] += text
+    if (line.isWrapped && row > 0 && plainText(text)) lines[lines.length - 1] += text
     else lines.push(text)
   }
   return lines
+}
+
+/** A wide character that did not fit into the last column has left it empty. */
+function hasGap(line: IBufferLine, next: IBufferLine): boolean {
+  const last = line.getCell(line.length - 1)
+  return last?.getCode() === 0 && last.getWidth() === 1 && next.getCell(0)?.getWidth() === 2
 }
 
 interface LineInside {
