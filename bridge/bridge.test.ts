@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { CALLS } from '../shared/ipc/channel-uses.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
@@ -150,6 +152,22 @@ test('terminal output is acknowledged once every listener has taken it; who want
   await push(IPC_CHANNELS.terminalEvent, { type: 'exit', bindingId: 'b', epoch: 'e', seq: 3 })
   expect(sent).toEqual([1, 2].map((seq) => [IPC_CHANNELS.terminalEvent, { bindingId: 'b', epoch: 'e', seq }]))
   expect([viewer, card].map(({ mock }) => mock.calls.length)).toEqual([3, 2])
+})
+
+test('a terminal that was closed leaves the memory, though the page can still end its subscription', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const { orlend } = load()
+  const subscribe = () => {
+    const listener = () => {}
+    return { unsubscribe: orlend.onTerminalEvent(listener), listener: new WeakRef(listener) }
+  }
+  const { unsubscribe, listener } = subscribe()
+  unsubscribe()
+  await new Promise(setImmediate)
+  collectGarbage()
+  expect(listener.deref()).toBeUndefined()
+  unsubscribe()
 })
 
 describe('node references', () => {

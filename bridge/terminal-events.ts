@@ -8,9 +8,14 @@ import type { TerminalEvent } from '../shared/ipc/records/terminal.ts'
  */
 type TerminalListener = (event: TerminalEvent) => unknown
 
+interface Entry {
+  readonly listener: TerminalListener
+  wantsOutput: boolean
+}
+
 /** The main process sends no more output than the page can take, and hears here what it has taken. */
 export function passOnTerminalEvents({ on, send }: Pick<BridgeContext, 'on' | 'send'>) {
-  const listeners = new Set<{ readonly listener: TerminalListener; wantsOutput: boolean }>()
+  const listeners = new Set<Entry>()
 
   on(IPC_CHANNELS.terminalEvent, async (payload) => {
     const event = payload as TerminalEvent
@@ -29,9 +34,13 @@ export function passOnTerminalEvents({ on, send }: Pick<BridgeContext, 'on' | 's
 
   return {
     onTerminalEvent(listener: TerminalListener) {
-      const entry = { listener, wantsOutput: true }
+      let entry: Entry | undefined = { listener, wantsOutput: true }
       listeners.add(entry)
-      return () => void listeners.delete(entry)
+      return () => {
+        if (entry) listeners.delete(entry)
+        // The page may keep this function for as long as it has to keep the listener, a whole terminal with it.
+        entry = undefined
+      }
     },
   }
 }

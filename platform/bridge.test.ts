@@ -95,6 +95,25 @@ describe('calls', () => {
   })
 })
 
+test('a listener that has ended leaves the memory, also one that can end itself', async () => {
+  await page.evaluate(() => {
+    const subscribe = () => {
+      const listener = () => stop()
+      const stop = window.desktop.on('notice', listener)
+      stop()
+      return new WeakRef(listener)
+    }
+    Object.assign(window, { ended: subscribe() })
+  })
+  const devtools = await page.context().newCDPSession(page)
+  const isKept = async () => {
+    await devtools.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => (window.ended as WeakRef<object>).deref() !== undefined)
+  }
+  await expect.poll(isKept).toBe(false)
+  await devtools.detach()
+})
+
 test('nothing is lost, doubled or out of order when the fast connection breaks, nor at the end of a page', async () => {
   const send = vi.spyOn(WebSocketConnection.prototype, 'send')
   const fastConnection = () =>

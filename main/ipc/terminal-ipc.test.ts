@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { ChannelHandler, PageContents } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
@@ -110,4 +111,19 @@ it('plans the launch of a seat anew with the canvas as it is now', async () => {
   await expect(page.call('terminalCreate', { ...seat, agentKey: ' ' })).rejects.toThrow(
     'terminal ipc: agent seat requires an agent key',
   )
+})
+
+it('answers others between the starts of many agents', async () => {
+  const order: string[] = []
+  vi.spyOn(plane.router, 'createAgentSeat').mockImplementation(async () => void order.push('start') as never)
+  const starts = ['a', 'b', 'c'].map((bindingId) =>
+    page.call('terminalCreate', { bindingId, harness: 'claude', agentKey: 'local:claude' }),
+  )
+  let areStarting = true
+  void Promise.all(starts).then(() => (areStarting = false))
+  while (areStarting) {
+    await setImmediate()
+    order.push('other')
+  }
+  expect(order.join(' ')).toMatch(/start other start other start/)
 })

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { Effect } from 'effect'
 import type { Channels, PageContents } from '../../platform/index.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
@@ -98,6 +99,9 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
   handle(IPC_CHANNELS.managedTerminalModels, (_page, harness) => enumerateManagedModels(String(harness)))
   handle(IPC_CHANNELS.managedTerminalProfiles, () => enumerateManagedProfiles())
 
+  /** Starting a program holds up everything else. Many that are wanted at once leave room for others in between. */
+  let turn: Promise<void> = Promise.resolve()
+
   async function create(given: unknown): Promise<SessionSummary> {
     const input = openInputOf(given)
     const seat = given as { readonly harness?: unknown; readonly agentKey?: unknown } | undefined
@@ -107,6 +111,7 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     const agentKey = textOf(seat?.agentKey)?.trim()
     if (!agentKey) throw new Error('terminal ipc: agent seat requires an agent key')
     const planned = await planSeat(input, harness, agentKey)
+    await (turn = turn.then(() => setImmediate()))
     return router.createAgentSeat({ ...input, ...planned, harness, agentKey })
   }
 

@@ -1,6 +1,8 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import headless from '@xterm/headless'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
@@ -221,6 +223,25 @@ describe('a terminal', () => {
       message: 'session interaction revoked during stop',
     })
     expect(host.attach({ bindingId: 'c', mode: 'observe' })).toMatchObject({ message: 'session not found' })
+  })
+
+  it('keeps nothing of what stopped programs have printed', async () => {
+    setFlagsFromString('--expose-gc')
+    const collectGarbage = runInNewContext('gc') as () => void
+    const used = () => {
+      events.length = 0
+      collectGarbage()
+      return process.memoryUsage().heapUsed
+    }
+    const before = used()
+    for (let count = 0; count < 12; count++) {
+      open('yes "line after line" | head -c 500000; echo; echo over; read x', { bindingId: `b${count}` })
+      await until(() => outputOf(events.slice(-5)).includes('over'))
+      host.kill(`b${count}`)
+      events.length = 0
+    }
+    await until(() => host.runningCount() === 0)
+    expect(used() - before).toBeLessThan(3_000_000)
   })
 })
 

@@ -47,7 +47,7 @@ export class SessionRun {
   readonly bindingId: string
   readonly epoch = `ep_${Date.now().toString(36)}_${randomBytes(4).toString('hex')}`
   readonly createdAt = Date.now()
-  readonly journal = new Journal()
+  journal = new Journal()
   readonly agentKey: string | undefined
   /** The node that the session belongs to. */
   place: { readonly canvasName: string; readonly nodeId: string } | undefined
@@ -206,6 +206,8 @@ export class SessionRun {
     if (!this.stopRequested) this.#passOn()
     this.stopRequested = true
     this.control = undefined
+    // Nobody can attach any more, and the host lists this run until its binding gets another.
+    this.journal = new Journal()
     this.#signal('term')
     this.#escalation ??= setTimeout(() => this.forceStop(), graceMs).unref()
     // The exit comes only after the last output was read.

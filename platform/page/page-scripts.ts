@@ -246,10 +246,14 @@ function serveBridge(
         }),
       send: (channel: string, ...args: unknown[]) => post('send', channel, args),
       on(channel: string, listener: (...args: unknown[]) => void) {
-        const entry = { listener }
+        let entry: { readonly listener: typeof listener } | undefined = { listener }
         const entries = listeners.get(channel) ?? new Set()
         listeners.set(channel, entries.add(entry))
-        return () => void entries.delete(entry)
+        return () => {
+          if (entry) entries.delete(entry)
+          // Listener and this function may hold each other, which no garbage collector sees across the worlds.
+          entry = undefined
+        }
       },
     }),
   })
@@ -322,11 +326,16 @@ function serveBridge(
   }
 
   // Keys and menus that would bring up parts of a browser which this window does not have.
-  last('keydown', (event: Click & { readonly key: string; readonly altKey: boolean }) => {
+  const isMac = facts.platform === 'darwin'
+  // The history has a key of its own on macOS, where H hides the application.
+  const commands = isMac ? 'dfgjnopstuy' : 'dfghjnopstu'
+  last('keydown', (event: Click & { readonly key?: string; readonly altKey: boolean }) => {
+    // The browser's suggestions for a field come as keys without a name.
+    if (!event.key) return
     const key = event.key.toLowerCase()
-    const command = (facts.platform === 'darwin' ? event.metaKey : event.ctrlKey) && !event.altKey
+    const command = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey
     const ofBrowser =
-      (command && 'dfghjnopstu'.includes(key)) ||
+      (command && commands.includes(key)) ||
       (event.shiftKey && (key === 'escape' || (command && key === 'delete'))) ||
       ['f1', 'f3', 'f7'].includes(key)
     if (ofBrowser) event.preventDefault()
