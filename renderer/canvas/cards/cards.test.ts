@@ -352,24 +352,28 @@ test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagge
     )
     state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
   }, flags)
-  await viewAtRest()
   // A note fades out.
   const cards = page.locator('.react-flow__node:not(.react-flow__node-group, [data-id=note])')
-  const cut = await cards.evaluateAll((all) =>
-    all.flatMap((card) => {
-      const { right, bottom, height } = card.getBoundingClientRect()
-      const padding = (11 * height) / 72
-      return Array.from(card.querySelectorAll('strong, small, p, button'))
-        .filter((part) => {
-          const box = part.getBoundingClientRect()
-          return (
-            part.textContent &&
-            box.height > 0 &&
-            (box.bottom > bottom - padding || box.right > right - padding)
-          )
-        })
-        .map((part) => `${card.ariaLabel}: ${part.textContent}`)
-    }),
-  )
-  expect(cut).toEqual([])
+  const cut = () =>
+    cards.evaluateAll(
+      (all, flags) =>
+        (all as HTMLElement[]).flatMap((card) => {
+          const isDrawn = card.offsetHeight === 72 && flags.every((flag) => card.textContent.includes(flag))
+          if (!isDrawn) return [`${card.ariaLabel}: not yet as wanted`]
+          const { right, bottom, height } = card.getBoundingClientRect()
+          const padding = (11 * height) / 72
+          return Array.from(card.querySelectorAll('strong, small, p, button'))
+            .filter((part) => {
+              const box = part.getBoundingClientRect()
+              return (
+                part.textContent &&
+                box.height > 0 &&
+                (box.bottom > bottom - padding || box.right > right - padding)
+              )
+            })
+            .map((part) => `${card.ariaLabel}: ${part.textContent}`)
+        }),
+      flags,
+    )
+  await expect.poll(cut).toEqual([])
 })
