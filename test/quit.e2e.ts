@@ -44,7 +44,7 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
     await leave(app)
     expect(await app.exited).toEqual(CLEAN)
     expect(performance.now() - asked).toBeLessThan(longestQuit)
-    expect(app.processes()).toEqual([])
+    await expect.poll(() => app.processes()).toEqual([])
     expect(existsSync(join(home, '.orlend/canvas/control.sock'))).toBe(false)
   }
   expect(await notesAfterwards(home)).toEqual(['before the page was killed', ...Object.keys(ways)])
@@ -133,5 +133,5 @@ test('a killed application leaves nothing that the next start stumbles over', as
   await next.page.getByRole('group', { name: 'kept' }).waitFor()
   next.process.kill('SIGTERM')
   expect(await next.exited).toEqual(CLEAN)
-  expect(next.processes()).toEqual([])
+  await expect.poll(() => next.processes()).toEqual([])
 })

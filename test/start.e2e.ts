@@ -84,6 +84,7 @@ test('a start can be broken off at any moment', async () => {
       { code: null, signal: 'SIGTERM' },
     ]).toContainEqual(end)
     expect(app.complaints()).toBe('')
-    expect(app.processes()).toEqual([])
+    // The browser's own helpers end when they miss it.
+    await expect.poll(() => app.processes()).toEqual([])
   }
 })
