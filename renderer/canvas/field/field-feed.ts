@@ -33,10 +33,6 @@ export class FieldFeed {
   #searchTimer: ReturnType<typeof setTimeout> | undefined
   #rebuildPending = false
   #selectionPending = false
-  /** Counts the changes of the document that brought more than new work. */
-  #edits = 0
-  /** What the field was made of when it was last rebuilt: the edited document, the filters and the search. */
-  #shownContent: readonly unknown[] = []
   #beforeDrag: readonly FlowNode[] = []
 
   constructor() {
@@ -81,25 +77,19 @@ export class FieldFeed {
   #onPageChange(now: PageState, before: PageState): void {
     const changed = (name: keyof PageState) => now[name] !== before[name]
     if (changed('canvasName')) fieldDragging$.setState(false)
-    const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
-    if (changed('docVersion') && (dropsMany || !sameAuthoredDoc(now.doc, before.doc))) this.#edits++
+    const isEdit = changed('docVersion') && !sameAuthoredDoc(now.doc, before.doc)
+    const isFilter = changed('edgeFilter') || changed('flagFilter')
+    // An edit may name anew what stays selected.
+    if ((isEdit || isFilter) && !changed('selectedNodeIds')) endSelectionOfMany()
     if (changed('searchQuery')) this.#searchSoon(now.searchQuery)
-    if (changed('docVersion') || changed('actorRefs') || changed('edgeFilter') || changed('flagFilter')) {
-      // An edit ends a selection of several cards, unless it names one itself.
-      const namesSeveral = changed('selectedNodeIds') && now.selectedNodeIds.length > 1
+    if (changed('docVersion') || changed('actorRefs') || isFilter) {
       // The view goes to what another canvas or filter shows, which must be there.
-      const viewFollows = changed('canvasName') || changed('edgeFilter') || changed('flagFilter')
-      this.rebuild(viewFollows || namesSeveral ? this.dragging : undefined)
-      if (namesSeveral) this.#select(now.selectedNodeIds)
+      this.rebuild(changed('canvasName') || isFilter ? this.dragging : undefined)
     } else {
-      if (dropsMany) this.#select([])
+      const dropsMany = before.selectedNodeIds.length > 1 && now.selectedNodeIds.length === 0
+      if (dropsMany) this.setNodes((nodes) => mapChanged(nodes, (node) => withSelected(node, false)))
       if (dropsMany || changed('selectedNodeId') || changed('selectedEdgeId')) this.syncSelection()
     }
-  }
-
-  #select(ids: readonly string[]): void {
-    const wanted = new Set(ids)
-    this.setNodes((nodes) => mapChanged(nodes, (node) => withSelected(node, wanted.has(node.id))))
   }
 
   #searchSoon(query: string): void {
@@ -107,6 +97,7 @@ export class FieldFeed {
     if (query) {
       this.#searchTimer = setTimeout(() => {
         this.#searchQuery = query
+        endSelectionOfMany()
         this.rebuild()
       }, SEARCH_DELAY_MS)
     } else {
@@ -129,14 +120,10 @@ export class FieldFeed {
     if (next.nodes !== current.nodes || next.edges !== current.edges) this.records$.setState(next)
   }
 
-  /** Several cards stay selected while agents work; what the operator changes ends such a selection. */
+  /** Several cards stay selected while agents work. */
   #keepMany(current: FlowNode[], next: FlowNode[]): FlowNode[] {
-    const { edgeFilter, flagFilter, selectedNodeId } = state$.getState()
-    const content = [this.#edits, edgeFilter, flagFilter, this.#searchQuery]
-    const isSame = content.every((part, index) => part === this.#shownContent[index])
-    this.#shownContent = content
     const selected = new Set(current.filter((node) => node.selected).map(({ id }) => id))
-    if (!isSame || selectedNodeId || selected.size < 2) return next
+    if (state$.getState().selectedNodeIds.length < 2 || selected.size < 2) return next
     return mapChanged(next, (node) => withSelected(node, selected.has(node.id)))
   }
 
@@ -185,6 +172,10 @@ export class FieldFeed {
     fieldDragging$.setState(false)
     if (this.#rebuildPending) this.rebuild()
   }
+}
+
+function endSelectionOfMany(): void {
+  if (state$.getState().selectedNodeIds.length > 1) state$.setState({ selectedNodeIds: [] })
 }
 
 function withSelected(node: FlowNode, selected: boolean): FlowNode {

@@ -140,9 +140,10 @@ describe('the shown records', () => {
   })
 
   test('several selected cards stay selected while agents work, until the document changes', () => {
-    const { shown, select } = openField(canvas([note('a'), note('b'), note('c')]))
+    const { gestures, shown, select } = openField(canvas([note('a'), note('b'), note('c')]))
     const selected = () => shown().nodes.flatMap((node) => (node.selected ? [node.id] : []))
     select('a', 'b')
+    gestures.onSelectionChange({ nodes: shown().nodes.filter((node) => node.selected), edges: [] })
     markViewportBusy()
     kernel$.setState(({ executionRev }) => ({ executionRev: executionRev + 1 }))
     vi.runAllTimers()
@@ -153,6 +154,7 @@ describe('the shown records', () => {
     expect(selected()).toEqual(['a', 'b'])
     editText('c', 'changed')
     expect(selected()).toEqual([])
+    expect(state$.getState().selectedNodeIds).toEqual([])
   })
 
   test('several selected cards stay selected when they are connected one after the other', () => {
