@@ -1,6 +1,5 @@
 import { Effect } from 'effect'
 import { createPlatform } from '../platform/index.ts'
-import { createComponents } from './app/components.ts'
 import { locateInstallation } from './app/installation.ts'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
@@ -8,7 +7,7 @@ import { installProcessSignalTermination, PROCESS_SIGNAL_EXIT_GRACE_MS } from '.
 import { createQuit } from './app/quit/quit.ts'
 import { createSignalQuitState } from './app/quit/signal-state.ts'
 import { createTeardown } from './app/quit/teardown.ts'
-import { createAppRuntime } from './app/runtime.ts'
+import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
 import { runStart } from './app/start/steps.ts'
@@ -57,7 +56,7 @@ let productStarted = false
 let origin: TrustedRendererOrigin | undefined
 
 const runtime = createAppRuntime(app)
-const components = createComponents({ platform, installation, runtime, controlHome })
+const parts = openSubsystems({ platform, installation, runtime, controlHome })
 
 const arbiter = createQuitPreparationArbiter()
 const signalState = createSignalQuitState()
@@ -78,10 +77,10 @@ const authoring = createAuthoringCommit(
   () => productStarted,
 )
 const teardown = createTeardown({
-  components: components.end,
+  components: parts.end,
   arbiter,
   onAdmissionClosed: nodeRefs.close,
-  onDetach: components.detach,
+  onDetach: parts.detach,
   disposeServices: () => runtime.dispose(),
   exit: app.exit.bind(app),
   onExitBlocked: () => {
@@ -114,7 +113,7 @@ const quit = createQuit({
   signalState,
   teardown,
   authoring,
-  liveWork: components.liveWork,
+  liveWork: parts.liveWork,
   confirm: (prompt) => platform.dialogs.messageBox(windows.currentTrustedMainWindow(), prompt),
   quitApp: () => app.quit(),
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
@@ -192,7 +191,7 @@ async function start(): Promise<void> {
       exitReason: 'trusted-renderer-startup-failure',
     },
   }
-  const finished = await runStart([servePage, ...components.start], {
+  const finished = await runStart([servePage, ...parts.start], {
     quitting: teardown.shutdownAdmissionClosed,
     exit: teardown.exitAfterDetach,
   })

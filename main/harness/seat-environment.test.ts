@@ -34,15 +34,15 @@ describe('the environment of a seat', () => {
     })
   })
 
-  it('finds the command-line tool first', () => {
+  it('finds the command-line tool first, and once installed never in the working directory', () => {
     mkdirSync(join(root, 'bin'), { recursive: true })
     mkdirSync(join(root, 'dist'))
     writeFileSync(join(root, 'dist/orlend'), '')
     vi.spyOn(process, 'cwd').mockReturnValue(root)
+    const path = () => buildManagedSeatInject({}, { PATH: '/bin::/usr/bin' }).PATH
+    expect(path()).toBe(`${root}/dist:/bin:/usr/bin`)
     setSeatResourcesPath(root)
-    expect(buildManagedSeatInject({}, { PATH: '/bin::/usr/bin' }).PATH).toBe(
-      `${root}/dist:${root}/bin:/bin:/usr/bin`,
-    )
+    expect(path()).toBe(`${root}/bin:/bin:/usr/bin`)
   })
 })
 

@@ -45,15 +45,15 @@ export function setSeatResourcesPath(path: string | undefined): void {
   applicationResources = path
 }
 
-/** Where the `orlend` tool is: in the working directory of a developer, or in the installed application. */
+/** Where the `orlend` tool is. An installed application never looks for it in a folder that somebody works in. */
 export function orlendCliPathPrefixes(
   cwd = process.cwd(),
   resourcesPath = applicationResources,
 ): readonly string[] {
+  if (resourcesPath) {
+    const installed = join(resourcesPath, 'bin')
+    return existsSync(installed) ? [installed] : []
+  }
   const built = join(cwd, 'dist')
-  const installed = resourcesPath && join(resourcesPath, 'bin')
-  const prefixes = new Set<string>()
-  if (existsSync(join(built, 'orlend'))) prefixes.add(built)
-  if (installed && existsSync(installed)) prefixes.add(installed)
-  return [...prefixes]
+  return existsSync(join(built, 'orlend')) ? [built] : []
 }

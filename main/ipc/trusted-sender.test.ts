@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { ChannelHandler, ChannelListener, Channels, PageContents } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
-import { createBroadcast } from './broadcast.ts'
+import { createPush } from './push.ts'
 import { setTrustedMainWebContents, trustedRendererIpc } from './trusted-sender.ts'
 
 const HOME = 'orlend-app://renderer/index.html'
@@ -84,13 +84,13 @@ describe('the trusted view of the channels', () => {
   })
 })
 
-test('a broadcast reaches the trusted page alone', () => {
+test('a push reaches the trusted page alone', () => {
   const [main, other] = [page(), page()]
   const windows = [main, other].map(({ contents }) => ({ contents, isDestroyed: () => false }))
-  const broadcast = createBroadcast({ windows: () => windows as never })
-  broadcast(IPC_CHANNELS.canvasChanged, 'unheard')
+  const push = createPush({ windows: () => windows as never })
+  push('canvasChanged', 'unheard')
   setTrustedMainWebContents(main.contents, origin)
-  broadcast(IPC_CHANNELS.canvasChanged, 'factory')
+  push('canvasChanged', 'factory')
   expect(main.send.mock.calls).toEqual([[IPC_CHANNELS.canvasChanged, 'factory']])
   expect(other.send).not.toHaveBeenCalled()
 })

@@ -110,8 +110,14 @@ export interface FramletApi {
 export interface OrlendRendererApi
   extends
     CanvasApi,
-    FactoryApi,
-    ApplicationApi,
+    WorkApi,
+    SnapshotsApi,
+    UsageApi,
+    KernelApi,
+    PauseApi,
+    WindowApi,
+    SettingsApi,
+    UpdateApi,
     FleetApi,
     ChatApi,
     HerdrApi,
@@ -131,7 +137,7 @@ export interface QuiesceOutcome {
   readonly quiesced: boolean
 }
 
-interface CanvasApi {
+export interface CanvasApi {
   listCanvases(): Promise<readonly CanvasSummary[]>
   readCanvas(name: string): Promise<CanvasRead>
   /** Without an expected revision the write is unconditional. */
@@ -141,7 +147,10 @@ interface CanvasApi {
   exportDigest(name: string): Promise<CanvasDigest>
   generatePortfolio(name: string, options?: { readonly all?: boolean }): Promise<CanvasRead>
   onCanvasChanged(listener: Listener<string>): Unsubscribe
+  regionRollups(name: string): Promise<readonly RegionRollup[]>
+}
 
+export interface WorkApi {
   workTaskCreate(
     canvas: string,
     nodeId: string,
@@ -173,6 +182,42 @@ interface CanvasApi {
     responseText: string,
     disposition: TaskState,
   ): Promise<WorkCallResult<Task>>
+}
+
+export interface SnapshotsApi {
+  getSnapshots(): Promise<SnapshotState>
+  refreshSnapshots(hints: readonly IdentityHint[]): Promise<SnapshotState>
+  onSnapshotsChanged(listener: Listener<SnapshotState>): Unsubscribe
+}
+
+export interface UsageApi {
+  getUsage(): Promise<UsageState>
+  refreshUsage(): Promise<UsageState>
+  onUsageChanged(listener: Listener<UsageState>): Unsubscribe
+}
+
+export interface KernelApi {
+  getKernelState(): Promise<KernelSnapshot>
+  onKernelChanged(listener: Listener<KernelSnapshot>): Unsubscribe
+  armRegion(
+    canvasName: string,
+    regionId: string,
+    armed: boolean,
+  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>
+  pulseRegion(canvasName: string, regionId: string, opts?: PulseOptions): Promise<void>
+}
+
+export interface PauseApi {
+  factoryPauseState(canvas: string): Promise<PauseState>
+  factoryPauseSet(canvas: string, scope: PauseScope, paused: boolean): Promise<PauseSetResult>
+}
+
+/** The page and the window that it stands in. */
+export interface WindowApi {
+  /** The operating system: "darwin" or "linux". */
+  readonly platform: string
+  /** Says that the page's interface stands. */
+  rendererSurfaceReady(): void
 
   /** Each of these three keeps one listener. The main process learns whether it succeeded. */
   onNodeRefOpened(listener: (opened: OpenedNodeRef) => Promise<unknown>): Unsubscribe
@@ -183,35 +228,14 @@ interface CanvasApi {
   ): Unsubscribe
 }
 
-interface FactoryApi {
-  getSnapshots(): Promise<SnapshotState>
-  refreshSnapshots(hints: readonly IdentityHint[]): Promise<SnapshotState>
-  onSnapshotsChanged(listener: Listener<SnapshotState>): Unsubscribe
-  getUsage(): Promise<UsageState>
-  refreshUsage(): Promise<UsageState>
-  onUsageChanged(listener: Listener<UsageState>): Unsubscribe
-  getKernelState(): Promise<KernelSnapshot>
-  onKernelChanged(listener: Listener<KernelSnapshot>): Unsubscribe
-  factoryPauseState(canvas: string): Promise<PauseState>
-  factoryPauseSet(canvas: string, scope: PauseScope, paused: boolean): Promise<PauseSetResult>
-  armRegion(
-    canvasName: string,
-    regionId: string,
-    armed: boolean,
-  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>
-  pulseRegion(canvasName: string, regionId: string, opts?: PulseOptions): Promise<void>
-  regionRollups(name: string): Promise<readonly RegionRollup[]>
-}
-
-interface ApplicationApi {
-  /** The operating system: "darwin" or "linux". */
-  readonly platform: string
-  /** Says that the page's interface stands. */
-  rendererSurfaceReady(): void
+export interface UpdateApi {
   updateGetState(): Promise<UpdateStatus>
   updateCheck(): Promise<UpdateStatus>
   updateRestartAndInstall(): Promise<UpdateStatus>
   onUpdateStateChanged(listener: Listener<UpdateStatus>): Unsubscribe
+}
+
+export interface SettingsApi {
   settingsGet(): Promise<SettingsOpResult>
   settingsPatch(patch: SettingsPatch): Promise<SettingsOpResult>
   settingsSetStationTopology(station: StationPatch): Promise<SettingsOpResult>
@@ -224,7 +248,7 @@ interface ApplicationApi {
   loginItemSet(openAtLogin: boolean): Promise<LoginItemResult>
 }
 
-interface FleetApi {
+export interface FleetApi {
   hostsList(): Promise<HostsResult>
   hostsDiscoverPeers(): Promise<DiscoveredPeers>
   hostsUpsert(host: RemoteHost): Promise<HostsResult>
@@ -242,7 +266,7 @@ interface FleetApi {
   boxResume(boxId: string): Promise<BoxResult>
 }
 
-interface ChatApi {
+export interface ChatApi {
   agentIdentity(key: string): Promise<AgentIdentity | null>
   /** A data URI. */
   agentAvatar(key: string): Promise<string | null>
@@ -257,7 +281,7 @@ interface ChatApi {
   onChatEvent(listener: Listener<ChatEvent>): Unsubscribe
 }
 
-interface HerdrApi {
+export interface HerdrApi {
   herdrHosts(): Promise<readonly HerdrHost[]>
   herdrEnsureServer(
     hostId: string,
@@ -336,7 +360,7 @@ interface HerdrApi {
   onHerdrMirrorEvent(listener: Listener<HerdrMirrorEvent>): Unsubscribe
 }
 
-interface TerminalApi {
+export interface TerminalApi {
   /** "*" or "all" lists every host. */
   terminalList(hostId?: string): Promise<readonly SessionSummary[]>
   /** Fails with a message that says why the terminal could not be opened. */
@@ -355,7 +379,7 @@ interface TerminalApi {
   onAgentSeatStateChanged(listener: Listener<SeatStateEvent>): Unsubscribe
 }
 
-interface BrowserApi {
+export interface BrowserApi {
   browserProfiles(): Promise<BrowserResult<readonly BrowserProfileRow[]>>
   browserSurfaceConfig(): Promise<BrowserResult<BrowserSurfaceConfig>>
   browserOpen(input: { readonly ref: string }): Promise<BrowserResult<BrowserSessionInfo>>
@@ -372,7 +396,7 @@ interface BrowserApi {
   onBrowserSessionChanged(listener: Listener<BrowserSessionInfo>): Unsubscribe
 }
 
-interface DemoApi {
+export interface DemoApi {
   demoState(): Promise<DemoState>
   demoCommand(command: DemoCommand): Promise<DemoCommandResult>
   demoWriteEdl(edl: DemoEdl): Promise<DemoEdlResult>

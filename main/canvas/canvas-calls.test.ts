@@ -1,22 +1,21 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { ChannelHandler } from '../../platform/index.ts'
-import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
-import { mainAuthoringGate } from '../canvas/authoring-gate.ts'
-import { openCanvases } from '../canvas/canvases.fixture.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
+import { mainAuthoringGate } from './authoring-gate.ts'
+import { openCanvases } from './canvases.fixture.ts'
+import { CanvasesService } from './canvases-service.ts'
 import { SettingsService } from '../state/settings-service.ts'
-import { registerCanvasIpc } from './canvas-ipc.ts'
+import { canvasCalls } from './canvas-calls.ts'
 
 const PAGE = 7
 const DOC = { nodes: [{ id: 'n', type: 'text', text: 'hi', x: 0, y: 0, width: 10, height: 10 }], edges: [] }
 
 let store: Awaited<ReturnType<typeof openCanvases>>
 let role: StationSettings['role']
-let call: (key: keyof typeof IPC_CHANNELS, ...args: unknown[]) => Promise<unknown>
+/** Also with what no page of ours would send. */
+let call: (key: keyof ReturnType<typeof canvasCalls>, ...args: unknown[]) => Promise<unknown>
 
 beforeEach(async () => {
   store = await openCanvases()
@@ -33,15 +32,12 @@ beforeEach(async () => {
       > as SettingsService['Service']),
     ),
   )
-  const handlers = new Map<string, ChannelHandler>()
   const nothingKnown = async () => ({ bundles: [] })
-  registerCanvasIpc({
-    channels: { handle: (channel, handler) => void handlers.set(channel, handler) },
+  const calls = canvasCalls({
     run: (operation) => runtime.runPromise(operation),
     snapshots: { current: nothingKnown, refresh: nothingKnown },
   })
-  call = async (key, ...args) =>
-    handlers.get(IPC_CHANNELS[key])!({ sender: { id: PAGE } } as Parameters<ChannelHandler>[0], ...args)
+  call = async (key, ...args) => (calls[key] as (...args: unknown[]) => unknown)({ id: PAGE }, ...args)
 })
 afterEach(() => store.discard())
 

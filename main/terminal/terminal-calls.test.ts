@@ -1,33 +1,28 @@
 import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
-import type { ChannelHandler, PageContents } from '../../platform/index.ts'
-import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
+import type { PageContents } from '../../platform/index.ts'
 import type { TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
 import { FakeDesktop } from '../app/window/fake-desktop.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
-import { LocalSessionHost } from '../terminal/session-host.ts'
-import { TermPlane } from '../terminal/term-plane.ts'
-import { registerTerminalIpc } from './terminal-ipc.ts'
+import { LocalSessionHost } from './session-host.ts'
+import { TermPlane } from './term-plane.ts'
+import { terminalCalls } from './terminal-calls.ts'
 
 const processes = createAppProcessPlane({ termGraceMs: 300 })
 const desktop = new FakeDesktop()
-const handlers = new Map<string, ChannelHandler>()
 const plane = new TermPlane(new LocalSessionHost({ processes, killGraceMs: 50 }))
 const readCanvas = vi.fn()
-registerTerminalIpc({
-  channels: { handle: (channel, handler) => void handlers.set(channel, handler), on: desktop.channels.on },
-  run: readCanvas,
-  plane,
-})
+const calls = terminalCalls({ messages: desktop.channels, run: readCanvas, plane })
 afterAll(async () => {
   await plane.drainOnQuit()
   await processes.drainOnQuit()
 })
 
-type Channel = 'terminalAttach' | 'terminalCreate' | 'terminalRelease' | 'terminalWrite' | 'terminalList'
-const call = async (page: PageContents, channel: Channel, ...args: unknown[]): Promise<any> =>
-  handlers.get(IPC_CHANNELS[channel])!({ sender: page }, ...args)
+type Call = keyof typeof calls
+/** Also with what no page of ours would send. */
+const call = async (page: PageContents, key: Call, ...args: unknown[]): Promise<any> =>
+  (calls[key] as (page: PageContents, ...args: unknown[]) => unknown)(page, ...args)
 
 function openPage() {
   const { contents } = desktop.openWindow()
@@ -36,7 +31,7 @@ function openPage() {
   return {
     contents,
     events,
-    call: (channel: Channel, ...args: unknown[]) => call(contents, channel, ...args),
+    call: (key: Call, ...args: unknown[]) => call(contents, key, ...args),
     attach: async (mode: 'control' | 'observe', takeover = false) => {
       const result: TerminalAttachResult = await call(contents, 'terminalAttach', {
         bindingId: 'b',

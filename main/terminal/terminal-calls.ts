@@ -1,27 +1,28 @@
 import { setImmediate } from 'node:timers/promises'
-import { Effect } from 'effect'
 import type { Channels, PageContents } from '../../platform/index.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { isHarnessId } from '../../shared/harness/templates.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
+import type { TerminalApi } from '../../shared/ipc/page-api.ts'
 import type {
   SessionSummary,
   TerminalAttachInput,
   TerminalAttachResult,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
+import type { Run } from '../app/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { enumerateManagedModels, enumerateManagedProfiles } from '../harness/managed-lists.ts'
 import { launchForManagedSpawn } from '../harness/managed-spawn.ts'
-import { openInputOf } from '../terminal/open-input.ts'
-import type { CanvasPlace, SessionOpenInput } from '../terminal/session-host.ts'
-import type { TermPlane } from '../terminal/term-plane.ts'
+import { type CallsOf, pushTo } from '../ipc/calls.ts'
+import { openInputOf } from './open-input.ts'
+import type { SessionOpenInput } from './session-host.ts'
+import type { TermPlane } from './term-plane.ts'
 import { TerminalStream } from './terminal-stream.ts'
 
 interface Options {
-  /** The channels as the trusted page sees them. */
-  readonly channels: Pick<Channels, 'handle' | 'on'>
-  readonly run: <A, E>(operation: Effect.Effect<A, E, CanvasesService>) => Promise<A>
+  readonly messages: Pick<Channels, 'on'>
+  readonly run: Run<CanvasesService>
   readonly plane: Pick<TermPlane, 'router'>
   /** Messages may wait for somebody to look at the terminal. */
   readonly onAttached?: (bindingId: string) => void
@@ -38,17 +39,17 @@ interface Attachment {
 type RunKey = Pick<TerminalLease, 'bindingId' | 'epoch'>
 
 /** The page's operations on terminals. What a page has attached to is released when the page goes away. */
-export function registerTerminalIpc({ channels, run, plane: { router }, onAttached }: Options): void {
+export function terminalCalls({
+  messages,
+  run,
+  plane: { router },
+  onAttached,
+}: Options): CallsOf<TerminalApi> {
   const attachments = new Map<string, Attachment>()
   const watchedPages = new WeakSet<PageContents>()
 
-  const handle = (channel: string, handler: (page: PageContents, ...args: unknown[]) => unknown) =>
-    channels.handle(channel, ({ sender }, ...args) => {
-      if (!sender || sender.isDestroyed()) throw new Error('terminal ipc: sender gone')
-      return handler(sender, ...args)
-    })
-  const ownAttachment = (page: PageContents, leaseId: unknown) => {
-    const attachment = attachments.get(String(leaseId))
+  const ownAttachment = (page: PageContents, leaseId: string) => {
+    const attachment = attachments.get(leaseId)
     return attachment?.page === page ? attachment : undefined
   }
 
@@ -64,43 +65,48 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
   router.subscribe((event) => {
     for (const stream of streamsOf(event)) stream.add(event)
   })
-  channels.on(IPC_CHANNELS.terminalEvent, ({ sender }, taken) => {
+  messages.on(IPC_CHANNELS.terminalEvent, ({ sender }, taken) => {
     const { seq, ...run } = taken as RunKey & { readonly seq: number }
     for (const stream of streamsOf(run, sender)) stream.taken(seq)
   })
 
-  handle(IPC_CHANNELS.terminalList, (_page, hostId) =>
-    hostId === '*' || hostId === 'all' ? router.listAll() : router.list(textOf(hostId)),
-  )
-  handle(IPC_CHANNELS.terminalGet, (_page, id, hostId) => router.get(String(id), textOf(hostId)))
-  handle(IPC_CHANNELS.terminalKill, (_page, id, hostId) => router.kill(String(id), textOf(hostId)))
-  handle(IPC_CHANNELS.terminalBindCanvas, (_page, id, place, hostId) =>
-    router.bindCanvas(String(id), place as CanvasPlace | null, textOf(hostId)),
-  )
-  handle(IPC_CHANNELS.terminalCreate, (_page, input) => create(input))
-  handle(IPC_CHANNELS.terminalAttach, (page, input) => attach(page, (input ?? {}) as TerminalAttachInput))
-  handle(IPC_CHANNELS.terminalRelease, (page, leaseId) => {
-    const own = ownAttachment(page, leaseId)
-    releaseWhere((attachment) => attachment === own)
-    return own !== undefined
-  })
-  handle(IPC_CHANNELS.terminalWrite, (page, leaseId, data, encoding) => {
-    const attachment = ownAttachment(page, leaseId)
-    if (!attachment) return false
-    const text = encoding === 'base64' ? Buffer.from(String(data), 'base64').toString() : String(data)
-    if (text === INTERRUPT) attachment.stream.skip()
-    return router.write(attachment.lease, text, attachment.hostId)
-  })
-  handle(IPC_CHANNELS.terminalResize, (page, leaseId, cols, rows) => {
-    const attachment = ownAttachment(page, leaseId)
-    if (!attachment) return false
-    return router.resize(attachment.lease, Number(cols), Number(rows), attachment.hostId)
-  })
-  handle(IPC_CHANNELS.managedTerminalModels, (_page, harness) => enumerateManagedModels(String(harness)))
-  handle(IPC_CHANNELS.managedTerminalProfiles, () => enumerateManagedProfiles())
-
   /** Starting a program holds up everything else. Many that are wanted at once leave room for others in between. */
   let turn: Promise<void> = Promise.resolve()
+
+  const read = (name: string): Promise<CanvasDoc | undefined> =>
+    run(CanvasesService.use((canvases) => canvases.read(name))).then(
+      ({ doc }) => doc,
+      () => undefined,
+    )
+
+  return {
+    terminalList: (_page, hostId) =>
+      hostId === '*' || hostId === 'all' ? router.listAll() : router.list(textOf(hostId)),
+    terminalGet: (_page, id, hostId) => router.get(String(id), textOf(hostId)),
+    terminalKill: (_page, id, hostId) => router.kill(String(id), textOf(hostId)),
+    terminalBindCanvas: (_page, id, place, hostId) => router.bindCanvas(String(id), place, textOf(hostId)),
+    terminalCreate: (_page, input) => create(input),
+    terminalAttach: (page, input) => attach(page, input),
+    terminalRelease: (page, leaseId) => {
+      const own = ownAttachment(page, leaseId)
+      releaseWhere((attachment) => attachment === own)
+      return own !== undefined
+    },
+    terminalWrite: (page, leaseId, data, encoding) => {
+      const attachment = ownAttachment(page, leaseId)
+      if (!attachment) return false
+      const text = encoding === 'base64' ? Buffer.from(String(data), 'base64').toString() : String(data)
+      if (text === INTERRUPT) attachment.stream.skip()
+      return router.write(attachment.lease, text, attachment.hostId)
+    },
+    terminalResize: (page, leaseId, cols, rows) => {
+      const attachment = ownAttachment(page, leaseId)
+      if (!attachment) return false
+      return router.resize(attachment.lease, Number(cols), Number(rows), attachment.hostId)
+    },
+    managedTerminalModels: (_page, harness) => enumerateManagedModels(harness),
+    managedTerminalProfiles: () => enumerateManagedProfiles(),
+  }
 
   async function create(given: unknown): Promise<SessionSummary> {
     const input = openInputOf(given)
@@ -136,12 +142,6 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     }
   }
 
-  const read = (name: string): Promise<CanvasDoc | undefined> =>
-    run(CanvasesService.use((canvases) => canvases.read(name))).then(
-      ({ doc }) => doc,
-      () => undefined,
-    )
-
   async function attach(page: PageContents, input: TerminalAttachInput): Promise<TerminalAttachResult> {
     const { bindingId, mode, takeover } = input
     const hostId = input.hostId?.trim() || 'local'
@@ -165,7 +165,7 @@ export function registerTerminalIpc({ channels, run, plane: { router }, onAttach
     return new TerminalStream({
       send: (event) => {
         try {
-          page.send(IPC_CHANNELS.terminalEvent, event)
+          pushTo(page, 'terminalEvent', event)
         } catch {
           releaseWhere((attachment) => attachment.page === page)
         }

@@ -1,17 +1,17 @@
 import type { Channels } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { SeatStateEvent, SessionStatus } from '../../shared/ipc/records/terminal.ts'
-import { peekFirstTypedMessage, takeFirstTypedMessage } from '../harness/first-typed-message.ts'
+import { peekFirstTypedMessage, takeFirstTypedMessage } from './first-typed-message.ts'
 import {
   makeManagedPulseDeliver,
   scheduleManagedPulseReady,
   setManagedPulseDeliver,
-} from '../harness/managed-pulse.ts'
-import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from '../harness/managed-terminal-drive.ts'
-import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from '../harness/managed-terminal-ready.ts'
-import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
-import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
-import type { Broadcast } from '../ipc/broadcast.ts'
+} from './managed-pulse.ts'
+import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from './managed-terminal-drive.ts'
+import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from './managed-terminal-ready.ts'
+import { seatStateRuntime } from './seat-state-runtime.ts'
+import { terminalObserverPlane } from './terminal-observer-plane.ts'
+import type { Push } from '../ipc/calls.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
 
 /**
@@ -24,7 +24,7 @@ const SETTLE_MS = { high: 500, low: 2000 }
  * Connects the terminals, the states that are read from their screens, and the drive that types prompts into them.
  * Answers the function that writes a prompt into a seat.
  */
-export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broadcast: Broadcast) {
+export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push: Push) {
   const { host } = plane
   const { machine } = seatStateRuntime
   /** For pages that come up later: an agent may stay in one state for hours. */
@@ -108,12 +108,12 @@ export function wireSeats(plane: TermPlane, channels: Pick<Channels, 'on'>, broa
   host.subscribe((event) => {
     if (event.type === 'session') onSession(event.bindingId, event.epoch, event.status)
   })
-  channels.on(IPC_CHANNELS.rendererSurfaceReady, () => {
-    for (const event of latest.values()) broadcast(IPC_CHANNELS.agentSeatStateChanged, event)
+  messages.on(IPC_CHANNELS.rendererSurfaceReady, () => {
+    for (const event of latest.values()) push('agentSeatStateChanged', event)
   })
   seatStateRuntime.subscribe((event) => {
     latest.set(event.bindingId, event)
-    broadcast(IPC_CHANNELS.agentSeatStateChanged, event)
+    push('agentSeatStateChanged', event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return
     offerFirstMessage(event.bindingId).catch((error: unknown) =>

@@ -1,44 +1,42 @@
 import { Effect } from 'effect'
 import { describe, expect, test, vi } from 'vitest'
-import type { ChannelHandler, LoginItems } from '../../platform/index.ts'
-import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
+import type { LoginItems } from '../../platform/index.ts'
+import type { SettingsApi } from '../../shared/ipc/page-api.ts'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import { openTemporaryState } from './home.fixture.ts'
-import { registerSettingsIpc } from './settings-ipc.ts'
 import { makeSettingsService, SettingsService } from './settings-service.ts'
 import { createStartupProvider } from './startup-provider.ts'
+import { state } from './subsystem.ts'
 
-function register() {
+async function open() {
   const service = Effect.runSync(makeSettingsService(openTemporaryState().engine))
-  const handlers = new Map<string, ChannelHandler>()
-  const broadcast = vi.fn()
+  const push = vi.fn()
   const pickSavePath = vi.fn(async () => ({ canceled: true, path: undefined }))
-  registerSettingsIpc({
-    channels: { handle: (channel, handler) => void handlers.set(channel, handler) },
-    broadcast,
-    dialogs: { pickSavePath },
-    loginItems: { get: () => ({}), set: () => {} },
-    run: (operation) => Effect.runPromise(Effect.provideService(operation, SettingsService, service)),
-  })
+  const { calls, start } = state.open({
+    push,
+    platform: { dialogs: { pickSavePath }, loginItems: { get: () => ({}), set: () => {} } },
+    run: (operation: Effect.Effect<unknown, unknown, SettingsService>) =>
+      Effect.runPromise(Effect.provideService(operation, SettingsService, service)),
+  } as unknown as Parameters<typeof state.open>[0])
+  for (const { run } of start!) await run()
   const window = { title: 'main' }
-  const call = (channel: string, ...args: unknown[]) =>
-    handlers.get(channel)!({ sender: { window } } as never, ...args)
-  return { call, broadcast, pickSavePath, window }
+  /** Also with what no page of ours would send. */
+  const call = (key: keyof SettingsApi, ...args: unknown[]) =>
+    (calls as Record<string, (...args: unknown[]) => unknown>)[key]!({ window }, ...args)
+  return { call, push, pickSavePath, window }
 }
 
 describe('the settings channels', () => {
   test('answer the settings and push each change once', async () => {
-    const { call, broadcast } = register()
-    expect(await call(IPC_CHANNELS.settingsGet)).toEqual({ ok: true, settings: defaultSettings() })
-    expect(await call(IPC_CHANNELS.settingsPatch, {})).toMatchObject({ ok: true })
-    expect(broadcast).not.toHaveBeenCalled()
-    const changed = await call(IPC_CHANNELS.settingsPatch, { audio: { muted: true } })
+    const { call, push } = await open()
+    expect(await call('settingsGet')).toEqual({ ok: true, settings: defaultSettings() })
+    expect(await call('settingsPatch', {})).toMatchObject({ ok: true })
+    expect(push).not.toHaveBeenCalled()
+    const changed = await call('settingsPatch', { audio: { muted: true } })
     expect(changed).toMatchObject({ ok: true, settings: { audio: { muted: true } } })
-    expect(broadcast.mock.calls).toEqual([
-      [IPC_CHANNELS.settingsChanged, (changed as { settings: unknown }).settings],
-    ])
+    expect(push.mock.calls).toEqual([['settingsChanged', (changed as { settings: unknown }).settings]])
     for (const everything of [undefined, null, '']) {
-      expect(await call(IPC_CHANNELS.settingsReset, everything)).toEqual({
+      expect(await call('settingsReset', everything)).toEqual({
         ok: true,
         settings: defaultSettings(),
       })
@@ -46,23 +44,23 @@ describe('the settings channels', () => {
   })
 
   test.each([
-    [IPC_CHANNELS.settingsPatch, null, 'settings patch must be a plain object'],
-    [IPC_CHANNELS.settingsPatch, [], 'settings patch must be a plain object'],
-    [IPC_CHANNELS.settingsSetStationTopology, 7, 'station topology patch must be a plain object'],
-    [IPC_CHANNELS.settingsSetStationTopology, {}, undefined],
-    [IPC_CHANNELS.settingsReset, 'hosts', 'settings reset section is invalid'],
-    [IPC_CHANNELS.settingsReset, 'constructor', 'settings reset section is invalid'],
-    [IPC_CHANNELS.settingsReset, 'station', "This machine's role can't be changed from Settings."],
-  ])('%s answers %j with %s', async (channel, argument, message) => {
-    expect(await register().call(channel, argument)).toMatchObject(
+    ['settingsPatch', null, 'settings patch must be a plain object'],
+    ['settingsPatch', [], 'settings patch must be a plain object'],
+    ['settingsSetStationTopology', 7, 'station topology patch must be a plain object'],
+    ['settingsSetStationTopology', {}, undefined],
+    ['settingsReset', 'hosts', 'settings reset section is invalid'],
+    ['settingsReset', 'constructor', 'settings reset section is invalid'],
+    ['settingsReset', 'station', "This machine's role can't be changed from Settings."],
+  ] as const)('%s answers %j with %s', async (channel, argument, message) => {
+    expect(await (await open()).call(channel, argument)).toMatchObject(
       message === undefined ? { ok: true } : { ok: false, code: 'validation', message },
     )
   })
 
   test('the export asks where to, on the window that called', async () => {
-    const { call, pickSavePath, window } = register()
+    const { call, pickSavePath, window } = await open()
     const id = '6f9619ff-8b86-4011-b42d-00c04fc964ff'
-    expect(await call(IPC_CHANNELS.stateBackupExport, id)).toEqual({ outcome: 'canceled' })
+    expect(await call('stateBackupExport', id)).toEqual({ outcome: 'canceled' })
     expect(pickSavePath).toHaveBeenCalledWith(window, {
       title: 'Export verified Orlend state backup',
       buttonLabel: 'Export backup',

@@ -1,0 +1,29 @@
+/**
+ * In which order the subsystems' steps run when the application starts. What agents call stands before agents start,
+ * and what starts agents comes last but for the doors through which others look in.
+ */
+export const START_ORDER = [
+  'login environment',
+  'peer helper',
+  // Opens the database as well: without it nothing below makes sense.
+  'installation',
+  'seats',
+  'settings',
+  'usage',
+  'work control',
+  'canvases',
+  'canvas control',
+  'kernel',
+  'terminal control',
+] as const
+
+/** In which order they end: first what runs for the operator, last what all the others stand on. */
+export const END_ORDER = ['terminals', 'canvas control', 'work control', 'adapters', 'processes'] as const
+
+export type StartName = (typeof START_ORDER)[number]
+export type EndName = (typeof END_ORDER)[number]
+
+export const inOrder = <Name extends string, Item extends { readonly name: Name }>(
+  order: readonly Name[],
+  items: readonly Item[],
+): readonly Item[] => items.toSorted((a, b) => order.indexOf(a.name) - order.indexOf(b.name))

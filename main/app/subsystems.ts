@@ -1,0 +1,91 @@
+import { Layer, ManagedRuntime } from 'effect'
+import type { Application, Platform } from '../../platform/index.ts'
+import { canvases } from '../canvas/subsystem.ts'
+import { seats } from '../harness/subsystem.ts'
+import { usage } from '../harness/usage/subsystem.ts'
+import { absent } from '../ipc/absent.ts'
+import { answerCalls } from '../ipc/calls.ts'
+import { createPush } from '../ipc/push.ts'
+import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
+import { doctor } from '../process/doctor/subsystem.ts'
+import { processes } from '../process/subsystem.ts'
+import { state } from '../state/subsystem.ts'
+import { station } from '../station/subsystem.ts'
+import { terminals } from '../terminal/subsystem.ts'
+import { workRecords } from '../work/subsystem.ts'
+import type { Installation } from './installation.ts'
+import { END_ORDER, inOrder, START_ORDER } from './order.ts'
+import { assessLiveWork } from './quit/live-work.ts'
+import { type OpenSubsystem, type Shell, TheApplication } from './subsystem.ts'
+
+/** All parts of the application. In which order they start and end is said in `order.ts`. */
+const subsystems = [
+  state,
+  processes,
+  station,
+  workRecords,
+  canvases,
+  usage,
+  doctor,
+  seats,
+  terminals,
+  absent,
+] as const
+
+type Services = Layer.Success<Extract<(typeof subsystems)[number], WithServices>['services']>
+type Needed = Layer.Services<Extract<(typeof subsystems)[number], WithServices>['services']>
+interface WithServices {
+  readonly services: Layer.Any
+}
+
+/** Nothing is built before the first use, and each service only once. */
+export function createAppRuntime(app: Application) {
+  const layers = subsystems.flatMap((part) => ('services' in part ? [part.services as Layer.Any] : []))
+  const all = layers.reduce<Layer.Any>(
+    (below, layer) => (layer as Layer.Layer<unknown>).pipe(Layer.provideMerge(below as Layer.Layer<never>)),
+    Layer.succeed(TheApplication)(app),
+  )
+  // A service that nobody provides does not compile.
+  return ManagedRuntime.make(
+    all as Layer.Layer<Services, unknown, Exclude<Needed, Services | TheApplication>>,
+  )
+}
+
+export type AppRuntime = ReturnType<typeof createAppRuntime>
+
+interface Options {
+  readonly platform: Platform
+  readonly installation: Installation
+  readonly runtime: AppRuntime
+  readonly controlHome: string
+}
+
+/** What the application does when it starts, when it ends, and when the page calls. */
+export function openSubsystems({ platform, installation, runtime, controlHome }: Options) {
+  const channels = trustedRendererIpc(platform.channels)
+  const shell: Shell<Services> = {
+    platform,
+    installation,
+    controlHome,
+    messages: channels,
+    push: createPush(platform),
+    run: (operation) => runtime.runPromise(operation),
+  }
+  const parts: readonly OpenSubsystem[] = subsystems.map((part) => ('open' in part ? part.open(shell) : {}))
+  answerCalls(
+    channels,
+    parts.map(({ calls = {} }) => calls),
+  )
+  return {
+    start: inOrder(
+      START_ORDER,
+      parts.flatMap(({ start = [] }) => start),
+    ),
+    end: inOrder(
+      END_ORDER,
+      parts.flatMap(({ end = [] }) => end),
+    ),
+    detach: () => parts.forEach(({ detach }) => detach?.()),
+    liveWork: () => assessLiveWork(Object.assign({}, ...parts.map(({ liveWork }) => liveWork?.()))),
+  }
+}

@@ -1,0 +1,82 @@
+import { Effect } from 'effect'
+import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
+import { digestCanvas } from '../../shared/canvas/digest.ts'
+import { mergePortfolioInto } from '../../shared/canvas/portfolio-cards.ts'
+import { deriveRegionRollups } from '../../shared/canvas/region-rollups.ts'
+import type { CanvasApi } from '../../shared/ipc/page-api.ts'
+import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
+import type { Run } from '../app/subsystem.ts'
+import type { CallsOf } from '../ipc/calls.ts'
+import type { SettingsService } from '../state/settings-service.ts'
+import { denyUnlessCommandCenterAuthorial } from './authorial-role.ts'
+import { runMainAuthoring } from './authoring-gate.ts'
+import { CanvasesService } from './canvases-service.ts'
+import { runRendererCanvasAuthoring } from './renderer-authoring.ts'
+
+interface Options {
+  readonly run: Run<CanvasesService | SettingsService>
+  readonly snapshots: {
+    readonly current: () => Promise<SnapshotState>
+    readonly refresh: () => Promise<SnapshotState>
+  }
+}
+
+/** The page's operations on canvases. Names, documents and revisions are judged by the canvas store. */
+export function canvasCalls({ run, snapshots }: Options): CallsOf<CanvasApi> {
+  const canvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
+    run(Effect.flatMap(CanvasesService, operation))
+  const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
+    run(denyUnlessCommandCenterAuthorial.pipe(Effect.andThen(Effect.flatMap(CanvasesService, operation))))
+
+  return {
+    listCanvases: () => canvases(({ list }) => list),
+    readCanvas: (_page, name) => canvases(({ read }) => read(text(name))),
+
+    writeCanvas: ({ id }, name, doc, revision, finalWrite) =>
+      runRendererCanvasAuthoring('ipc.canvas.write', id, finalWrite, 'canvas.write', () =>
+        authorCanvases(({ write }) => write(text(name), doc, optionalText(revision))),
+      ),
+    createCanvas: ({ id }, name, finalWrite) =>
+      runRendererCanvasAuthoring('ipc.canvas.create', id, finalWrite, 'canvas.create', () =>
+        authorCanvases(({ create }) => create(text(name))),
+      ),
+    deleteCanvas: (_page, name) =>
+      runMainAuthoring('ipc.canvas.delete', () => authorCanvases(({ remove }) => remove(text(name)))),
+
+    exportDigest: async (_page, requested) => {
+      const { name, doc, actorRefs } = await canvases(({ read }) => read(text(requested)))
+      const resolveActorRef = actorRefResolverFromProjection(actorRefs)
+      const digest = digestCanvas(name, doc, await snapshots.current(), { resolveActorRef })
+      const path = await canvases(({ writeSidecar }) => writeSidecar(name, 'digest.txt', digest))
+      return { digest, path }
+    },
+
+    generatePortfolio: (_page, name, options) =>
+      runMainAuthoring('ipc.canvas.portfolio', async () => {
+        const known = await snapshots.refresh()
+        const all = options?.all === true
+        return canvases(({ mutate, read }) =>
+          mutate(text(name), (doc) => mergePortfolioInto(doc, known, { all })).pipe(
+            Effect.andThen(read(text(name))),
+          ),
+        )
+      }),
+
+    regionRollups: async (_page, requested) => {
+      const { name, doc, actorRefs } = await canvases(({ read }) => read(text(requested)))
+      const resolveActorRef = actorRefResolverFromProjection(actorRefs)
+      return deriveRegionRollups({ doc, canvasName: name, resolveActorRef })
+    },
+  }
+}
+
+function text(value: unknown): string {
+  if (typeof value === 'string') return value
+  throw new TypeError('a canvas name must be text')
+}
+
+function optionalText(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined
+  if (typeof value === 'string') return value
+  throw new TypeError('a canvas revision must be text')
+}

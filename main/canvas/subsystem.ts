@@ -1,0 +1,71 @@
+import { Effect } from 'effect'
+import { inPlainWords } from '../app/plain-words.ts'
+import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { SettingsService } from '../state/settings-service.ts'
+import { runMainAuthoring } from './authoring-gate.ts'
+import { canvasCalls } from './canvas-calls.ts'
+import { CanvasesLive } from './canvases-live.ts'
+import { CanvasesService } from './canvases-service.ts'
+import { type CanvasControlServer, startCanvasControlServer } from './control-server.ts'
+
+const nothingKnown = async () => ({ bundles: [] })
+
+/** The canvases, for the page and for other programs that look at them. */
+export const canvases = {
+  services: CanvasesLive,
+
+  open: ({ run, push, controlHome }: Shell<CanvasesService | SettingsService>): OpenSubsystem => {
+    let control: CanvasControlServer | undefined
+
+    const startStore = async () => {
+      const store = await run(CanvasesService)
+      const settings = await run(Effect.flatMap(SettingsService, ({ get }) => get))
+      store.subscribeChanges((name) => push('canvasChanged', name))
+      if (settings.station.role !== 'remote') {
+        await runMainAuthoring('startup.canvas.ensure-seed', () => run(store.ensureSeed)).catch(
+          (error: unknown) =>
+            console.error('[canvases] the first canvas could not be made:', inPlainWords(error)),
+        )
+      }
+      await run(store.start)
+    }
+
+    const startControl = async () => {
+      control = await startCanvasControlServer({
+        home: controlHome,
+        run,
+        currentSnapshots: nothingKnown,
+        spawnChild: appProcessPlane.spawnChild,
+      })
+    }
+
+    return {
+      calls: canvasCalls({ run, snapshots: { current: nothingKnown, refresh: nothingKnown } }),
+      start: [
+        { name: 'canvases', run: startStore },
+        {
+          name: 'canvas control',
+          run: startControl,
+          onQuit: () => control?.beginShutdown(),
+          failure: {
+            message: '[canvas-control] failed to start:',
+            exitReason: 'canvas-control-startup-failure',
+          },
+        },
+      ],
+      end: [
+        {
+          name: 'canvas control',
+          drain: async () => {
+            const receipt = await control?.close()
+            if (receipt === undefined || receipt.clean) return undefined
+            const retained = receipt.retainedLabels.join(', ') || 'transport state'
+            return { message: `canvas control shutdown retained ${retained}` }
+          },
+        },
+      ],
+      detach: () => control?.beginShutdown(),
+    }
+  },
+}

@@ -1,0 +1,172 @@
+import type {
+  SnapshotsApi,
+  KernelApi,
+  PauseApi,
+  WorkApi,
+  ChatApi,
+  HerdrApi,
+  DemoApi,
+  BrowserApi,
+  FleetApi,
+  UpdateApi,
+} from '../../shared/ipc/page-api.ts'
+import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { type CallsOf, NOT_YET } from './calls.ts'
+
+const message = NOT_YET
+const refused = { ok: false, error: message } as const
+const noWork = { ok: false, code: 'invalid', message } as const
+const noHerdr = { ok: false, code: 'missing', message } as const
+const noBrowser = { ok: false, code: 'unsupported_capability', message } as const
+const noHosts = { ok: false, code: 'io', message } as const
+const noBox = { ok: false, code: 'unavailable', message } as const
+
+const refuse = () => {
+  throw new Error(NOT_YET)
+}
+
+const snapshots: CallsOf<SnapshotsApi> = {
+  getSnapshots: () => ({ bundles: [] }),
+  refreshSnapshots: () => ({ bundles: [] }),
+}
+
+const kernel: CallsOf<KernelApi> = {
+  getKernelState: () => ({ canvases: {}, pulseLog: [] }),
+  armRegion: () => refused,
+  pulseRegion: refuse,
+}
+
+const pause: CallsOf<PauseApi> = {
+  factoryPauseState: () => ({ playing: false, everPlayed: false, pausedNodes: [], pausedRegions: [] }),
+  factoryPauseSet: () => refused,
+}
+
+const work: CallsOf<WorkApi> = {
+  workTaskCreate: () => noWork,
+  workTaskDescribe: () => noWork,
+  workTaskTransition: () => noWork,
+  workTaskRespond: () => noWork,
+  workTaskClaim: () => noWork,
+  workRequestResolve: () => noWork,
+}
+
+const chat: CallsOf<ChatApi> = {
+  agentIdentity: () => null,
+  agentAvatar: () => null,
+  agentMessage: () => refused,
+  chatOpen: () => refused,
+  chatPrompt: () => refused,
+  chatPermission: () => ({ ok: false }),
+  chatSetModel: () => refused,
+  chatClose: () => ({ ok: true, clean: true }),
+  chatBeginNodeDelete: () => refused,
+  chatFinishNodeDelete: () => refused,
+}
+
+const herdr: CallsOf<HerdrApi> = {
+  herdrHosts: () => [],
+  herdrEnsureServer: () => noHerdr,
+  herdrListSessions: () => noHerdr,
+  herdrListWorkspaces: () => noHerdr,
+  herdrListTabs: () => noHerdr,
+  herdrListPanes: () => noHerdr,
+  herdrListAgents: () => noHerdr,
+  herdrGetMeta: () => noHerdr,
+  herdrMarkPaneSeen: () => noHerdr,
+  herdrCreateWorkspace: () => noHerdr,
+  herdrCreateTab: () => noHerdr,
+  herdrCreatePane: () => noHerdr,
+  herdrKillPane: () => noHerdr,
+  herdrKillTab: () => noHerdr,
+  herdrMirrorState: () => [],
+  herdrStreamOpen: () => ({ ok: false, message }),
+  herdrStreamInput: () => refused,
+  herdrStreamPasteImage: () => refused,
+  herdrStreamResize: () => refused,
+  herdrStreamScroll: () => refused,
+  herdrStreamClose: () => ({ ok: true }),
+  herdrObserveTouch: () => ({ pooled: false }),
+  herdrServiceMapGet: () => noHerdr,
+  herdrServiceMapProbe: () => noHerdr,
+  herdrServeCatalogGet: () => noHerdr,
+  herdrServeCatalogRefresh: () => noHerdr,
+  herdrObserveRetained: refuse,
+}
+
+const demo: CallsOf<DemoApi> = {
+  demoState: () => ({ active: false, autoroll: false }),
+  demoCommand: () => refused,
+  demoWriteEdl: () => refused,
+}
+
+const browser: CallsOf<BrowserApi> = {
+  browserProfiles: () => ({ ok: true, data: [] }),
+  browserSurfaceConfig: () => noBrowser,
+  browserOpen: () => noBrowser,
+  browserClose: () => noBrowser,
+  browserStop: () => noBrowser,
+  browserWipeProfile: () => noBrowser,
+  browserSessionState: () => noBrowser,
+  browserSessionList: () => ({ ok: true, data: [] }),
+  browserSetBounds: () => noBrowser,
+}
+
+const fleet: CallsOf<FleetApi> = {
+  hostsList: () => ({
+    ok: true,
+    hosts: [
+      {
+        id: 'local',
+        label: 'local',
+        kind: 'local',
+        capabilities: ['terminal', 'browser', 'herdr', 'hermes'],
+      },
+    ],
+  }),
+  hostsDiscoverPeers: () => ({ ok: true, peers: [] }),
+  hostsUpsert: () => noHosts,
+  hostsRemove: () => noHosts,
+  hostsTest: () => ({ ok: false, detail: message }),
+  hostsConfigureRemote: () => ({ ok: false, detail: message }),
+  hostsDeployRemote: () => ({ ok: false, detail: message }),
+  hostsDeployCapabilities: () => noHosts,
+  boxAvailability: () => ({
+    ok: false,
+    available: false,
+    authenticated: false,
+    healthy: false,
+    detail: message,
+  }),
+  boxListOwned: () => ({ ok: true, boxes: [] }),
+  boxCreate: () => noBox,
+  boxRefresh: () => noBox,
+  boxPrepareSsh: () => noBox,
+  boxStop: () => noBox,
+  boxResume: () => noBox,
+}
+
+const update = (currentVersion: string): CallsOf<UpdateApi> => {
+  const nothingNew = () => ({ phase: 'idle', currentVersion, canInstall: false }) as const
+  return { updateGetState: nothingNew, updateCheck: nothingNew, updateRestartAndInstall: nothingNew }
+}
+
+/**
+ * What the page is told about subsystems that are still to come: nothing known, or a refusal in the form that it
+ * understands. A subsystem that arrives answers its calls itself and takes its group from here.
+ */
+export const absent = {
+  open: ({ installation }: Shell<never>): OpenSubsystem => ({
+    calls: {
+      ...snapshots,
+      ...kernel,
+      ...pause,
+      ...work,
+      ...chat,
+      ...herdr,
+      ...demo,
+      ...browser,
+      ...fleet,
+      ...update(installation.version),
+    },
+  }),
+}

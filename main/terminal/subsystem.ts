@@ -1,0 +1,37 @@
+import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { CanvasesService } from '../canvas/canvases-service.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { terminalCalls } from './terminal-calls.ts'
+import { termPlane, termPlaneBlocksAppExit } from './term-plane.ts'
+
+/** The terminals of this station, with agents in them and without. */
+export const terminals = {
+  open: ({ run, messages, controlHome }: Shell<CanvasesService>): OpenSubsystem => ({
+    calls: terminalCalls({ messages, run, plane: termPlane }),
+    start: [
+      {
+        name: 'terminal control',
+        run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),
+        onQuit: () => termPlane.beginShutdown(),
+        failure: { message: '[term] control socket failed to start:' },
+      },
+    ],
+    end: [{ name: 'terminals', beginShutdown: (reason) => termPlane.beginShutdown(reason), drain }],
+    liveWork: () => ({ localTerminalSessions: termPlane.runningCount() }),
+  }),
+}
+
+async function drain(reason: string) {
+  const receipt = await termPlane.drainOnQuit(reason)
+  if (receipt.clean) return undefined
+  const { retainedLabels, diagnostics, control } = receipt
+  const ofControl = control?.retainedLabels.map((label) => `control:${label}`) ?? []
+  const detail =
+    [...new Set([...retainedLabels, ...diagnostics, ...ofControl])].join('; ') || 'unknown resource'
+  return termPlaneBlocksAppExit(receipt)
+    ? { message: `terminal plane shutdown retained ${detail}` }
+    : {
+        message: `[term] quit continues with non-host terminal retention (${reason}): ${detail}`,
+        harmless: true,
+      }
+}
