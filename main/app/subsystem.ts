@@ -4,7 +4,7 @@ import type { Calls, Push } from '../ipc/calls.ts'
 import type { Installation } from './installation.ts'
 import type { EndName, StartName } from './order.ts'
 import type { QuitComponent } from './quit/drains.ts'
-import type { LiveWorkInput } from './quit/live-work.ts'
+import type { LiveWork } from './quit/live-work.ts'
 import type { StartStep } from './start/steps.ts'
 
 /** For services that need to know where and as what this application runs. */
@@ -36,5 +36,5 @@ export interface OpenSubsystem {
   /** The page's last saves go over its own road: other programs are refused from now on. */
   readonly detach?: () => void
   /** What a quit would interrupt. */
-  readonly liveWork?: () => Partial<LiveWorkInput>
+  readonly liveWork?: () => LiveWork
 }

@@ -86,6 +86,6 @@ export function openSubsystems({ platform, installation, runtime, controlHome }:
       parts.flatMap(({ end = [] }) => end),
     ),
     detach: () => parts.forEach(({ detach }) => detach?.()),
-    liveWork: () => assessLiveWork(Object.assign({}, ...parts.map(({ liveWork }) => liveWork?.()))),
+    liveWork: () => assessLiveWork(parts.map(({ liveWork }) => liveWork?.() ?? {})),
   }
 }

@@ -4,9 +4,10 @@ import type { ConnectedTarget } from '../../shared/harness/injection.ts'
 import { resolveManagedLaunchPlan } from '../../shared/harness/launch.ts'
 import type { ManagedLaunchPlan } from '../../shared/harness/launch.ts'
 import { isHarnessId, templateFor } from '../../shared/harness/templates.ts'
-import type { SessionStatus, TerminalCreateInput } from '../../shared/ipc/records/terminal.ts'
+import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef } from '../../shared/work/types.ts'
 import { deriveActorSeatId } from '../canvas/actor-seats.ts'
+import type { AgentSeatOpenInput } from '../terminal/session-host.ts'
 
 export interface ManagedSpawnInput {
   readonly harness: string
@@ -34,12 +35,7 @@ export interface SeatRuntimeAuthority {
 /** The part of the terminal host that starting a seat takes. */
 export interface SeatHost {
   readonly get: (bindingId: string) => { readonly status: SessionStatus } | undefined
-  readonly createAgentSeat: (input: AgentSeatInput) => unknown
-}
-
-export interface AgentSeatInput extends TerminalCreateInput {
-  readonly harness: HarnessId
-  readonly firstTypedMessage?: string
+  readonly createAgentSeat: (input: AgentSeatOpenInput) => unknown
 }
 
 /** Starts the seat of a node unless it runs already. False when it belongs to another station or cannot start. */
@@ -52,28 +48,42 @@ export function ensureManagedSeatRunning(
 ): boolean {
   const surface = actorDeliverySurfaceOf(node)
   if (!surface || !isManagedSeatRuntimeLocal(canvasName, node, authority)) return false
-  const { bindingId, hostId, harness, agentKey, launch: documentLaunch } = surface
+  const { bindingId, hostId, harness, agentKey, launch } = surface
   const status = host.get(bindingId)?.status
   if (status === 'running' || status === 'starting') return true
   try {
-    const cwd = documentLaunch?.cwd
-    const spawn = launchForManagedSpawn({ doc, nodeId: node.id, harness, documentLaunch, agentKey, cwd })
-    const firstTypedMessage = spawn.plan?.firstTypedMessage
-    host.createAgentSeat({
-      bindingId,
-      hostId,
-      launch: spawn.launch ?? documentLaunch,
-      canvasName,
-      nodeId: node.id,
-      label: node.devev?.terminal?.label,
-      harness,
-      agentKey,
-      ...(firstTypedMessage !== undefined && { firstTypedMessage }),
-    })
+    const label = node.devev?.terminal?.label
+    const seat = { bindingId, hostId, launch, canvasName, nodeId: node.id, label, harness, agentKey }
+    host.createAgentSeat(seatInputFor(seat, doc))
     return true
   } catch (error) {
     console.error(`[term] ensureManagedSeatRunning failed for ${bindingId}:`, error)
     return false
+  }
+}
+
+/**
+ * What a seat is started with, whoever starts it. Its launch was written when the node was made, and the canvas may
+ * have changed since.
+ */
+export function seatInputFor(seat: AgentSeatOpenInput, doc: CanvasDoc | undefined): AgentSeatOpenInput {
+  const { harness, agentKey, launch } = seat
+  const nodeId = seat.nodeId?.trim()
+  if (!doc || !nodeId) return seat
+  try {
+    const planned = launchForManagedSpawn({
+      doc,
+      nodeId,
+      harness,
+      documentLaunch: launch,
+      agentKey,
+      cwd: launch?.cwd,
+    })
+    const firstTypedMessage = planned.plan?.firstTypedMessage
+    return { ...seat, launch: planned.launch ?? launch, ...(firstTypedMessage && { firstTypedMessage }) }
+  } catch (error) {
+    console.error('[term] managed spawn replan failed; using document launch:', error)
+    return seat
   }
 }
 

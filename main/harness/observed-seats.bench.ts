@@ -7,7 +7,7 @@ import type { Benchmark, Measurement } from '../../test/benchmark.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
-import { terminalObserverPlane } from './terminal-observer-plane.ts'
+import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 
 const SEATS = 20
 const COLS = 120

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { terminalEnvironment } from '../terminal/launch.ts'
 import { extractSessionIdFromText } from './captured-session-id.ts'
 import {
   armFirstTypedMessage,
@@ -10,6 +11,7 @@ import {
   takeFirstTypedMessage,
 } from './first-typed-message.ts'
 import { buildManagedSeatInject, setSeatResourcesPath } from './seat-environment.ts'
+import { seatEnvironment } from './seat-program.ts'
 
 describe('the environment of a seat', () => {
   const root = mkdtempSync(join(tmpdir(), 'seat-env-'))
@@ -72,4 +74,16 @@ it.each([
   ['sessions restored', undefined],
 ])('the session id in %j is %s', (text, id) => {
   expect(extractSessionIdFromText(text)).toBe(id)
+})
+
+it('gives a seat its own environment, without the marks of an agent session around the application', () => {
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('CLAUDECODE', '1')
+  vi.stubEnv('TERM', '')
+  const env = { ORLEND_SEAT: 'chosen', CLAUDECODE: '2', TERM: 'dumb' }
+  const launch = { kind: 'harness', env } as const
+  const seat = seatEnvironment({ agentKey: 'local:codex', canvasName: 'main', nodeId: 'n' }, launch)
+  expect(seat).toMatchObject({ ORLEND_SEAT: 'chosen', ORLEND_NODE_REF: 'main:n', TERM: 'xterm-256color' })
+  expect(seat).not.toHaveProperty('CLAUDECODE')
+  expect(terminalEnvironment(launch)).toMatchObject({ CLAUDECODE: '2', TERM: 'xterm-256color' })
 })

@@ -1,10 +1,10 @@
 import type { SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
-import type { ScreenSnapshot } from './screen/snapshot.ts'
+import type { ScreenSnapshot } from '../terminal/screen/snapshot.ts'
 import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
 import type { SeatStateMachineOptions } from './seat/state-machine.ts'
-import { Subscribers } from './subscribers.ts'
-import { terminalObserverPlane } from './terminal-observer-plane.ts'
+import { Subscribers } from '../app/subscribers.ts'
+import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 
 export type { SeatState, SeatStateEvent }
 

@@ -10,7 +10,7 @@ import {
 import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from './managed-terminal-ready.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
-import { terminalObserverPlane } from './terminal-observer-plane.ts'
+import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 import type { Push } from '../ipc/calls.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
 

@@ -1,7 +1,5 @@
 import { homedir } from 'node:os'
-import type { DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
-import { buildManagedSeatInject, buildSpawnEnv, scrubSpawnEnv } from '../harness/seat-environment.ts'
-import type { ManagedSeatInput } from '../harness/seat-environment.ts'
+import type { DevevTerminalLaunch } from '../../shared/canvas/types.ts'
 import { TerminalLaunchError, validateExecutableShell } from '../process/executable-shell.ts'
 
 export interface Command {
@@ -21,17 +19,8 @@ export function terminalCommand(launch?: DevevTerminalLaunch): Command {
   }
 }
 
-/** An agent's seat runs what was planned for it, and never a shell in its place. */
-export function seatCommand(harness: HarnessId, launch?: DevevTerminalLaunch): Command {
-  const refuse = (reason: string) => new Error(`${harness} seat launch unresolvable: ${reason}`)
-  if (!launch) throw refuse('the seat carries no launch profile')
-  if (launch.kind === 'shell') throw refuse("the seat's launch profile is a shell")
-  const [file, ...args] = argvOf(launch)
-  if (file === undefined) throw refuse("the seat's launch profile carries no argv")
-  return { file, args }
-}
-
-const argvOf = (launch?: DevevTerminalLaunch): readonly string[] =>
+/** Empty arguments come from fields that were left empty. */
+export const argvOf = (launch?: DevevTerminalLaunch): readonly string[] =>
   (launch?.argv ?? []).filter((argument) => typeof argument === 'string' && argument !== '')
 
 export function defaultShell(): string {
@@ -52,12 +41,7 @@ export function terminalEnvironment(launch?: DevevTerminalLaunch): NodeJS.Proces
   return { ...process.env, ...launch?.env, ...terminalKind() }
 }
 
-export function seatEnvironment(seat: ManagedSeatInput, launch?: DevevTerminalLaunch): NodeJS.ProcessEnv {
-  const own = { ...buildManagedSeatInject(seat), ...launch?.env }
-  return scrubSpawnEnv({ ...buildSpawnEnv(process.env, own), ...terminalKind() })
-}
-
-const terminalKind = () => ({
+export const terminalKind = () => ({
   TERM: process.env.TERM || 'xterm-256color',
   COLORTERM: process.env.COLORTERM || 'truecolor',
 })

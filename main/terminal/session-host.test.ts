@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
@@ -6,14 +6,10 @@ import { runInNewContext } from 'node:vm'
 import headless from '@xterm/headless'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
-import { peekFirstTypedMessage } from '../harness/first-typed-message.ts'
-import { deriveActorSeatId } from '../canvas/actor-seats.ts'
-import { ensureManagedSeatRunning } from '../harness/managed-spawn.ts'
-import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
-import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { getProcessIdentityMap } from '../process/identity-map.ts'
 import { makeMarker, runningWith, until } from '../process/testing/running.ts'
+import { terminalObserverPlane } from './screen/terminal-observer-plane.ts'
 import { LocalSessionHost } from './session-host.ts'
 import type { SessionOpenInput } from './session-host.ts'
 
@@ -22,7 +18,6 @@ const processes = createAppProcessPlane({ termGraceMs: 300 })
 let host: LocalSessionHost
 let events: TerminalEvent[]
 
-seatStateRuntime.start()
 beforeEach(() => {
   host = new LocalSessionHost({ processes, killGraceMs: 100 })
   events = []
@@ -145,13 +140,12 @@ describe('a terminal', () => {
     const old = open('trap "" TERM HUP; echo up; while :; do sleep 0.05; done')
     await until(() => outputOf(events).includes('up'))
     const before = attach()
-    const { epoch } = open('echo new; read x', { firstTypedMessage: 'hello' })
+    const { epoch } = open('echo new; read x')
     expect(host.runningCount()).toBe(2)
     expect(host.write(before.lease, 'x')).toBe(false)
     await until(() => host.runningCount() === 1)
     expect(events.filter((event) => event.epoch === old.epoch && event.type === 'exit')).toEqual([])
     expect(host.get('b')).toMatchObject({ epoch, status: 'running' })
-    expect(peekFirstTypedMessage('b')).toBe('hello')
     await until(() => outputOf(attach('observe').journal) === 'new\r\n')
   })
 
@@ -242,69 +236,6 @@ describe('a terminal', () => {
     }
     await until(() => host.runningCount() === 0)
     expect(used() - before).toBeLessThan(3_000_000)
-  })
-})
-
-describe('the seat of an agent', () => {
-  const standIns = join(import.meta.dirname, '../../test/stand-ins')
-  const env = { HOME: home, PATH: `${standIns}:${process.env.PATH}`, STAND_IN_LOG: join(home, 'log') }
-  const seat = (argv: readonly string[]) =>
-    host.createAgentSeat({
-      bindingId: 'b',
-      harness: 'grok',
-      agentKey: 'local:grok',
-      canvasName: 'main',
-      nodeId: 'n',
-      launch: { kind: 'harness', argv, cwd: home, env },
-    })
-
-  it('starts a session of its own when there is none to resume', async () => {
-    const first = seat(['grok', '-r', 'never-seen'])
-    await until(() => host.get('b')!.epoch !== first.epoch)
-    expect(host.get('b')).toMatchObject({ status: 'running', canvasName: 'main', nodeId: 'n' })
-    await expect.poll(() => seatStateRuntime.getState('b')).toBe('idle')
-  })
-
-  it('is started once for a node that needs it', () => {
-    const launch = { kind: 'harness', argv: ['codex'], env } as const
-    const terminal = { bindingId: 'b', harness: 'codex', launch } as const
-    const place = { x: 0, y: 0, width: 1, height: 1, text: '' }
-    const node = {
-      id: 'n',
-      type: 'text',
-      ...place,
-      devev: { entity: { kind: 'agent', name: 'local:codex' }, terminal },
-    } as const
-    const actor = { seatId: deriveActorSeatId('here', 'b'), canvasName: 'main', nodeId: 'n' }
-    const authority = { actor, installationId: 'here', hostId: 'local' }
-    const ensure = () => ensureManagedSeatRunning('main', { nodes: [node], edges: [] }, node, authority, host)
-    expect(ensure()).toBe(true)
-    const { epoch } = host.get('b')!
-    expect(ensure()).toBe(true)
-    expect(host.get('b')).toMatchObject({ epoch, status: 'running', canvasName: 'main', nodeId: 'n' })
-  })
-
-  it('is not tried over and over', async () => {
-    const script = join(home, 'grok')
-    writeFileSync(script, `#!/bin/sh\necho "$@" >> ${home}/starts; exit 1\n`)
-    chmodSync(script, 0o755)
-    seat([script, '-r', 'x'])
-    const exits = () => events.filter(({ type }) => type === 'exit').length
-    await until(() => exits() === 2)
-    await sleep(300)
-    expect(readFileSync(join(home, 'starts'), 'utf8')).toBe('-r x\n--session-id x\n')
-    expect(exits()).toBe(2)
-  })
-
-  it.each([
-    [undefined, 'the seat carries no launch profile'],
-    [{ kind: 'shell' }, "the seat's launch profile is a shell"],
-    [{ kind: 'harness', argv: [''] }, "the seat's launch profile carries no argv"],
-  ] as const)('never becomes a shell: %o', (launch, reason) => {
-    host.createAgentSeat({ bindingId: 'b', harness: 'codex', agentKey: 'local:codex', launch })
-    expect(outputOf(attach('observe').journal)).toBe(
-      `\r\n[orlend] failed to spawn: codex seat launch unresolvable: ${reason}\r\n`,
-    )
   })
 })
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { HarnessId } from '../../shared/canvas/types.ts'
+import type { DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
 import type {
   JournalEntry,
   SessionStatus,
@@ -10,29 +10,14 @@ import type {
   TerminalLease,
   TerminalScreen,
 } from '../../shared/ipc/records/terminal.ts'
-import {
-  clearCapturedSessionId,
-  extractSessionIdFromText,
-  getCapturedSessionId,
-  recordCapturedSessionId,
-} from '../harness/captured-session-id.ts'
-import { armFirstTypedMessage, clearFirstTypedMessage } from '../harness/first-typed-message.ts'
-import { launchWithNewSession } from '../harness/managed-spawn.ts'
-import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
-import { terminalObserverPlane } from '../harness/terminal-observer-plane.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { getProcessIdentityMap } from '../process/identity-map.ts'
 import type { SignalReceipt, TerminalExit } from '../process/leases.ts'
-import {
-  seatCommand,
-  seatEnvironment,
-  terminalCommand,
-  terminalEnvironment,
-  workingDirectory,
-} from './launch.ts'
+import { type Command, terminalCommand, terminalEnvironment, workingDirectory } from './launch.ts'
 import { observe } from './maintenance.ts'
 import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
 import { linuxReleaseFenceActive } from './release-fence.ts'
+import { terminalObserverPlane } from './screen/terminal-observer-plane.ts'
 import { SessionRun } from './session-run.ts'
 import type { ProcessAuthority } from './session-run.ts'
 import { Subscriptions } from './subscriptions.ts'
@@ -50,6 +35,50 @@ export interface SessionOpenInput extends Omit<TerminalCreateInput, 'harness' | 
 export interface AgentSeatOpenInput extends SessionOpenInput {
   readonly harness: HarnessId
   readonly agentKey?: string
+}
+
+/** Who knows what an agent's seat needs beyond a terminal. */
+export interface SeatKeeper {
+  /** The one way to start a seat. */
+  readonly start: (seat: AgentSeatRequest) => Promise<SessionSummary>
+  /** Throws for a seat without a program of its own. */
+  readonly programOf: (seat: AgentSeatOpenInput) => {
+    readonly command: Command
+    readonly env: NodeJS.ProcessEnv
+  }
+  /** The binding has a new run: of this agent, or of another program. */
+  readonly onRun: (run: RunKey, input: SessionOpenInput, seat?: AgentSeatOpenInput) => void
+  readonly onOutput: (bindingId: string, text: string) => void
+  /** Answers the launch with which the seat is to be tried once more, if it is. */
+  readonly onEnd: (run: EndedRun, seat?: AgentSeatOpenInput) => DevevTerminalLaunch | undefined
+}
+
+/** As the page sends it. */
+export interface AgentSeatRequest extends SessionOpenInput {
+  readonly harness: string
+  readonly agentKey?: string
+}
+
+interface RunKey {
+  readonly bindingId: string
+  readonly epoch: string
+}
+
+export interface EndedRun extends RunKey {
+  /** False when another run has taken its place. */
+  readonly isCurrent: boolean
+  /** Missing when the program never started. */
+  readonly exit?: TerminalExit
+}
+
+const NO_AGENTS: SeatKeeper = {
+  start: () => Promise.reject(new Error('agents cannot be started here')),
+  programOf: () => {
+    throw new Error('agents cannot be started here')
+  },
+  onRun: () => {},
+  onOutput: () => {},
+  onEnd: () => undefined,
 }
 
 export interface CanvasPlace {
@@ -95,6 +124,8 @@ export class LocalSessionHost {
   readonly #graces: { readonly kill: number; readonly shutdown: number; readonly lateExit: number }
   readonly #isFenced: () => boolean
   readonly #waitingForRest = new Set<() => void>()
+  /** Told by whoever knows agents. */
+  seats: SeatKeeper = NO_AGENTS
   #maintenance: MaintenanceLease | undefined
   #shuttingDown = false
   #shutdown: Promise<HostShutdownReceipt> | undefined
@@ -207,7 +238,7 @@ export class LocalSessionHost {
   }
 
   #open(input: SessionOpenInput, seat?: AgentSeatOpenInput): SessionSummary {
-    const { launch, firstTypedMessage } = input
+    const { launch } = input
     const bindingId = this.#admit(input.bindingId)
     // A bad shell is refused before anything else happens, so that what runs for the binding goes on.
     const terminal = seat ? undefined : terminalCommand(launch)
@@ -228,8 +259,10 @@ export class LocalSessionHost {
     this.#sessions.set(bindingId, run)
     this.#live.add(run)
     try {
-      const command = terminal ?? seatCommand(seat!.harness, launch)
-      run.start(command, seat ? seatEnvironment(seat, launch) : terminalEnvironment(launch))
+      const program = terminal
+        ? { command: terminal, env: terminalEnvironment(launch) }
+        : this.seats.programOf(seat!)
+      run.start(program.command, program.env)
     } catch (error) {
       this.#forget(run)
       this.#subscriptions.tell(run.failToStart(error))
@@ -237,9 +270,8 @@ export class LocalSessionHost {
       return run.summary()
     }
     try {
-      this.#follow(run, seat)
-      clearFirstTypedMessage(bindingId)
-      if (firstTypedMessage) armFirstTypedMessage(bindingId, firstTypedMessage)
+      this.#follow(run)
+      this.seats.onRun(run, input, seat)
       this.#identify(run)
       this.#subscriptions.tell(run.sessionEvent('starting'))
       this.#subscriptions.tell(run.sessionEvent('running'))
@@ -250,13 +282,12 @@ export class LocalSessionHost {
     return run.summary()
   }
 
-  /** From now on there is a screen of what the program prints, and for a seat its state. */
-  #follow(run: SessionRun, seat?: AgentSeatOpenInput): void {
+  /** From now on there is a screen of what the program prints. */
+  #follow(run: SessionRun): void {
     const { bindingId, epoch, cols, rows } = run
     const onReply = (text: string) => this.#answer(run, text)
     const observer = terminalObserverPlane.attach({ bindingId, epoch, cols, rows, onReply })
     observer.subscribe(({ seq }) => run.screenShows(seq))
-    if (seat) seatStateRuntime.bindHarness(bindingId, seat.harness, epoch)
   }
 
   #admit(bindingId: string): string {
@@ -279,7 +310,7 @@ export class LocalSessionHost {
     const { bindingId } = run
     if (entry.type === 'output') {
       terminalObserverPlane.feed(bindingId, entry.data, entry.seq)
-      if (seat) captureSessionId(run, entry.data)
+      if (seat) this.seats.onOutput(bindingId, entry.data)
     } else if (entry.type === 'resize') {
       terminalObserverPlane.resize(bindingId, entry.cols, entry.rows)
     }
@@ -298,50 +329,35 @@ export class LocalSessionHost {
   }
 
   #finish(run: SessionRun, exit: TerminalExit, seat?: AgentSeatOpenInput): void {
-    const { bindingId, pid, epoch } = run
-    const state = seatStateRuntime.machine.getSlot(bindingId)
-    const neverCameUp = state?.epoch === epoch && !state.hasComeUp
-    this.#forget(run)
+    const { bindingId, pid } = run
+    const nextLaunch = this.#forget(run, exit, seat)
     const current = this.#sessions.get(bindingId)
     if (pid && (current === run || current?.pid !== pid)) this.#identities.unbind(pid)
     if (current !== run) return
     this.#subscriptions.tell(run.event(run.exit(exit)))
     this.#subscriptions.tell(run.sessionEvent('exited'))
-    if (seat && neverCameUp && exit.code && !exit.signal) this.#openWithNewSession(run, seat)
+    if (seat && nextLaunch) this.#openAgain(run, { ...seat, launch: nextLaunch })
   }
 
-  /** Agent tools refuse to resume a session that they never saw, as at the first start of a new seat. */
-  #openWithNewSession(run: SessionRun, seat: AgentSeatOpenInput): void {
-    const launch = launchWithNewSession(seat.harness, seat.launch)
-    if (!launch || run.stopRequested || this.#sessions.get(run.bindingId) !== run) return
+  #openAgain(run: SessionRun, seat: AgentSeatOpenInput): void {
+    if (run.stopRequested || this.#sessions.get(run.bindingId) !== run) return
     try {
       const { cols, rows, place } = run
-      this.createAgentSeat({
-        ...seat,
-        launch,
-        cols,
-        rows,
-        canvasName: undefined,
-        nodeId: undefined,
-        ...place,
-      })
+      this.createAgentSeat({ ...seat, cols, rows, canvasName: undefined, nodeId: undefined, ...place })
     } catch (error) {
       console.error(`[term] ${run.name} could not be started with a new session:`, error)
     }
   }
 
   /** The program has ended, or never started. */
-  #forget(run: SessionRun): void {
+  #forget(run: SessionRun, exit?: TerminalExit, seat?: AgentSeatOpenInput): DevevTerminalLaunch | undefined {
     const { bindingId, epoch } = run
     terminalObserverPlane.detach(bindingId, epoch)
-    seatStateRuntime.unbind(bindingId, epoch, 'generation_exited')
-    if (this.#sessions.get(bindingId) === run) {
-      clearFirstTypedMessage(bindingId)
-      clearCapturedSessionId(bindingId)
-    }
+    const isCurrent = this.#sessions.get(bindingId) === run
+    const nextLaunch = this.seats.onEnd({ bindingId, epoch, isCurrent, exit }, seat)
     this.#live.delete(run)
-    if (this.#live.size > 0) return
-    for (const tell of this.#waitingForRest) tell()
+    if (this.#live.size === 0) for (const tell of this.#waitingForRest) tell()
+    return nextLaunch
   }
 
   /** For an update of the station's software: granted only when nothing runs. */
@@ -424,15 +440,4 @@ function screenOf({ bindingId, epoch, journal }: SessionRun): TerminalScreen | u
   if (!screen || screen.epoch !== epoch || screen.seq < journal.lastOutput) return undefined
   const { cols, rows, seq, lines } = screen
   return { bindingId, epoch, cols, rows, seq, lines }
-}
-
-const CAPTURE_TAIL_CHARS = 1024
-
-/** The id may be cut in two by the way in which output arrives. */
-function captureSessionId(run: SessionRun, output: string): void {
-  if (getCapturedSessionId(run.bindingId) !== undefined) return
-  const text = run.captureTail + output
-  const sessionId = extractSessionIdFromText(text)
-  if (sessionId) recordCapturedSessionId(run.bindingId, sessionId)
-  run.captureTail = text.slice(-CAPTURE_TAIL_CHARS)
 }

@@ -57,8 +57,6 @@ export class SessionRun {
   rows: number
   /** Set for good when somebody wants the run to end. */
   stopRequested = false
-  /** The end of the output in which the agent's session id was looked for. */
-  captureTail = ''
   readonly #facts: RunFacts
   readonly #processes: ProcessAuthority
   readonly #listener: RunListener

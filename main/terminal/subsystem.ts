@@ -1,13 +1,12 @@
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
-import type { CanvasesService } from '../canvas/canvases-service.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { terminalCalls } from './terminal-calls.ts'
 import { termPlane, termPlaneBlocksAppExit } from './term-plane.ts'
 
 /** The terminals of this station, with agents in them and without. */
 export const terminals = {
-  open: ({ run, messages, controlHome }: Shell<CanvasesService>): OpenSubsystem => ({
-    calls: terminalCalls({ messages, run, plane: termPlane }),
+  open: ({ messages, controlHome }: Shell<never>): OpenSubsystem => ({
+    calls: terminalCalls({ messages, plane: termPlane }),
     start: [
       {
         name: 'terminal control',

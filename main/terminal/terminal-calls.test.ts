@@ -1,4 +1,3 @@
-import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { PageContents } from '../../platform/index.ts'
 import type { TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
@@ -12,8 +11,7 @@ import { terminalCalls } from './terminal-calls.ts'
 const processes = createAppProcessPlane({ termGraceMs: 300 })
 const desktop = new FakeDesktop()
 const plane = new TermPlane(new LocalSessionHost({ processes, killGraceMs: 50 }))
-const readCanvas = vi.fn()
-const calls = terminalCalls({ messages: desktop.channels, run: readCanvas, plane })
+const calls = terminalCalls({ messages: desktop.channels, plane })
 afterAll(async () => {
   await plane.drainOnQuit()
   await processes.drainOnQuit()
@@ -78,47 +76,3 @@ it.each(['did-start-loading', 'render-process-gone', 'destroyed'] as const)(
     expect(plane.host.get('b')?.status).toBe('running')
   },
 )
-
-it('plans the launch of a seat anew with the canvas as it is now', async () => {
-  const terminal = { bindingId: 'seat', sessionId: 'S' }
-  const node = { id: 'n', type: 'text', x: 0, y: 0, width: 1, height: 1, text: '', devev: { terminal } }
-  readCanvas.mockResolvedValueOnce({ doc: { nodes: [node], edges: [] } })
-  const createAgentSeat = vi.spyOn(plane.router, 'createAgentSeat').mockResolvedValue({} as never)
-  const launch = { kind: 'harness', argv: ['claude', '--model', 'x'] }
-  const seat = {
-    bindingId: 'seat',
-    canvasName: 'main',
-    nodeId: 'n',
-    harness: 'claude',
-    agentKey: 'local:claude',
-  }
-  await page.call('terminalCreate', { ...seat, launch })
-  expect(createAgentSeat.mock.lastCall![0].launch!.argv).toEqual(
-    expect.arrayContaining(['claude', '--resume', 'S', '--model', 'x']),
-  )
-  readCanvas.mockRejectedValueOnce(new Error('no such canvas'))
-  await page.call('terminalCreate', { ...seat, launch })
-  expect(createAgentSeat.mock.lastCall![0]).toMatchObject({ ...seat, launch })
-
-  await expect(page.call('terminalCreate', { ...seat, harness: 'vi' })).rejects.toThrow(
-    'terminal ipc: unknown harness template vi',
-  )
-  await expect(page.call('terminalCreate', { ...seat, agentKey: ' ' })).rejects.toThrow(
-    'terminal ipc: agent seat requires an agent key',
-  )
-})
-
-it('answers others between the starts of many agents', async () => {
-  const order: string[] = []
-  vi.spyOn(plane.router, 'createAgentSeat').mockImplementation(async () => void order.push('start') as never)
-  const starts = ['a', 'b', 'c'].map((bindingId) =>
-    page.call('terminalCreate', { bindingId, harness: 'claude', agentKey: 'local:claude' }),
-  )
-  let areStarting = true
-  void Promise.all(starts).then(() => (areStarting = false))
-  while (areStarting) {
-    await setImmediate()
-    order.push('other')
-  }
-  expect(order.join(' ')).toMatch(/start other start other start/)
-})

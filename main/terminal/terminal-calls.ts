@@ -1,29 +1,21 @@
-import { setImmediate } from 'node:timers/promises'
 import type { Channels, PageContents } from '../../platform/index.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
-import { isHarnessId } from '../../shared/harness/templates.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { TerminalApi } from '../../shared/ipc/page-api.ts'
 import type {
   SessionSummary,
   TerminalAttachInput,
   TerminalAttachResult,
+  TerminalCreateInput,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
-import type { Run } from '../app/subsystem.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
-import { enumerateManagedModels, enumerateManagedProfiles } from '../harness/managed-lists.ts'
-import { launchForManagedSpawn } from '../harness/managed-spawn.ts'
 import { type CallsOf, pushTo } from '../ipc/calls.ts'
 import { openInputOf } from './open-input.ts'
-import type { SessionOpenInput } from './session-host.ts'
 import type { TermPlane } from './term-plane.ts'
 import { TerminalStream } from './terminal-stream.ts'
 
 interface Options {
   readonly messages: Pick<Channels, 'on'>
-  readonly run: Run<CanvasesService>
-  readonly plane: Pick<TermPlane, 'router'>
+  readonly plane: Pick<TermPlane, 'router' | 'host'>
   /** Messages may wait for somebody to look at the terminal. */
   readonly onAttached?: (bindingId: string) => void
 }
@@ -41,8 +33,7 @@ type RunKey = Pick<TerminalLease, 'bindingId' | 'epoch'>
 /** The page's operations on terminals. What a page has attached to is released when the page goes away. */
 export function terminalCalls({
   messages,
-  run,
-  plane: { router },
+  plane: { router, host },
   onAttached,
 }: Options): CallsOf<TerminalApi> {
   const attachments = new Map<string, Attachment>()
@@ -70,15 +61,6 @@ export function terminalCalls({
     for (const stream of streamsOf(run, sender)) stream.taken(seq)
   })
 
-  /** Starting a program holds up everything else. Many that are wanted at once leave room for others in between. */
-  let turn: Promise<void> = Promise.resolve()
-
-  const read = (name: string): Promise<CanvasDoc | undefined> =>
-    run(CanvasesService.use((canvases) => canvases.read(name))).then(
-      ({ doc }) => doc,
-      () => undefined,
-    )
-
   return {
     terminalList: (_page, hostId) =>
       hostId === '*' || hostId === 'all' ? router.listAll() : router.list(textOf(hostId)),
@@ -104,42 +86,13 @@ export function terminalCalls({
       if (!attachment) return false
       return router.resize(attachment.lease, Number(cols), Number(rows), attachment.hostId)
     },
-    managedTerminalModels: (_page, harness) => enumerateManagedModels(harness),
-    managedTerminalProfiles: () => enumerateManagedProfiles(),
   }
 
-  async function create(given: unknown): Promise<SessionSummary> {
+  async function create(given: TerminalCreateInput): Promise<SessionSummary> {
     const input = openInputOf(given)
-    const seat = given as { readonly harness?: unknown; readonly agentKey?: unknown } | undefined
-    const harness = textOf(seat?.harness)?.trim()
+    const harness = textOf(given?.harness)?.trim()
     if (!harness) return router.create(input)
-    if (!isHarnessId(harness)) throw new Error(`terminal ipc: unknown harness template ${harness}`)
-    const agentKey = textOf(seat?.agentKey)?.trim()
-    if (!agentKey) throw new Error('terminal ipc: agent seat requires an agent key')
-    const planned = await planSeat(input, harness, agentKey)
-    await (turn = turn.then(() => setImmediate()))
-    return router.createAgentSeat({ ...input, ...planned, harness, agentKey })
-  }
-
-  /** The canvas may have changed since the page made the launch. */
-  async function planSeat(input: SessionOpenInput, harness: string, agentKey: string) {
-    const { launch, canvasName, nodeId } = input
-    const doc = canvasName?.trim() && nodeId?.trim() ? await read(canvasName.trim()) : undefined
-    if (!doc) return { launch }
-    try {
-      const spawn = launchForManagedSpawn({
-        doc,
-        nodeId: nodeId!.trim(),
-        harness,
-        documentLaunch: launch,
-        agentKey,
-        cwd: launch?.cwd,
-      })
-      return { launch: spawn.launch ?? launch, firstTypedMessage: spawn.plan?.firstTypedMessage }
-    } catch (error) {
-      console.error('[term] managed spawn replan failed; using document launch:', error)
-      return { launch }
-    }
+    return host.seats.start({ ...input, harness, agentKey: textOf(given.agentKey) })
   }
 
   async function attach(page: PageContents, input: TerminalAttachInput): Promise<TerminalAttachResult> {

@@ -122,6 +122,7 @@ export interface OrlendRendererApi
     ChatApi,
     HerdrApi,
     TerminalApi,
+    SeatApi,
     BrowserApi,
     DemoApi {}
 
@@ -374,6 +375,9 @@ export interface TerminalApi {
   terminalWrite(leaseId: string, data: string, encoding?: 'utf8' | 'base64'): Promise<boolean>
   terminalResize(leaseId: string, cols: number, rows: number): Promise<boolean>
   onTerminalEvent(listener: Listener<TerminalEvent>): Unsubscribe
+}
+
+export interface SeatApi {
   managedTerminalModels(harness: HarnessId): Promise<ManagedModelList>
   managedTerminalProfiles(): Promise<ManagedProfileList>
   onAgentSeatStateChanged(listener: Listener<SeatStateEvent>): Unsubscribe

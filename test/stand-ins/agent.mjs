@@ -21,7 +21,8 @@
 //
 //   STAND_IN_LOG      a file that gets one JSON record a line: {tool, pid, event, …} with the events
 //                     start {argv, env, cwd}, input {data}, prompt {text}, answer {yes}, exit {code}
-//   STAND_IN_START    trust: open a dialog before anything else; exit 1: end at once with that code;
+//   STAND_IN_START    trust: open a dialog before anything else; trust 250: look idle for so many milliseconds
+//                     first; exit 1: end at once with that code;
 //                     deaf 2000: show nothing and lose all input for so many milliseconds
 //   STAND_IN_WORK_MS  how long an ordinary prompt takes (300)
 //   STAND_IN_SESSIONS the folder that remembers the sessions (.stand-in-sessions in HOME)
@@ -78,8 +79,10 @@ setInterval(() => {
   tick++
   if (state !== 'idle') show()
 }, 100).unref()
-if (start === 'trust')
+if (start === 'trust') {
+  if (startValue) await sleep(Number(startValue))
   show((await ask('Do you trust the files in this folder?')) ? '● Trusted' : '● Not trusted')
+}
 if (options.prompt) await submit(options.prompt)
 
 function readOptions() {

@@ -5,27 +5,30 @@ export interface LiveWorkSnapshot {
   readonly localTerminalSessionCount: number
 }
 
-export interface LiveWorkInput {
+/** What one subsystem has under way. */
+export interface LiveWork {
   /** Keys are a canvas name, `::` and a node id. */
-  readonly armed: ReadonlyMap<string, boolean>
-  readonly nextFire: ReadonlyMap<string, unknown>
-  readonly attachedHerdrStreams: number
-  readonly localTerminalSessions: number
+  readonly armed?: ReadonlyMap<string, boolean>
+  readonly nextFire?: ReadonlyMap<string, unknown>
+  readonly attachedHerdrStreams?: number
+  readonly localTerminalSessions?: number
 }
 
 export const QUIT_CONFIRM_ACCEPT_INDEX = 1
 
 const canvasOf = (key: string) => key.split('::', 1)[0]!
-const wholeNumber = (value: number) => Math.max(0, Math.trunc(value) || 0)
 
-export function assessLiveWork(input: LiveWorkInput): LiveWorkSnapshot {
-  const armed = [...input.armed].filter(([, on]) => on === true).map(([key]) => key)
+export function assessLiveWork(work: readonly LiveWork[]): LiveWorkSnapshot {
+  const armed = work.flatMap((part) => [...(part.armed ?? [])].filter(([, on]) => on).map(([key]) => key))
+  const timers = work.flatMap((part) => [...(part.nextFire?.keys() ?? [])])
   const armedCanvases = new Set(armed.map(canvasOf))
+  const total = (count: (part: LiveWork) => number | undefined) =>
+    work.reduce((sum, part) => sum + Math.max(0, Math.trunc(count(part) ?? 0) || 0), 0)
   return {
     armedRegionCount: armed.length,
-    scheduledTimerCount: [...input.nextFire.keys()].filter((key) => armedCanvases.has(canvasOf(key))).length,
-    attachedHerdrStreamCount: wholeNumber(input.attachedHerdrStreams),
-    localTerminalSessionCount: wholeNumber(input.localTerminalSessions),
+    scheduledTimerCount: timers.filter((key) => armedCanvases.has(canvasOf(key))).length,
+    attachedHerdrStreamCount: total((part) => part.attachedHerdrStreams),
+    localTerminalSessionCount: total((part) => part.localTerminalSessions),
   }
 }
 

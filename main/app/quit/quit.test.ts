@@ -78,7 +78,7 @@ function application(
     signalState,
     teardown,
     authoring,
-    liveWork: () => assessLiveWork(overrides.work ?? idle),
+    liveWork: () => assessLiveWork([overrides.work ?? idle]),
     confirm: async () => {
       log.push('asked')
       const { answer = 1 } = overrides
@@ -242,19 +242,21 @@ describe('a quit by signal', () => {
 
 test('the question counts only what runs on armed canvases', () => {
   const prompt = buildQuitConfirmPrompt(
-    assessLiveWork({
-      armed: new Map([
-        ['a::r1', true],
-        ['a::r2', true],
-        ['b::r1', false],
-      ]),
-      nextFire: new Map([
-        ['a::alpha', 1],
-        ['b::beta', 1],
-      ]),
-      attachedHerdrStreams: -1,
-      localTerminalSessions: 2.9,
-    }),
+    assessLiveWork([
+      {
+        armed: new Map([
+          ['a::r1', true],
+          ['a::r2', true],
+          ['b::r1', false],
+        ]),
+        nextFire: new Map([
+          ['a::alpha', 1],
+          ['b::beta', 1],
+        ]),
+        attachedHerdrStreams: -1,
+        localTerminalSessions: 2.9,
+      },
+    ]),
   )
   expect(prompt.detail.split('\n\n')[0]).toBe(
     '• 2 armed regions (watchers + pulses)\n• 1 running timer\n• 2 local terminal sessions',

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { SeatStateRuntime } from '../seat-state-runtime.ts'
-import { terminalObserverPlane } from '../terminal-observer-plane.ts'
+import { terminalObserverPlane } from '../../terminal/screen/terminal-observer-plane.ts'
 import { hookStateFromSnapshot } from './hook-evidence.ts'
 
 const modes = { bracketedPaste: false, synchronizedOutput: false }

@@ -2,8 +2,8 @@ import type { SeatState, SeatStateEvent } from '../../../shared/ipc/records/term
 import { evaluate, visibleFlagsOf } from '../rules/evaluate.ts'
 import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evaluate.ts'
 import type { ScreenRulePack } from '../rules/screen-rule.ts'
-import type { ScreenSnapshot } from '../screen/snapshot.ts'
-import { Subscribers } from '../subscribers.ts'
+import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
+import { Subscribers } from '../../app/subscribers.ts'
 
 export const SEAT_DEBOUNCE = {
   /** So many looks that say idle, the first included, end the doubt whether a working agent is done. */

@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import type { IBuffer, IDisposable, IFunctionIdentifier, Terminal } from '@xterm/headless'
-import { Subscribers } from '../subscribers.ts'
+import { Subscribers } from '../../app/subscribers.ts'
 import { ScrolledLines } from './scrolled-lines.ts'
 import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
 import { plainText, styledLines, styledText, styleInForce } from './styled-text.ts'

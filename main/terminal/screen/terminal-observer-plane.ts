@@ -1,7 +1,7 @@
-import { SessionObserver } from './screen/session-observer.ts'
-import type { ObserverOptions, SnapshotListener } from './screen/session-observer.ts'
-import type { AttachScreen, ScreenSnapshot } from './screen/snapshot.ts'
-import { Subscribers } from './subscribers.ts'
+import { SessionObserver } from './session-observer.ts'
+import type { ObserverOptions, SnapshotListener } from './session-observer.ts'
+import type { AttachScreen, ScreenSnapshot } from './snapshot.ts'
+import { Subscribers } from '../../app/subscribers.ts'
 
 export type { AttachScreen, ObserverOptions, ScreenSnapshot, SnapshotListener }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { TerminalObserverPlane } from '../terminal-observer-plane.ts'
+import { TerminalObserverPlane } from './terminal-observer-plane.ts'
 import { extractRegion, isHorizontalRule } from './regions.ts'
 import type { ScreenRegion } from './regions.ts'
 import { SessionObserver, SNAPSHOT_INTERVAL_MS } from './session-observer.ts'

@@ -1,0 +1,261 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import type { CanvasNode, HarnessId } from '../../shared/canvas/types.ts'
+import { resolveManagedLaunch } from '../../shared/harness/launch.ts'
+import { HARNESS_IDS } from '../../shared/harness/templates.ts'
+import type { SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
+import { deriveActorSeatId } from '../canvas/actor-seats.ts'
+import { createAppProcessPlane } from '../process/app-process-plane.ts'
+import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
+import { type AgentSeatRequest, LocalSessionHost } from '../terminal/session-host.ts'
+import { TermPlane } from '../terminal/term-plane.ts'
+import { armFirstTypedMessage } from './first-typed-message.ts'
+import { ensureManagedSeatRunning } from './managed-spawn.ts'
+import { createSeatKeeper } from './seat-keeper.ts'
+import { seatStateRuntime } from './seat-state-runtime.ts'
+import { wireSeats } from './seats.ts'
+
+const standIns = join(import.meta.dirname, '../../test/stand-ins')
+const home = mkdtempSync(join(tmpdir(), 'seat-'))
+const processes = createAppProcessPlane({ termGraceMs: 500 })
+const plane = new TermPlane(new LocalSessionHost({ processes, killGraceMs: 100 }))
+const { host } = plane
+const readCanvas = vi.fn(async (): Promise<never> => undefined as never)
+const open = vi.fn((seat) => plane.router.createAgentSeat(seat))
+const events: SeatStateEvent[] = []
+
+// As the application does it.
+host.seats = createSeatKeeper({ readCanvas, open })
+const { writePrompt } = wireSeats(plane, { on: () => {} }, (_key, event) => {
+  events.push(event as SeatStateEvent)
+})
+
+afterEach(() => {
+  for (const { bindingId } of host.list()) host.kill(bindingId)
+})
+afterAll(async () => {
+  expect(await plane.drainOnQuit()).toMatchObject({ clean: true })
+  expect(await processes.drainOnQuit()).toMatchObject({ clean: true })
+  rmSync(home, { recursive: true })
+})
+
+let seats = 0
+
+async function startSeat(harness: HarnessId, env: NodeJS.ProcessEnv = {}, argv?: readonly string[]) {
+  const bindingId = `seat-${++seats}`
+  const record = join(home, bindingId)
+  const launch = {
+    kind: 'harness',
+    cwd: home,
+    argv: argv ?? resolveManagedLaunch(harness, {}).argv!,
+    env: {
+      HOME: home,
+      PATH: `${standIns}:${process.env.PATH}`,
+      STAND_IN_LOG: record,
+      // Long enough to be seen at work also when the machine is busy.
+      STAND_IN_WORK_MS: '1000',
+      ...env,
+    },
+  } as AgentSeatRequest['launch']
+  const place = { canvasName: 'main', nodeId: 'n' }
+  await host.seats.start({ bindingId, harness, agentKey: `local:${harness}`, launch, ...place })
+  return {
+    bindingId,
+    type: (text: string) => writePrompt(bindingId, text),
+    press: (key: string) => host.type(bindingId, key),
+    comesUp: () => vi.waitFor(() => expect(stateOf(bindingId)).toMatchObject({ hasComeUp: true }), PATIENCE),
+    is: (state: string) =>
+      vi.waitFor(() => expect(stateOf(bindingId)).toMatchObject({ state, confidence: 'high' }), PATIENCE),
+    screen: () => terminalObserverPlane.snapshot(bindingId)?.text,
+    calledFor: () =>
+      events.filter((event) => event.bindingId === bindingId && DRIVE_REASONS.includes(event.reason)),
+    log: () =>
+      (existsSync(record) ? readFileSync(record, 'utf8').trim().split('\n') : []).map(
+        (line) => JSON.parse(line) as { event: string; text?: string; yes?: boolean; argv?: string[] },
+      ),
+  }
+}
+
+const PATIENCE = { timeout: 60_000, interval: 10 }
+const DRIVE_REASONS = ['not-ready', 'clipboard-unsafe', 'queue-timeout', 'write-failed', 'prompt-stalled']
+const stateOf = (bindingId: string) => seatStateRuntime.machine.getSlot(bindingId)
+
+describe.each(HARNESS_IDS)('a seat of %s', (harness) => {
+  it('works for a prompt, waits while it asks for permission, and gets the next prompt after its turn', async () => {
+    const seat = await startSeat(harness)
+    await seat.comesUp()
+    expect(await seat.type('first line\nsecond line')).toBe(true)
+    await seat.is('working')
+    expect(await seat.type('/ask')).toBe(true)
+    await seat.is('attention')
+
+    const queued = seat.type('after the dialog')
+    await sleep(600)
+    expect(seat.log().filter(({ event }) => event === 'answer')).toEqual([])
+    seat.press('\r')
+    expect(await queued).toBe(true)
+    await expect.poll(seat.screen).toContain('Done: after the dialog')
+
+    const told = seat.log().filter(({ event }) => event === 'prompt' || event === 'answer')
+    expect(told.map(({ text, yes }) => text ?? yes)).toEqual([
+      'first line\nsecond line',
+      '/ask',
+      true,
+      'after the dialog',
+    ])
+    expect(seat.calledFor()).toEqual([])
+  })
+})
+
+it('types nothing into a dialog that opens while the seat looks idle', async () => {
+  const seat = await startSeat('claude', { STAND_IN_START: 'trust 250' })
+  await seat.is('idle')
+  const typed = seat.type('not an answer')
+  await seat.is('attention')
+  await sleep(1000)
+  expect(seat.log().filter(({ event }) => event === 'answer')).toEqual([])
+  seat.press('2')
+  expect(await typed).toBe(true)
+  await expect.poll(seat.screen).toContain('Done: not an answer')
+  expect(seat.log().find(({ event }) => event === 'answer')).toMatchObject({ yes: false })
+})
+
+it('types a prompt again that the agent did not take', async () => {
+  const seat = await startSeat('claude')
+  await seat.comesUp()
+  await seat.type('/ignore')
+  await expect.poll(seat.screen).toContain('Done: /ignore')
+  await seat.is('idle')
+  await seat.type('say it twice')
+  await expect.poll(seat.screen).toContain('Done: say it twice')
+  expect(seat.log().filter(({ text }) => text === 'say it twice')).toHaveLength(2)
+  expect(seat.calledFor()).toEqual([])
+})
+
+it('gets its first message once it listens, and once only', async () => {
+  const seat = await startSeat('grok', { STAND_IN_START: 'deaf 300' })
+  armFirstTypedMessage(seat.bindingId, 'who you are')
+  await expect.poll(seat.screen).toContain('Done: who you are')
+  await seat.is('idle')
+  await sleep(800)
+  expect(seat.log().filter(({ event }) => event === 'prompt')).toHaveLength(1)
+})
+
+describe('a seat whose tool refuses to resume a session that it never saw', () => {
+  it('starts a new session under the same id, and resumes it from then on', async () => {
+    const resume = resolveManagedLaunch('grok', { resumeId: 'chosen-before' }).argv!
+    const seat = await startSeat('grok', {}, resume)
+    await seat.comesUp()
+    const starts = seat.log().filter(({ event }) => event === 'start')
+    expect(starts.map(({ argv }) => argv!.includes('--session-id'))).toEqual([false, true])
+    expect(host.get(seat.bindingId)).toMatchObject({ canvasName: 'main', nodeId: 'n' })
+    await seat.type('hello')
+    await seat.is('working')
+
+    const again = await startSeat('grok', {}, resume)
+    await again.comesUp()
+    expect(again.screen()).toContain('session id: chosen-before')
+    expect(again.log().filter(({ event }) => event === 'start')).toHaveLength(1)
+  })
+
+  it('is not tried over and over', async () => {
+    const script = join(home, 'grok')
+    writeFileSync(script, `#!/bin/sh\necho "$@" >> ${home}/starts; exit 1\n`)
+    chmodSync(script, 0o755)
+    const { bindingId } = await startSeat('grok', {}, [script, '-r', 'x'])
+    const starts = () => (existsSync(`${home}/starts`) ? readFileSync(`${home}/starts`, 'utf8') : '')
+    await expect.poll(starts).toBe('-r x\n--session-id x\n')
+    await sleep(300)
+    expect(starts()).toBe('-r x\n--session-id x\n')
+    expect(host.get(bindingId)).toMatchObject({ status: 'exited' })
+  })
+})
+
+describe('a start', () => {
+  const terminal = { bindingId: 'planned', harness: 'claude', sessionId: 'S' } as const
+  const node = {
+    id: 'n',
+    type: 'text',
+    x: 0,
+    y: 0,
+    width: 1,
+    height: 1,
+    text: '',
+    devev: { entity: { kind: 'agent', name: 'local:claude' }, terminal },
+  } as CanvasNode
+  const doc = { nodes: [node], edges: [] }
+  const request: AgentSeatRequest = {
+    bindingId: 'planned',
+    canvasName: 'main',
+    nodeId: 'n',
+    harness: 'claude',
+    agentKey: 'local:claude',
+    launch: { kind: 'harness', argv: ['claude', '--model', 'x'] },
+  }
+
+  it('is planned anew with the canvas as it is now, and as it was written when that cannot be read', async () => {
+    open.mockResolvedValue({} as never)
+    readCanvas.mockResolvedValueOnce(doc as never)
+    await host.seats.start(request)
+    expect(open.mock.lastCall![0].launch!.argv).toEqual(
+      expect.arrayContaining(['claude', '--resume', 'S', '--model', 'x']),
+    )
+    await host.seats.start(request)
+    expect(open.mock.lastCall![0]).toMatchObject(request)
+  })
+
+  it.each([
+    [{ harness: 'vi' }, 'terminal ipc: unknown harness template vi'],
+    [{ agentKey: ' ' }, 'terminal ipc: agent seat requires an agent key'],
+  ])('of %o is refused', async (wrong, message) => {
+    await expect(host.seats.start({ ...request, ...wrong })).rejects.toThrow(message)
+  })
+
+  it('leaves room for others when many are wanted at once', async () => {
+    const order: string[] = []
+    open.mockImplementation(async () => void order.push('start') as never)
+    const starts = ['a', 'b', 'c'].map((bindingId) => host.seats.start({ ...request, bindingId }))
+    let areStarting = true
+    void Promise.all(starts).then(() => (areStarting = false))
+    while (areStarting) {
+      await new Promise(setImmediate)
+      order.push('other')
+    }
+    expect(order.join(' ')).toMatch(/start other start other start/)
+  })
+
+  it('happens once for a node that needs its agent', () => {
+    const launch = {
+      kind: 'harness',
+      argv: ['codex'],
+      env: { PATH: `${standIns}:${process.env.PATH}` },
+    } as const
+    const own = { bindingId: 'ensured', harness: 'codex', launch } as const
+    const agent = {
+      ...node,
+      devev: { entity: { kind: 'agent', name: 'local:codex' }, terminal: own },
+    } as CanvasNode
+    const actor = { seatId: deriveActorSeatId('here', 'ensured'), canvasName: 'main', nodeId: 'n' }
+    const authority = { actor, installationId: 'here', hostId: 'local' }
+    const ensure = () =>
+      ensureManagedSeatRunning('main', { nodes: [agent], edges: [] }, agent, authority, host)
+    expect(ensure()).toBe(true)
+    const { epoch } = host.get('ensured')!
+    expect(ensure()).toBe(true)
+    expect(host.get('ensured')).toMatchObject({ epoch, status: 'running', canvasName: 'main', nodeId: 'n' })
+  })
+
+  it.each([
+    [undefined, 'the seat carries no launch profile'],
+    [{ kind: 'shell' }, "the seat's launch profile is a shell"],
+    [{ kind: 'harness', argv: [''] }, "the seat's launch profile carries no argv"],
+  ] as const)('never gives a shell in place of the agent: %o', (launch, reason) => {
+    host.createAgentSeat({ bindingId: 'b', harness: 'codex', agentKey: 'local:codex', launch })
+    expect(host.attach({ bindingId: 'b', mode: 'observe' })).toMatchObject({
+      journal: [{ data: `\r\n[orlend] failed to spawn: codex seat launch unresolvable: ${reason}\r\n` }],
+    })
+  })
+})
