@@ -11,7 +11,7 @@ import { CanvasesService } from './canvases-service.ts'
 /** The real service over a real database in a directory of its own. */
 export async function openCanvases(home = mkdtempSync('/tmp/cv-')) {
   const workListeners = new Set<WorkChangeListener>()
-  const work = Layer.succeed(WorkRepository)({
+  const work = Layer.mock(WorkRepository)({
     subscribeChanges: (listener) => {
       workListeners.add(listener)
       return () => workListeners.delete(listener)

@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net'
+import type { ControlClient } from '../socket/control-server.ts'
 import { encodeCanvasControlResponse, failure } from './control-protocol.ts'
 import type { CanvasControlResponse } from './control-protocol.ts'
 
@@ -13,29 +14,23 @@ const LINE_FEED = 0x0a
 const LINGER_MS = 1000
 
 /** One client: one request line in, one response line out. */
-export class ControlConnection {
-  readonly closed: Promise<void>
+export class ControlConnection implements ControlClient {
+  readonly socket: Socket
   #phase: 'receiving' | 'admitted' | 'responding' = 'receiving'
   #received: Buffer = Buffer.alloc(0)
   #ignoringInput = false
-  readonly #socket: Socket
   readonly #limits: ConnectionLimits
   readonly #onRequest: (line: Buffer) => void
 
   constructor(socket: Socket, limits: ConnectionLimits, onRequest: (line: Buffer) => void) {
-    this.#socket = socket
+    this.socket = socket
     this.#limits = limits
     this.#onRequest = onRequest
-    this.closed = new Promise((resolve) => socket.once('close', () => resolve()))
-    socket.on('error', () => {})
   }
 
   receive(): void {
-    this.#socket.setTimeout(this.#limits.requestTimeoutMs, () => {
-      if (this.#phase === 'receiving') this.#fail('canvas control request timed out')
-    })
-    this.#socket.on('data', (chunk) => this.#take(chunk))
-    this.#socket.on('end', () => {
+    this.socket.on('data', (chunk) => this.#take(chunk))
+    this.socket.on('end', () => {
       if (this.#phase === 'receiving') this.#fail('canvas control request ended before a complete frame')
     })
   }
@@ -43,7 +38,7 @@ export class ControlConnection {
   #take(chunk: Buffer): void {
     if (this.#ignoringInput) return
     if (this.#phase !== 'receiving') {
-      if (!isBlank(chunk)) this.#socket.destroy()
+      if (!isBlank(chunk)) this.socket.destroy()
       return
     }
     this.#received = Buffer.concat([this.#received, chunk])
@@ -59,8 +54,12 @@ export class ControlConnection {
       return
     }
     this.#phase = 'admitted'
-    this.#socket.setTimeout(0)
+    this.socket.setTimeout(0)
     this.#onRequest(this.#received.subarray(0, end))
+  }
+
+  onSilence(): void {
+    if (this.#phase === 'receiving') this.#fail('canvas control request timed out')
   }
 
   #fail(message: string): void {
@@ -71,7 +70,7 @@ export class ControlConnection {
   /** The first response wins. */
   respond(response: CanvasControlResponse): void {
     if (this.#phase === 'responding') return
-    const socket = this.#socket
+    const { socket } = this
     const frame = encodeCanvasControlResponse(response, this.#limits.responseBytes)
     this.#phase = 'responding'
     this.#received = Buffer.alloc(0)
@@ -87,20 +86,16 @@ export class ControlConnection {
     socket.end(frame, () => {
       socket.setTimeout(0)
       const linger = setTimeout(() => socket.destroy(), LINGER_MS)
-      void this.closed.then(() => clearTimeout(linger))
+      socket.once('close', () => clearTimeout(linger))
     })
   }
 
   /** A request that was taken still gets its response; nothing more is read. */
-  shutDown(): void {
+  onShutdown(): void {
     this.#ignoringInput = true
     if (this.#phase === 'receiving') {
       this.respond(failure('RuntimeDown', 'canvas control is shutting down'))
     }
-  }
-
-  destroy(): void {
-    this.#socket.destroy()
   }
 }
 

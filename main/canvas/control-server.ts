@@ -1,13 +1,13 @@
 import { createServer } from 'node:net'
-import type { Server, Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { Effect } from 'effect'
 import { CanvasError } from '../../shared/canvas/canvas-name.ts'
 import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
-import { allSettledBefore, boundedRuntimeValue } from '../socket/bounds.ts'
+import { boundedRuntimeValue } from '../socket/bounds.ts'
+import { ControlServer } from '../socket/control-server.ts'
+import type { ControlDrainReceipt } from '../socket/control-server.ts'
 import type { LeaseOptions } from '../socket/listener-lease.ts'
-import { OwnedListener } from '../socket/owned-listener.ts'
 import { CanvasesService } from './canvases-service.ts'
 import { ControlConnection } from './control-connection.ts'
 import type { ConnectionLimits } from './control-connection.ts'
@@ -31,8 +31,6 @@ export const MAX_ACTIVE_CLIENTS = 32
 export const REQUEST_TIMEOUT_MS = 30_000
 export const SHUTDOWN_DEADLINE_MS = 5000
 const PARALLEL_READS = 5
-/** How long the last connections may take to close once they were destroyed. */
-const DESTROY_GRACE_MS = 100
 
 export interface CanvasControlOptions extends LeaseOptions {
   /** The control directory itself. */
@@ -52,19 +50,21 @@ export interface CanvasControlLimits {
   readonly shutdownDeadlineMs?: number
 }
 
-export interface CanvasControlDrainReceipt {
-  readonly clean: boolean
-  readonly pendingFrames: number
-  readonly pendingDispatches: number
-  readonly openSockets: number
-  readonly listenerRetained: boolean
-  readonly socketPathRetained: boolean
-  readonly retainedLabels: readonly string[]
+/** What the control server counts while it works. */
+type Operation = 'frames' | 'dispatches'
+
+export interface CanvasControlServer {
+  readonly controlHome: string
+  readonly socketPath: string
+  readonly ready: () => boolean
+  readonly beginShutdown: () => void
+  readonly close: () => Promise<ControlDrainReceipt<Operation>>
 }
 
 export const canvasControlDir = (home = homedir()): string => join(home, '.orlend', 'canvas')
 export const canvasControlSocketPath = (controlHome: string): string => join(controlHome, 'control.sock')
 
+/** Lets other processes of the same user list and read canvases. */
 export async function startCanvasControlServer(
   options: CanvasControlOptions,
   limits: CanvasControlLimits = {},
@@ -74,181 +74,91 @@ export async function startCanvasControlServer(
       process.env[CANVAS_CONTROL_HOME_ENV]?.trim() ||
       canvasControlDir(options.home),
   )
-  const server = new CanvasControlServer(controlHome, options, limits)
-  await server.listen()
-  return server
-}
-
-interface RetainedOperation {
-  readonly kind: 'frame' | 'dispatch' | 'listener-close'
-  readonly label: string
-  readonly done: Promise<unknown>
-}
-
-/** Lets other processes of the same user list and read canvases. */
-export class CanvasControlServer {
-  readonly controlHome: string
-  readonly socketPath: string
-  readonly #options: CanvasControlOptions
-  readonly #limits: ConnectionLimits
-  readonly #maxClients: number
-  readonly #shutdownDeadlineMs: number
-  readonly #server: Server
-  readonly #connections = new Set<ControlConnection>()
-  readonly #retained = new Set<RetainedOperation>()
-  #listener: OwnedListener | undefined
-  #shuttingDown = false
-  #closeFlight: Promise<CanvasControlDrainReceipt> | undefined
-
-  constructor(controlHome: string, options: CanvasControlOptions, limits: CanvasControlLimits) {
-    this.controlHome = controlHome
-    this.socketPath = canvasControlSocketPath(controlHome)
-    this.#options = options
-    this.#limits = {
-      requestBytes: boundedRuntimeValue(limits.requestBytes, CANVAS_CONTROL_MAX_REQUEST_BYTES, 256),
-      responseBytes: boundedRuntimeValue(limits.responseBytes, CANVAS_CONTROL_MAX_RESPONSE_BYTES, 256),
-      requestTimeoutMs: boundedRuntimeValue(limits.requestTimeoutMs, REQUEST_TIMEOUT_MS),
-    }
-    this.#maxClients = boundedRuntimeValue(limits.activeClients, MAX_ACTIVE_CLIENTS)
-    this.#shutdownDeadlineMs = boundedRuntimeValue(limits.shutdownDeadlineMs, SHUTDOWN_DEADLINE_MS, 10)
-    // A client may end its side after its line and still wait for the answer.
-    this.#server = createServer({ allowHalfOpen: true }, (socket) => this.#accept(socket))
+  const socketPath = canvasControlSocketPath(controlHome)
+  const ofConnections: ConnectionLimits = {
+    requestBytes: boundedRuntimeValue(limits.requestBytes, CANVAS_CONTROL_MAX_REQUEST_BYTES, 256),
+    responseBytes: boundedRuntimeValue(limits.responseBytes, CANVAS_CONTROL_MAX_RESPONSE_BYTES, 256),
+    requestTimeoutMs: boundedRuntimeValue(limits.requestTimeoutMs, REQUEST_TIMEOUT_MS),
   }
+  const shutdownDeadlineMs = boundedRuntimeValue(limits.shutdownDeadlineMs, SHUTDOWN_DEADLINE_MS, 10)
 
-  async listen(): Promise<void> {
-    const { spawnChild } = this.#options
-    this.#listener = await OwnedListener.open(this.#server, this.socketPath, {
-      label: 'canvas control',
-      spawnChild,
-    })
-    this.#server.on('error', (error) => console.error('[canvas-control] server error:', error))
-  }
+  // A client may end its side after its line and still wait for the answer.
+  const server = createServer({ allowHalfOpen: true })
+  const control: ControlServer<ControlConnection, Operation> = await ControlServer.open(server, {
+    label: 'canvas control',
+    socketPath,
+    spawnChild: options.spawnChild,
+    maxClients: boundedRuntimeValue(limits.activeClients, MAX_ACTIVE_CLIENTS),
+    silenceMs: ofConnections.requestTimeoutMs,
+    // Whoever has asked may wait for the answer as long as the server waits for it.
+    shutdownGraceMs: shutdownDeadlineMs,
+    shutdownDeadlineMs,
+    operations: ['frames', 'dispatches'],
+    serve: (socket) => {
+      const connection = new ControlConnection(socket, ofConnections, (line) => {
+        control
+          .retain('frames', 'frame', async () => connection.respond(await answer(line)))
+          .catch(() => connection.respond(failure('InternalError', 'canvas control frame failed')))
+      })
+      connection.receive()
+      return connection
+    },
+    refuse: (socket, reason) => {
+      const message =
+        reason === 'full' ? 'canvas control peer limit reached' : 'canvas control is shutting down'
+      new ControlConnection(socket, ofConnections, () => {}).respond(failure('RuntimeDown', message))
+    },
+  })
+  server.on('error', (error) => console.error('[canvas-control] server error:', error))
 
-  ready(): boolean {
-    return !this.#shuttingDown && this.#listener!.ready
-  }
-
-  #accept(socket: Socket): void {
-    const full = this.#connections.size >= this.#maxClients
-    const connection = new ControlConnection(socket, this.#limits, (line) => {
-      this.#retain('frame', 'frame', () => this.#answer(connection, line)).catch(() =>
-        connection.respond(failure('InternalError', 'canvas control frame failed')),
-      )
-    })
-    this.#connections.add(connection)
-    void connection.closed.then(() => this.#connections.delete(connection))
-
-    if (this.#shuttingDown) connection.shutDown()
-    else if (full) connection.respond(failure('RuntimeDown', 'canvas control peer limit reached'))
-    else connection.receive()
-  }
-
-  async #answer(connection: ControlConnection, line: Buffer): Promise<void> {
+  async function answer(line: Buffer): Promise<CanvasControlResponse> {
     const request = decodeCanvasControlRequest(line)
-    connection.respond(
-      request.ok
-        ? await this.#retain('dispatch', `dispatch:${request.value.op}`, () => this.#dispatch(request.value))
-        : failure('ProtocolError', request.message),
-    )
+    if (!request.ok) return failure('ProtocolError', request.message)
+    const { value } = request
+    return control.retain('dispatches', `dispatch:${value.op}`, () => dispatch(value, options))
   }
 
-  async #dispatch(request: CanvasControlRequestEnvelope): Promise<CanvasControlResponse> {
-    try {
-      return await (request.op === 'list' ? this.#list(request) : this.#read(request))
-    } catch (error) {
-      return error instanceof CanvasError
-        ? failure('CanvasError', error.message || 'canvas operation failed', request)
-        : failure('InternalError', error instanceof Error ? error.message : String(error), request)
-    }
+  return {
+    controlHome,
+    socketPath,
+    ready: () => control.ready,
+    beginShutdown: () => control.beginShutdown(),
+    close: () => control.drain(),
   }
+}
 
-  async #list(request: CanvasControlRequestEnvelope): Promise<CanvasControlResponse> {
-    const args = decodeCanvasControlListArgs(request.args)
-    if (!args.ok) return failure('InputError', args.message, request)
-    return success(request, await this.#options.run(listCanvases))
+async function dispatch(
+  request: CanvasControlRequestEnvelope,
+  options: CanvasControlOptions,
+): Promise<CanvasControlResponse> {
+  try {
+    return await (request.op === 'list' ? list(request, options) : read(request, options))
+  } catch (error) {
+    return error instanceof CanvasError
+      ? failure('CanvasError', error.message || 'canvas operation failed', request)
+      : failure('InternalError', error instanceof Error ? error.message : String(error), request)
   }
+}
 
-  async #read(request: CanvasControlRequestEnvelope): Promise<CanvasControlResponse> {
-    const args = decodeCanvasControlReadArgs(request.args)
-    if (!args.ok) return failure('InputError', args.message, request)
-    const canvas = await this.#options.run(CanvasesService.use((canvases) => canvases.read(args.value.name)))
-    const { name, revision, doc, actorRefs } = canvas
-    const snapshots = await this.#options.currentSnapshots()
-    return success(request, { name, revision, doc, actorRefs, snapshots })
-  }
+async function list(
+  request: CanvasControlRequestEnvelope,
+  { run }: CanvasControlOptions,
+): Promise<CanvasControlResponse> {
+  const args = decodeCanvasControlListArgs(request.args)
+  if (!args.ok) return failure('InputError', args.message, request)
+  return success(request, await run(listCanvases))
+}
 
-  /** Keeps an operation on the books until it has settled, so that the drain can name it. */
-  #retain<A>(kind: RetainedOperation['kind'], label: string, run: () => Promise<A>): Promise<A> {
-    const done = run()
-    const operation = { kind, label, done }
-    this.#retained.add(operation)
-    const settled = () => this.#retained.delete(operation)
-    done.then(settled, settled)
-    return done
-  }
-
-  beginShutdown(): void {
-    if (this.#shuttingDown) return
-    this.#shuttingDown = true
-    this.#closeListener()
-    for (const connection of this.#connections) connection.shutDown()
-  }
-
-  /** Its failure shows in the receipt. */
-  #closeListener(): void {
-    const closing = [...this.#retained].some(({ kind }) => kind === 'listener-close')
-    if (closing || !this.#listener!.retained.listener) return
-    this.#retain('listener-close', 'listener', () => this.#listener!.close()).catch((error: unknown) =>
-      console.error('[canvas-control] listener close failed:', error),
-    )
-  }
-
-  close(): Promise<CanvasControlDrainReceipt> {
-    this.#closeFlight ??= this.#drain().finally(() => {
-      this.#closeFlight = undefined
-    })
-    return this.#closeFlight
-  }
-
-  async #drain(): Promise<CanvasControlDrainReceipt> {
-    const deadline = performance.now() + this.#shutdownDeadlineMs
-    this.beginShutdown()
-    this.#closeListener()
-    await this.#settledBefore(deadline)
-    if (this.#connections.size > 0) {
-      // Whoever has not read the answer by now must not keep the application from quitting.
-      for (const connection of this.#connections) connection.destroy()
-      await this.#settledBefore(performance.now() + DESTROY_GRACE_MS)
-    }
-    return this.#receipt()
-  }
-
-  async #settledBefore(deadline: number): Promise<void> {
-    const pending = () => [
-      ...[...this.#retained].map(({ done }) => done),
-      ...[...this.#connections].map(({ closed }) => closed),
-    ]
-    for (let waiting = pending(); waiting.length > 0; waiting = pending()) {
-      if (!(await allSettledBefore(waiting, deadline))) return
-    }
-  }
-
-  #receipt(): CanvasControlDrainReceipt {
-    const operations = [...this.#retained]
-    const retained = this.#listener!.retained
-    const counts = {
-      pendingFrames: operations.filter(({ kind }) => kind === 'frame').length,
-      pendingDispatches: operations.filter(({ kind }) => kind === 'dispatch').length,
-      openSockets: this.#connections.size,
-      listenerRetained: retained.listener,
-      socketPathRetained: retained.socketPath,
-    }
-    const labels = new Set(operations.map(({ label }) => label))
-    if (counts.openSockets > 0) labels.add('socket')
-    if (counts.listenerRetained) labels.add('listener')
-    if (counts.socketPathRetained) labels.add('socket-path')
-    return { clean: labels.size === 0, ...counts, retainedLabels: [...labels].toSorted() }
-  }
+async function read(
+  request: CanvasControlRequestEnvelope,
+  { run, currentSnapshots }: CanvasControlOptions,
+): Promise<CanvasControlResponse> {
+  const args = decodeCanvasControlReadArgs(request.args)
+  if (!args.ok) return failure('InputError', args.message, request)
+  const canvas = await run(CanvasesService.use((canvases) => canvases.read(args.value.name)))
+  const { name, revision, doc, actorRefs } = canvas
+  const snapshots = await currentSnapshots()
+  return success(request, { name, revision, doc, actorRefs, snapshots })
 }
 
 const listCanvases = Effect.gen(function* () {

@@ -123,12 +123,24 @@ describe('the spawn environment', () => {
   it.each([
     ['greets the user and starts a daemon', `echo Welcome; sleep ${marker} & echo /tools:/bin`],
     ['puts blanks between the directories', 'echo /tools /bin'],
+    ['fails at the keyboard', '[ "$1" = -lc ] && echo /tools:/bin'],
+    ['ends at the keyboard after a greeting', '[ "$1" = -lc ] && echo /tools:/bin || echo Welcome'],
   ])('takes the path of a login shell that %s', async (_, script) => {
     const shell = join(mkdtempSync(join(tmpdir(), 'shell-')), 'shell')
     writeFileSync(shell, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
     vi.stubEnv('SHELL', shell)
     expect(await queryLoginShellPath()).toBe('/tools:/bin')
     rmSync(dirname(shell), { recursive: true })
+  })
+
+  it('takes the path that only a shell at the keyboard has', async () => {
+    const home = mkdtempSync(join(tmpdir(), 'home-'))
+    const onlyAtTheKeyboard = 'case $- in *i*) ;; *) return ;; esac; [ -z "$PS1" ] && return'
+    writeFileSync(join(home, '.bashrc'), `${onlyAtTheKeyboard}\necho Hello\nexport PATH=/nvm/bin:$PATH\n`)
+    vi.stubEnv('SHELL', '/bin/bash')
+    vi.stubEnv('HOME', home)
+    expect(await queryLoginShellPath()).toMatch(/^\/nvm\/bin:.*\/usr\/bin/)
+    rmSync(home, { recursive: true })
   })
 
   it('finds tools of which only the login shell knows', async () => {

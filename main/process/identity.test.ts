@@ -8,9 +8,10 @@ import { afterAll, afterEach, describe, expect, it } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import { validateExecutableShell } from './executable-shell.ts'
 import { makeProcessIdentityMap } from './identity-map.ts'
+import { peerPidOf } from './peer-credentials.ts'
 import { processTable } from './process-table.ts'
 import type { ProcessRow } from './process-table.ts'
-import { admitProcessIdentity, readUnixPeerPid } from './unix-peer.ts'
+import { admitProcessIdentity, askPeerPidHelper } from './unix-peer.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'id-'))
 const plane = createAppProcessPlane({ termGraceMs: 100 })
@@ -124,7 +125,8 @@ describe('peer of a Unix socket', () => {
       const flags = /flags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${fd}`, 'utf8'))![1]!
       return (Number.parseInt(flags, 8) & 0o4000) !== 0
     }
-    expect(await readUnixPeerPid(socket)).toBe(child.pid)
+    expect(peerPidOf(fd)).toBe(child.pid)
+    expect(await askPeerPidHelper(socket)).toBe(child.pid)
     expect(isNonBlocking()).toBe(true)
 
     const script = join(import.meta.dirname, '../../scripts/unix-peer-pid.py')

@@ -33,7 +33,9 @@ export const processes = {
                 `${source}:${purpose}@${generation}${pid ? ` pid=${pid}` : ''}`,
             )
             .join(', ')
-          return { message: `app process shutdown retained ${stragglers.length} child generation(s): ${list}` }
+          return {
+            message: `app process shutdown retained ${stragglers.length} child generation(s): ${list}`,
+          }
         },
       },
     ],

@@ -4,6 +4,7 @@ import { isAbsolute, join, normalize } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { getProcessIdentityMap } from './identity-map.ts'
 import type { ProcessIdentityMap, ProcessPrincipal } from './identity-map.ts'
+import { peerPidOf } from './peer-credentials.ts'
 import type { PeerPidAnswer, PeerPidRequest } from './peer-pid-worker.ts'
 
 export type ProcessAdmission =
@@ -43,8 +44,18 @@ function denied(denial: keyof typeof DENIALS): ProcessAdmission {
   return { ok: false, denial, message: DENIALS[denial] }
 }
 
-/** The runtime does not tell who is at the other end of a socket; a helper that gets the socket can ask. */
+/** The runtime does not tell who is at the other end of a socket, but the system does. */
 export async function readUnixPeerPid(socket: Socket): Promise<number | undefined> {
+  const descriptor = descriptorOf(socket)
+  try {
+    return descriptor === undefined ? undefined : peerPidOf(descriptor)
+  } catch {
+    return askPeerPidHelper(socket)
+  }
+}
+
+/** The second way, for a machine on which the library does not work: a helper gets the socket and asks. */
+export async function askPeerPidHelper(socket: Socket): Promise<number | undefined> {
   const descriptor = descriptorOf(socket)
   const helper = [...helperRoots, SOURCES_SCRIPTS].map((root) => join(root, HELPER)).find(existsSync)
   const interpreter = INTERPRETERS.find(existsSync)

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import {
   existsSync,
@@ -78,6 +79,26 @@ describe.runIf(process.platform === 'linux')('listener lease', () => {
       expect(controlListenerLeaseHeld(await lease())).toBe(true)
     } finally {
       rmSync(`${home}-link`)
+    }
+  })
+
+  test.runIf(process.getuid!() === 0)('does not depend on a name that another user holds', async () => {
+    const digest = createHash('sha256').update(socketPath).digest('hex')
+    const hold = `require('node:net').createServer().listen('\\0orlend-control-${digest}', () => console.log('up'))`
+    const stranger = spawn(process.execPath, ['-e', hold], {
+      uid: 65_534,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    await once(stranger.stdout, 'data')
+    try {
+      const first = await lease()
+      expect(controlListenerLeaseHeld(first)).toBe(true)
+      await expect(lease()).rejects.toThrow('live listener or startup in progress')
+      await releaseControlListenerLease(first)
+      expect(controlListenerLeaseHeld(first)).toBe(false)
+      expect(controlListenerLeaseHeld(await lease())).toBe(true)
+    } finally {
+      stranger.kill()
     }
   })
 

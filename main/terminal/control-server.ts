@@ -1,12 +1,17 @@
 import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:net'
-import type { Server, Socket } from 'node:net'
+import type { Socket } from 'node:net'
 import type { TerminalEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
-import { allSettledBefore, boundedRuntimeValue } from '../socket/bounds.ts'
+import { boundedRuntimeValue } from '../socket/bounds.ts'
+import {
+  CONTROL_MAX_UNREAD_BYTES,
+  CONTROL_SILENCE_MS,
+  ControlServer,
+  sendToClient,
+} from '../socket/control-server.ts'
 import { rotateControlFileToken, safeEqualToken } from '../socket/control-token.ts'
 import { jsonLine } from '../socket/json-line.ts'
 import type { LeaseOptions } from '../socket/listener-lease.ts'
-import { OwnedListener } from '../socket/owned-listener.ts'
 import {
   eventLine,
   isTermMaintenanceRequest,
@@ -33,8 +38,6 @@ export const TERM_MAX_FRAME_BYTES = 2 * 1024 * 1024
 export const TERM_CONTROL_MAX_CLIENTS = 32
 export const TERM_CONTROL_SHUTDOWN_GRACE_MS = 100
 export const TERM_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
-/** A client that follows a busy session without reading would fill the memory. */
-export const TERM_MAX_UNREAD_BYTES = 64 * 1024 * 1024
 
 export interface TermControlOptions extends LeaseOptions {
   /** Holds `.orlend/term`. */
@@ -42,6 +45,7 @@ export interface TermControlOptions extends LeaseOptions {
   readonly observeReleaseFence?: typeof observeLinuxReleaseFence
   /** These may lower their limits, never raise them. */
   readonly maxActiveClients?: number
+  readonly silenceMs?: number
   readonly maxUnreadBytes?: number
   readonly shutdownGraceMs?: number
   readonly shutdownDeadlineMs?: number
@@ -56,7 +60,6 @@ export interface TermControlDrainReceipt {
 
 interface Connection {
   readonly socket: Socket
-  readonly closed: Promise<void>
   /** By lease id. */
   readonly leases: Map<string, TerminalLease>
   authenticated: boolean
@@ -79,28 +82,32 @@ export class TermControlServer {
   readonly token = randomBytes(32).toString('hex')
   readonly #host: LocalSessionHost
   readonly #options: TermControlOptions
-  readonly #server: Server
-  readonly #connections = new Set<Connection>()
   readonly #diagnostics: string[] = []
-  #listener: OwnedListener | undefined
+  #control!: ControlServer<Connection>
   #unsubscribe = () => {}
-  #closing = false
-  #drainFlight: Promise<TermControlDrainReceipt> | undefined
 
   constructor(host: LocalSessionHost, options: TermControlOptions) {
     this.#host = host
     this.#options = options
     this.socketPath = termControlSocketPath(options.home)
-    this.#server = createServer((socket) => this.#accept(socket))
   }
 
   async listen(): Promise<void> {
-    const { spawnChild, home } = this.#options
-    this.#listener = await OwnedListener.open(this.#server, this.socketPath, {
+    const { home, spawnChild, maxActiveClients, silenceMs, shutdownGraceMs, shutdownDeadlineMs } =
+      this.#options
+    const server = createServer()
+    this.#control = await ControlServer.open(server, {
       label: 'terminal control',
+      socketPath: this.socketPath,
       spawnChild,
+      maxClients: boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS),
+      silenceMs: boundedRuntimeValue(silenceMs, CONTROL_SILENCE_MS),
+      shutdownGraceMs: boundedRuntimeValue(shutdownGraceMs, TERM_CONTROL_SHUTDOWN_GRACE_MS),
+      shutdownDeadlineMs: boundedRuntimeValue(shutdownDeadlineMs, TERM_CONTROL_SHUTDOWN_DEADLINE_MS),
+      operations: [],
+      serve: (socket) => this.#serve(socket),
     })
-    this.#server.on('error', (error) => this.#diagnostics.push(`listener: ${error.message}`))
+    server.on('error', (error) => this.#diagnostics.push(`listener: ${error.message}`))
     try {
       rotateControlFileToken(termControlTokenPath(home), this.token)
     } catch (error) {
@@ -110,31 +117,12 @@ export class TermControlServer {
     this.#unsubscribe = this.#host.subscribe((event) => this.#pushEvent(event))
   }
 
-  #accept(socket: Socket): void {
-    const { maxActiveClients } = this.#options
-    socket.on('error', () => {})
-    if (
-      this.#closing ||
-      this.#connections.size >= boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS)
-    ) {
-      // Nobody reads what it sent, so after a mere end it would never close, and neither would the listener.
-      socket.destroy()
-      return
-    }
-    const closed = Promise.withResolvers<void>()
-    const connection: Connection = {
-      socket,
-      closed: closed.promise,
-      leases: new Map(),
-      authenticated: false,
-    }
-    this.#connections.add(connection)
+  #serve(socket: Socket): Connection {
+    const connection: Connection = { socket, leases: new Map(), authenticated: false }
     socket.on('close', () => {
-      this.#connections.delete(connection)
       this.#releaseMaintenance(connection)
       for (const lease of connection.leases.values()) this.#host.release(lease)
       connection.leases.clear()
-      closed.resolve()
     })
 
     const reader = new LineReader(TERM_MAX_FRAME_BYTES)
@@ -143,10 +131,11 @@ export class TermControlServer {
       const lines = reader.take(text)
       if (!lines) this.#refuse(connection, 'frame too large')
       for (const line of lines ?? []) {
-        if (!socket.writable || this.#closing) return
+        if (!socket.writable || this.#control.closing) return
         this.#takeLine(connection, line)
       }
     })
+    return connection
   }
 
   #takeLine(connection: Connection, line: string): void {
@@ -163,6 +152,7 @@ export class TermControlServer {
         return
       }
       connection.authenticated = true
+      connection.socket.setTimeout(0)
       this.#send(connection, { v: TERM_CONTROL_PROTOCOL, id: 'auth', ok: true })
     } else if (isTermRequest(frame)) {
       this.#send(connection, this.#answer(connection, frame))
@@ -236,7 +226,7 @@ export class TermControlServer {
 
   /** A lease may be used over any connection, and ends with the one that took it. */
   #leaseOf({ leaseId }: TermRequest): TerminalLease {
-    for (const { leases } of this.#connections) {
+    for (const { leases } of this.#control.clients) {
       const lease = leases.get(textOf(leaseId))
       if (lease) return lease
     }
@@ -244,7 +234,7 @@ export class TermControlServer {
   }
 
   #release(leaseId: string): void {
-    for (const { leases } of this.#connections) {
+    for (const { leases } of this.#control.clients) {
       const lease = leases.get(leaseId)
       if (lease && leases.delete(leaseId)) this.#host.release(lease)
     }
@@ -281,7 +271,7 @@ export class TermControlServer {
   /** Once for every lease on this run of the session. */
   #pushEvent(event: TerminalEvent): void {
     let frame: string | undefined
-    for (const connection of this.#connections) {
+    for (const connection of this.#control.clients) {
       for (const { bindingId, epoch } of connection.leases.values()) {
         if (bindingId === event.bindingId && epoch === event.epoch) {
           this.#write(connection, (frame ??= eventLine(event)))
@@ -300,52 +290,19 @@ export class TermControlServer {
   }
 
   #write({ socket }: Connection, frame: string): void {
-    if (!socket.writable) return
-    socket.write(frame)
-    const limit = boundedRuntimeValue(this.#options.maxUnreadBytes, TERM_MAX_UNREAD_BYTES)
-    if (socket.writableLength > limit) socket.destroy()
+    sendToClient(socket, frame, boundedRuntimeValue(this.#options.maxUnreadBytes, CONTROL_MAX_UNREAD_BYTES))
   }
 
   beginShutdown(): void {
-    if (this.#closing) return
-    this.#closing = true
     this.#unsubscribe()
-    void this.#closeListener()
-    for (const { socket } of this.#connections) socket.end()
+    this.#control.beginShutdown()
   }
 
-  drainOnQuit(): Promise<TermControlDrainReceipt> {
-    this.#drainFlight ??= this.#drain().finally(() => {
-      this.#drainFlight = undefined
-    })
-    return this.#drainFlight
-  }
-
-  async #drain(): Promise<TermControlDrainReceipt> {
-    const { shutdownGraceMs, shutdownDeadlineMs } = this.#options
-    const start = performance.now()
-    const deadline = start + boundedRuntimeValue(shutdownDeadlineMs, TERM_CONTROL_SHUTDOWN_DEADLINE_MS)
-    const grace = start + boundedRuntimeValue(shutdownGraceMs, TERM_CONTROL_SHUTDOWN_GRACE_MS)
+  async drainOnQuit(): Promise<TermControlDrainReceipt> {
     this.beginShutdown()
-    const listenerClosed = this.#closeListener()
-    const allClosed = () => Array.from(this.#connections, ({ closed }) => closed)
-    await allSettledBefore(allClosed(), Math.min(grace, deadline))
-    for (const { socket } of this.#connections) socket.destroy()
-    await allSettledBefore([listenerClosed, ...allClosed()], deadline)
-
-    const { listener, socketPath } = this.#listener!.retained
-    const retainedLabels = [
-      ...(listener ? ['listener'] : []),
-      ...(this.#connections.size > 0 ? ['socket'] : []),
-      ...(socketPath ? ['socket-path'] : []),
-    ]
+    const { clean, retainedLabels } = await this.#control.drain()
     const diagnostics = [...this.#diagnostics]
-    return { clean: retainedLabels.length + diagnostics.length === 0, retainedLabels, diagnostics }
-  }
-
-  /** A refusal shows in what is retained. */
-  #closeListener(): Promise<void> {
-    return this.#listener!.close().catch(() => {})
+    return { clean: clean && diagnostics.length === 0, retainedLabels, diagnostics }
   }
 }
 

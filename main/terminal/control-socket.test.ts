@@ -195,6 +195,16 @@ it('closes the door to the one too many, and to a client that follows but never 
   client.close()
 })
 
+it('gives the place of a client that never speaks to another one', async () => {
+  await restart({ maxActiveClients: 2, silenceMs: 300 })
+  const known = await speak()
+  const silent = createConnection(server.socketPath)
+  expect(await text(silent)).toBe('')
+  await until(() => silent.closed)
+  expect(await (await speak()).ask('ping')).toMatchObject({ ok: true })
+  expect(await known.ask('ping')).toMatchObject({ ok: true })
+})
+
 it('closes although one that was too many still had something to say', async () => {
   await restart({ maxActiveClients: 1 })
   await speak()

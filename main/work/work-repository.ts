@@ -1,15 +1,191 @@
-import { Context, Layer } from 'effect'
+import { Context, Effect, Layer } from 'effect'
+import { displayTimestamp } from '../../shared/work/decoders.ts'
+import { decoded } from '../../shared/work/strict-decoder.ts'
+import type {
+  Artifact,
+  DeliveryReceipt,
+  InstallationId,
+  Message,
+  SinkRef,
+  Task,
+  WorkSnapshot,
+} from '../../shared/work/types.ts'
+import { StateEngine } from '../state/state-engine.ts'
+import type { StateEngineShape, StateReader, StateWriter } from '../state/state-engine.ts'
+import { toRepositoryError, unwrapStateFailure, WorkAuthorityError } from './failures.ts'
+import type { WorkReplicationError, WorkRepositoryError } from './failures.ts'
+import { isDeliveryAccepted } from './guards.ts'
+import { acceptRecords } from './intake.ts'
+import type { AcceptedReport, IncomingReport } from './intake.ts'
+import { canonicalLocalWorkAuthority, commitLocalFact } from './local-facts.ts'
+import * as local from './local-operations.ts'
+import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
+import * as remote from './remote-commands.ts'
+import { pendingClaims, pendingCommands, recordsAfter } from './work-reads.ts'
+import type { PendingClaim, PendingCommand, RecordPage } from './work-reads.ts'
+import { loadSnapshot, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
+import type { Lane } from './work-snapshots.ts'
+
+/** The one way to read and change work. Each change is one transaction, told to the listeners after it. */
+export class WorkRepository extends Context.Service<WorkRepository, WorkRepositoryShape>()(
+  '@orlend/WorkRepository',
+) {}
+
+export interface WorkRepositoryShape {
+  readonly readSnapshot: (canvasName: string, nodeId: string) => Read<WorkSnapshot>
+  readonly snapshotsForCanvas: (canvasName: string) => Read<readonly WorkSnapshot[]>
+  /** The installation that owns a task or request; nothing when there is none. */
+  readonly itemHome: (
+    lane: Lane,
+    canvasName: string,
+    nodeId: string,
+    itemId: string,
+  ) => Read<InstallationId | undefined>
+  readonly hasAcceptedDelivery: (sink: SinkRef, deliveryId: string) => Read<boolean>
+
+  /** These change what this installation owns. Something that is no such item throws at the call. */
+  readonly createTask: LocalChange<local.CreateTask, Task>
+  readonly describeTask: LocalChange<local.DescribeTask, Task>
+  readonly transitionTask: LocalChange<local.TransitionTask, Task>
+  readonly claimLocalTask: LocalChange<local.ClaimLocalTask, Task>
+  readonly createRequest: LocalChange<local.CreateRequest, Task>
+  readonly resolveRequest: LocalChange<local.ResolveRequest, Task>
+  readonly appendMessage: LocalChange<local.AppendMessage, Message>
+  readonly publishArtifact: LocalChange<local.PublishArtifact, Artifact>
+  readonly acceptDelivery: LocalChange<local.AcceptDelivery, DeliveryReceipt>
+
+  /** These ask another installation. The command waits here until its answer arrives. */
+  readonly reserveRemoteTaskClaim: RemoteChange<remote.ReserveRemoteTaskClaim>
+  readonly enqueueRemoteCommand: RemoteChange<remote.EnqueueRemoteCommand>
+
+  readonly recordsAfter: (page: RecordPage) => Read<readonly WorkRecord[]>
+  /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
+  readonly pendingCommands: Read<readonly PendingCommand[]>
+  /** The seats and tasks that wait for the answer to a claim. */
+  readonly pendingClaims: Read<readonly PendingClaim[]>
+  /** Takes in what another installation reports. */
+  readonly acceptRecords: (
+    report: IncomingReport,
+  ) => Effect.Effect<AcceptedReport, WorkReplicationError | WorkRepositoryError>
+
+  /** Called after each commit, once for every sink that it touched. Answers a way out. */
+  readonly subscribeChanges: (listener: WorkChangeListener) => () => void
+}
 
 export type WorkChangeListener = (canvasName: string, nodeId: string) => void
 
-/** The one way to read and change work. */
-export class WorkRepository extends Context.Service<
-  WorkRepository,
-  {
-    /** Called after each commit, once for every sink that it touched. Answers a way out. */
-    readonly subscribeChanges: (listener: WorkChangeListener) => () => void
-  }
->()('@orlend/WorkRepository') {}
+type Read<A> = Effect.Effect<A, WorkRepositoryError>
+type Change<A> = Effect.Effect<A, WorkAuthorityError | WorkRepositoryError>
 
-/** Nothing changes work yet, so there is nothing to tell. */
-export const WorkRepositoryLive = Layer.succeed(WorkRepository)({ subscribeChanges: () => () => {} })
+interface Times {
+  /** When the change was made and when it was stored: now, unless given. */
+  readonly originAt?: string
+  readonly receivedAt?: string
+}
+
+/** The canvases on which the change was decided; it fails when they have changed since. */
+interface Decided extends Times {
+  readonly basis: IntentFactBasis
+}
+
+type LocalChange<Input, Value> = (input: Input & Decided) => Change<Committed<Value>>
+type RemoteChange<Input> = (input: Input & Times) => Change<WorkCommand>
+
+export interface Committed<Value> {
+  readonly value: Value
+  readonly record: WorkFact
+}
+
+export const WorkRepositoryLive = Layer.effect(WorkRepository)(Effect.map(StateEngine, makeWorkRepository))
+
+export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape {
+  const listeners = new Set<WorkChangeListener>()
+
+  const announce = ({ canvasName, nodeId }: SinkRef) => {
+    for (const listener of listeners) {
+      try {
+        listener(canvasName, nodeId)
+      } catch (error) {
+        console.error(`[work] change listener failed for ${canvasName}/${nodeId}:`, error)
+      }
+    }
+  }
+
+  const read = <A>(operation: string, body: (db: StateReader) => A): Read<A> =>
+    Effect.mapError(state.read(operation, body), (error) => toRepositoryError(operation, error))
+
+  const change = <A>(operation: string, sink: SinkRef, body: (db: StateWriter) => A): Change<A> =>
+    state.transaction(operation, body).pipe(
+      Effect.mapError((error) => unwrapStateFailure(operation, error, WorkAuthorityError)),
+      Effect.tap(() => Effect.sync(() => announce(sink))),
+    )
+
+  const commit =
+    <Input extends { readonly sink: SinkRef }, Value>(
+      operation: string,
+      prepare: (input: Input) => local.Decide<Value>,
+    ): LocalChange<Input, Value> =>
+    (input) => {
+      const times = timesOf(input)
+      const decide = prepare(input)
+      return change(operation, input.sink, (db) => {
+        const authority = canonicalLocalWorkAuthority(db)
+        const { value, ...decision } = decide(db, authority)
+        const record = commitLocalFact(db, authority, { ...decision, basis: input.basis, ...times })
+        return { value, record }
+      })
+    }
+
+  return {
+    readSnapshot: (canvasName, nodeId) =>
+      read('work.readSnapshot', (db) => loadSnapshot(db, { canvasName, nodeId })),
+    snapshotsForCanvas: (canvasName) =>
+      read('work.snapshotsForCanvas', (db) => snapshotsForCanvas(db, canvasName)),
+    itemHome: (lane, canvasName, nodeId, itemId) =>
+      read(
+        'work.itemHome',
+        (db) => selectTaskIdentity(db, lane, { canvasName, nodeId }, itemId)?.entity_home,
+      ),
+    hasAcceptedDelivery: (sink, deliveryId) =>
+      read('work.hasAcceptedDelivery', (db) => isDeliveryAccepted(db, sink, deliveryId)),
+
+    createTask: commit('work.task.create', local.createTask),
+    describeTask: commit('work.task.describe', local.describeTask),
+    transitionTask: commit('work.task.transition', local.transitionTask),
+    claimLocalTask: commit('work.task.claim-local', local.claimLocalTask),
+    createRequest: commit('work.request.create', local.createRequest),
+    resolveRequest: commit('work.request.resolve', local.resolveRequest),
+    appendMessage: commit('work.message.append', local.appendMessage),
+    publishArtifact: commit('work.artifact.publish', local.publishArtifact),
+    acceptDelivery: commit('work.delivery.accepted', local.acceptDelivery),
+
+    reserveRemoteTaskClaim: (input) => {
+      const times = timesOf(input)
+      return change('work.task.reserve-remote-claim', input.sink, (db) =>
+        remote.reserveRemoteTaskClaim(db, input, times),
+      )
+    },
+    enqueueRemoteCommand: (input) => {
+      const times = timesOf(input)
+      return change(`work.${input.action.operation}.enqueue`, input.sink, (db) =>
+        remote.enqueueRemoteCommand(db, input, times),
+      )
+    },
+
+    recordsAfter: (page) => read('work.recordsAfter', (db) => recordsAfter(db, page)),
+    pendingCommands: read('work.pendingCommands', pendingCommands),
+    pendingClaims: read('work.pendingClaims', pendingClaims),
+    acceptRecords: (report) => acceptRecords(state, announce, report),
+
+    subscribeChanges: (listener) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}
+
+function timesOf({ originAt, receivedAt }: Times) {
+  const now = new Date().toISOString()
+  const timestamp = (given = now) => decoded(displayTimestamp, given)
+  return { originAt: timestamp(originAt), receivedAt: timestamp(receivedAt) }
+}

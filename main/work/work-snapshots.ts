@@ -1,7 +1,16 @@
-import { workSnapshot } from '../../shared/work/decoders.ts'
-import { decode } from '../../shared/work/strict-decoder.ts'
-import type { SinkRef, WorkSnapshot } from '../../shared/work/types.ts'
+import { task, workSnapshot } from '../../shared/work/decoders.ts'
+import { decoded } from '../../shared/work/strict-decoder.ts'
+import type {
+  ActorSeatId,
+  InstallationId,
+  SinkRef,
+  Task,
+  TaskState,
+  WorkSnapshot,
+} from '../../shared/work/types.ts'
 import type { StateReader } from '../state/state-engine.ts'
+import { recordId } from './record-ids.ts'
+import type { WorkRecordId } from './record-ids.ts'
 
 export interface CanvasWorkProjection {
   /** One for each node that holds work. */
@@ -30,7 +39,7 @@ export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonl
 
 /** A row that no longer decodes fails the read: nothing is skipped or repaired. */
 export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
-  const snapshot = decode(workSnapshot, {
+  return decoded(workSnapshot, {
     canvasName: sink.canvasName,
     nodeId: sink.nodeId,
     tasks: { items: loadLaneTasks(db, sink, 'task') },
@@ -38,39 +47,90 @@ export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
     messages: { items: loadInbox(db, sink) },
     artifacts: { items: loadArtifacts(db, sink) },
   })
-  if (!snapshot.ok) throw new Error(snapshot.message)
-  return snapshot.value
 }
 
-interface ItemRow {
+/** Requests have the shape of tasks and a table of their own. */
+export type Lane = 'task' | 'request'
+
+/** Who owns an item and how it stands, without the item itself. */
+export interface TaskIdentity {
+  readonly entity_home: InstallationId
+  readonly actor_seat_id: ActorSeatId | null
+  readonly fact_event_home: InstallationId
+  readonly fact_entity_home: InstallationId
+  readonly fact_seq: string
+  readonly state: TaskState
+}
+
+interface ItemRow extends Pick<TaskIdentity, 'actor_seat_id' | 'state'> {
   readonly id: string
-  readonly state: string
-  readonly actor_seat_id: string | null
   readonly artifact_ids_json: string | null
   readonly metadata_json: string | null
   readonly reason: string | null
   readonly response: string | null
 }
 
-const selectItems = (table: string, id: string) => `SELECT ${id} AS id, state, actor_seat_id,
-  artifact_ids_json, metadata_json, reason, response
-  FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${id}`
-const SELECT_ITEMS = {
-  task: selectItems('work_tasks', 'task_id'),
-  request: selectItems('work_requests', 'request_id'),
+const ITEM = 'actor_seat_id, state, artifact_ids_json, metadata_json, reason, response'
+const OWNER = 'entity_home, fact_event_home, fact_entity_home, fact_seq'
+const bothLanes = (select: (table: string, id: string) => string) => ({
+  task: select('work_tasks', 'task_id'),
+  request: select('work_requests', 'request_id'),
+})
+const SELECT_ITEMS = bothLanes(
+  (table, id) =>
+    `SELECT ${id} AS id, ${ITEM} FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${id}`,
+)
+const SELECT_ITEM = bothLanes(
+  (table, id) =>
+    `SELECT ${id} AS id, ${ITEM}, ${OWNER} FROM ${table} WHERE canvas_name = ? AND node_id = ? AND ${id} = ?`,
+)
+const SELECT_IDENTITY = bothLanes(
+  (table, id) =>
+    `SELECT actor_seat_id, state, ${OWNER} FROM ${table} WHERE canvas_name = ? AND node_id = ? AND ${id} = ?`,
+)
+
+export const selectTaskIdentity = (
+  db: StateReader,
+  lane: Lane,
+  { canvasName, nodeId }: SinkRef,
+  itemId: string,
+): TaskIdentity | undefined => db.get<TaskIdentity>(SELECT_IDENTITY[lane], [canvasName, nodeId, itemId])
+
+/** The fact that the next change of the item has to name. */
+export const currentIdentity = (row: TaskIdentity): WorkRecordId =>
+  recordId(row.fact_event_home, row.fact_entity_home, row.fact_seq)
+
+export interface LoadedTask {
+  readonly row: TaskIdentity
+  readonly task: Task
 }
 
-const loadLaneTasks = (db: StateReader, sink: SinkRef, lane: 'task' | 'request') =>
-  db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId]).map((row) => ({
-    id: row.id,
-    state: row.state,
-    claimedBy: row.actor_seat_id ?? undefined,
-    history: loadThread(db, sink, lane, row.id),
-    artifactIds: parsed(row.artifact_ids_json),
-    metadata: parsed(row.metadata_json),
-    reason: row.reason ?? undefined,
-    response: row.response ?? undefined,
-  }))
+export function loadTask(db: StateReader, lane: Lane, sink: SinkRef, itemId: string): LoadedTask | undefined {
+  const row = db.get<ItemRow & TaskIdentity>(SELECT_ITEM[lane], [sink.canvasName, sink.nodeId, itemId])
+  if (row === undefined) return undefined
+  const thread = db.all<MessageRow>(SELECT_THREAD, [sink.canvasName, sink.nodeId, lane, itemId])
+  return { row, task: decoded(task, taskFromRow(row, thread)) }
+}
+
+/** Sinks may hold thousands of tasks: their threads are read in one go. */
+function loadLaneTasks(db: StateReader, sink: SinkRef, lane: Lane) {
+  const rows = db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId])
+  if (rows.length === 0) return []
+  const messages = db.all<MessageRow>(SELECT_THREADS, [sink.canvasName, sink.nodeId, lane])
+  const threads = Map.groupBy(messages, (message) => message.task_id)
+  return rows.map((row) => taskFromRow(row, threads.get(row.id)))
+}
+
+const taskFromRow = (row: ItemRow, thread: readonly MessageRow[] = []) => ({
+  id: row.id,
+  state: row.state,
+  claimedBy: row.actor_seat_id ?? undefined,
+  history: thread.map(messageFromRow),
+  artifactIds: parsed(row.artifact_ids_json),
+  metadata: parsed(row.metadata_json),
+  reason: row.reason ?? undefined,
+  response: row.response ?? undefined,
+})
 
 interface MessageRow {
   readonly message_id: string
@@ -82,15 +142,14 @@ interface MessageRow {
   readonly metadata_json: string | null
 }
 
-const SELECT_THREAD = `SELECT message_id, role, parts_json, item_id AS task_id, context_id,
+const THREADS = `SELECT message_id, role, parts_json, item_id AS task_id, context_id,
   reference_task_ids_json, metadata_json FROM work_task_messages
-  WHERE canvas_name = ? AND node_id = ? AND parent_lane = ? AND item_id = ? ORDER BY position`
+  WHERE canvas_name = ? AND node_id = ? AND parent_lane = ?`
+const SELECT_THREAD = `${THREADS} AND item_id = ? ORDER BY position`
+const SELECT_THREADS = `${THREADS} ORDER BY item_id, position`
 const SELECT_INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
   reference_task_ids_json, metadata_json FROM work_messages
   WHERE canvas_name = ? AND node_id = ? ORDER BY position`
-
-const loadThread = (db: StateReader, sink: SinkRef, lane: 'task' | 'request', itemId: string) =>
-  db.all<MessageRow>(SELECT_THREAD, [sink.canvasName, sink.nodeId, lane, itemId]).map(messageFromRow)
 
 const loadInbox = (db: StateReader, sink: SinkRef) =>
   db.all<MessageRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map(messageFromRow)

@@ -25,6 +25,7 @@ import {
   record,
   text,
 } from './strict-decoder.ts'
+import type { Decoder } from './strict-decoder.ts'
 
 export const WORK_PROTOCOL_MAX_ID_CHARS = 256
 export const WORK_PROTOCOL_MAX_CANVAS_NAME_CHARS = 256
@@ -36,11 +37,22 @@ export const ACTOR_SEAT_ID_PATTERN = /^seat_[0-9a-f]{64}$/
 
 export const installationId = matching(INSTALLATION_ID_PATTERN, 'an installation id')
 export const actorSeatId = matching(ACTOR_SEAT_ID_PATTERN, '"seat_" and 64 lowercase hex digits')
-export const boundedWorkId = boundedText(1, WORK_PROTOCOL_MAX_ID_CHARS)
-export const workCanvasName = boundedText(1, WORK_PROTOCOL_MAX_CANVAS_NAME_CHARS)
-export const workNodeId = boundedText(1, WORK_PROTOCOL_MAX_NODE_ID_CHARS)
+
+/** For text with a column of its own: half a surrogate pair would come back from the database as another character. */
+export function storedText(longest: number): Decoder<string> {
+  const bounded = boundedText(1, longest)
+  return (value) => {
+    const text = bounded(value)
+    if (!text.isWellFormed()) throw new Fault('is not well-formed Unicode')
+    return text
+  }
+}
+
+export const boundedWorkId = storedText(WORK_PROTOCOL_MAX_ID_CHARS)
+export const workCanvasName = storedText(WORK_PROTOCOL_MAX_CANVAS_NAME_CHARS)
+export const workNodeId = storedText(WORK_PROTOCOL_MAX_NODE_ID_CHARS)
 /** A point in time as text to show, never parsed. */
-export const displayTimestamp = boundedText(1, WORK_PROTOCOL_MAX_TIMESTAMP_CHARS)
+export const displayTimestamp = storedText(WORK_PROTOCOL_MAX_TIMESTAMP_CHARS)
 
 export const workMetadata = map(json)
 export const workItemKind = oneOf('task', 'request', 'message', 'artifact', 'delivery')

@@ -14,6 +14,18 @@ export function decode<T>(decoder: Decoder<T>, value: unknown): Decoded<T> {
   }
 }
 
+/** For values that only a fault in this application or its database can spoil. */
+export function decoded<T>(decoder: Decoder<T>, value: unknown): T {
+  const result = decode(decoder, value)
+  if (!result.ok) throw new Error(result.message)
+  return result.value
+}
+
+/** Refuses the value that is being decoded, unless the rule holds. */
+export function rule(holds: boolean, message: string): void {
+  if (!holds) throw new Fault(message)
+}
+
 /** What is wrong, and the way to it: each container adds its own step while the fault passes through. */
 export class Fault {
   #path = ''

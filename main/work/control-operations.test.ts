@@ -1,0 +1,238 @@
+import { describe, expect, it } from 'vitest'
+import { seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
+import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
+import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
+import { dispatchOp } from './control-operations.ts'
+import type { SeatGates } from './control-operations.ts'
+import { factory, openControlServices } from './control.fixture.ts'
+
+const caller = { canvasName: factory, nodeId: 'w1' }
+const me = seatOf('w1')
+const ulid = expect.stringMatching(/^[0-9A-Z]{26}$/)
+
+/** Asks as the agent of node "w1". */
+function open(options: Parameters<typeof openControlServices>[0] = {}, gates: Partial<SeatGates> = {}) {
+  const services = openControlServices(options)
+  const context = { ...services.context, gates: { ...services.context.gates, ...gates } }
+  return { ...services, ask: (op: WorkOpName, args?: unknown) => dispatchOp(op, args, caller, context) }
+}
+
+const refused = (type: string, members: object = {}) =>
+  expect.objectContaining({ body: expect.objectContaining({ type, ...members }) })
+
+it('shows an agent its place', async () => {
+  const { ask } = open()
+  expect(await ask('ping')).toEqual({ pong: true, protocol_version: 'orlend-work/v1', version: '1.2.3' })
+  expect(await ask('doctor')).toMatchObject({ ok: true, socket: 'up', commands: { counts: { pending: 0 } } })
+  const capabilities = await ask('capabilities')
+  expect(capabilities).toMatchObject({
+    node: { id: 'w1', kind: 'agent' },
+    role: 'actor',
+    connected: [
+      { id: 'ask' },
+      { id: 'results' },
+      { id: 'todo', grants: expect.arrayContaining(['tasks.claim']) },
+      { id: 'w2' },
+    ],
+  })
+  expect(await ask('onboard')).toMatchObject({
+    nodeRef: 'orlend://canvas/factory?node=w1',
+    region: null,
+    capabilities: { connected: (capabilities as { connected: unknown }).connected },
+  })
+})
+
+describe('reads', () => {
+  it.each([
+    ['tasks.list', { target: 'todo' }, ['open', 'mine', 'theirs']],
+    ['msg.list', { target: 'w2' }, ['m1']],
+    ['msg.list', { target: 'todo', taskId: 'open' }, ['open-brief']],
+    ['msg.list', { target: 'ask', taskId: 'question' }, ['question-brief']],
+    ['msg.list', { target: 'ask', taskId: '' }, []],
+  ] as const)('%s %o', async (op, args, ids) => {
+    const { items } = (await open().ask(op, args)) as { items: { id?: string; messageId?: string }[] }
+    expect(items.map(({ id, messageId }) => id ?? messageId)).toEqual(ids)
+  })
+})
+
+describe('changes', () => {
+  const letter = (content: string, more: object = {}) => ({
+    messageId: ulid,
+    role: 'user',
+    parts: [{ kind: 'text', text: content }],
+    contextId: factory,
+    metadata: { factoryMail: true, fromSeat: 'w1' },
+    ...more,
+  })
+  const parts = [{ kind: 'raw', bytesBase64: 'AA==' }]
+  it.each([
+    ['tasks.claim', { target: 'todo', task: 'open' }, ['workTaskClaim', factory, 'todo', 'open', me]],
+    [
+      'tasks.update',
+      { target: 'todo', task: 'mine', state: 'completed', note: 'done' },
+      ['workTaskTransition', factory, 'todo', 'mine', 'completed', 'done'],
+    ],
+    [
+      'tasks.update',
+      { target: 'todo', task: 'open', state: 'canceled' },
+      ['workTaskTransition', factory, 'todo', 'open', 'canceled', undefined],
+    ],
+    [
+      'msg.send',
+      { target: 'w2', text: ' hi ' },
+      ['workMessageAppend', factory, 'w2', null, letter('[factory mail from w1] hi'), me],
+    ],
+    [
+      'msg.send',
+      { target: 'todo', text: 'hi', taskId: 'mine' },
+      [
+        'workMessageAppend',
+        factory,
+        'todo',
+        'mine',
+        letter('[factory mail from w1] hi', { taskId: 'mine' }),
+        me,
+      ],
+    ],
+    [
+      'request.create',
+      { target: 'ask', brief: 'May I?', reason: 'why', metadata: { a: [1] } },
+      ['workRequestCreate', factory, 'ask', 'May I?', { a: [1] }, me, 'why'],
+    ],
+    [
+      'artifact.publish',
+      { target: 'results', parts, artifactId: ' ', task: { target: 'todo', id: 'mine' } },
+      [
+        'workArtifactPublish',
+        factory,
+        'results',
+        {
+          artifactId: ulid,
+          parts,
+          task: { kind: 'task', itemId: 'mine', sink: { canvasName: factory, nodeId: 'todo' } },
+        },
+        me,
+      ],
+    ],
+  ] as const)('%s %o', async (op, args, call) => {
+    const { ask, calls } = open()
+    expect(await ask(op, args)).toMatchObject({ disposition: 'applied' })
+    expect(calls).toEqual([call])
+  })
+
+  it('says when another installation has to decide', async () => {
+    const data = task('open', 'submitted')
+    const { ask } = open({
+      answer: () => ({ ok: true, data, doc: { nodes: [], edges: [] }, revision: 'r', disposition: 'queued' }),
+    })
+    expect(await ask('tasks.claim', { target: 'todo', task: 'open' })).toEqual({
+      ...data,
+      disposition: 'queued',
+    })
+  })
+})
+
+describe('refuses', () => {
+  it.each([
+    [
+      'a missing target',
+      'tasks.list',
+      undefined,
+      refused('InputError', { details: expect.objectContaining({ path: 'args' }) }),
+    ],
+    ['an unknown member', 'tasks.list', { target: 'todo', more: 1 }, refused('InputError')],
+    [
+      'a path for bytes',
+      'artifact.publish',
+      { target: 'results', parts: [{ kind: 'raw', path: '/etc/passwd' }] },
+      refused('InputError'),
+    ],
+    [
+      'a state that there is not',
+      'tasks.update',
+      { target: 'todo', task: 'mine', state: 'done' },
+      refused('InputError'),
+    ],
+    ['a node out of reach', 'tasks.list', { target: 'far' }, refused('ScopeError')],
+    ['a node of another kind', 'tasks.claim', { target: 'ask', task: 'question' }, refused('ScopeError')],
+    [
+      'the task of another agent',
+      'tasks.update',
+      { target: 'todo', task: 'theirs', state: 'completed' },
+      refused('ClaimConflict', {
+        details: expect.objectContaining({ holder: seatIdOf('w2'), caller: seatIdOf('w1') }),
+      }),
+    ],
+    [
+      'an empty message',
+      'msg.send',
+      { target: 'w2', text: ' \n' },
+      refused('InputError', { details: { path: 'text', retryable: false } }),
+    ],
+    [
+      'a thread that there is not',
+      'msg.list',
+      { target: 'ask', taskId: 'open' },
+      refused('UnknownTarget', { message: 'task "open" not found' }),
+    ],
+  ] as const)('%s', async (_, op, args, error) => {
+    const { ask, calls } = open()
+    await expect(ask(op, args)).rejects.toEqual(error)
+    expect(calls).toEqual([])
+  })
+
+  it.each([[[]], [[me, { ...me, seatId: seatIdOf('w2') }]]])(
+    'an agent that is not one seat: %o',
+    async (actorRefs) => {
+      const { ask } = open({ actorRefs })
+      await expect(ask('tasks.claim', { target: 'todo', task: 'open' })).rejects.toEqual(
+        refused('StaleNodeRef'),
+      )
+    },
+  )
+
+  it.each<[WorkErrorCode, string, object]>([
+    ['claim_contention', 'taken', { type: 'ClaimConflict' }],
+    [
+      'illegal_transition',
+      'cannot transition task "from here to there" from completed to working',
+      { type: 'InvalidTransition', details: { from: 'completed', to: 'working', retryable: false } },
+    ],
+    ['task_not_found', 'gone', { type: 'UnknownTarget' }],
+    ['canvas_not_found', 'gone', { type: 'StaleNodeRef' }],
+    ['illegal_kind', 'no queue', { type: 'ScopeError' }],
+    ['invalid', 'not here', { type: 'InputError' }],
+  ])('what the work service refuses: %s', async (code, message, body) => {
+    const { ask } = open({ answer: () => ({ ok: false, code, message }) })
+    await expect(ask('tasks.claim', { target: 'todo', task: 'open' })).rejects.toMatchObject({
+      body: { message, ...body },
+    })
+  })
+})
+
+it('lets a paused agent read but not work', async () => {
+  const { ask, calls } = open({}, { seatPaused: () => true })
+  await expect(ask('tasks.list', { target: 'todo' })).resolves.toBeDefined()
+  await expect(ask('tasks.claim', { target: 'todo', task: 'open' })).rejects.toEqual(refused('Paused'))
+  expect(calls).toEqual([])
+})
+
+it('stops an agent that has asked the operator until the answer is there', async () => {
+  const { ask, blocks } = open()
+  expect(await ask('request.escalate', { target: 'ask', brief: ' Which one? ' })).toMatchObject({
+    request: { id: 'r1' },
+    disposition: 'applied',
+    blocked: true,
+    stop_directive: { message: 'wait for r1' },
+  })
+  expect(blocks.get('w1')).toEqual({ ...caller, requestId: 'r1', target: 'ask', brief: 'Which one?' })
+  await expect(ask('tasks.list', { target: 'todo' })).rejects.toEqual(
+    refused('Blocked', {
+      message: 'wait for r1',
+      details: expect.objectContaining({ requestId: 'r1', target: 'ask', retryable: true }),
+    }),
+  )
+  await expect(ask('onboard')).resolves.toBeDefined()
+  blocks.clear()
+  await expect(ask('tasks.list', { target: 'todo' })).resolves.toBeDefined()
+})

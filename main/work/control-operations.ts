@@ -1,0 +1,402 @@
+import type { Effect } from 'effect'
+import { ulid } from 'ulid'
+import { kindOf, roleOfNode } from '../../shared/canvas/kinds.ts'
+import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
+import type { ActorRef, CanvasDoc, CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
+import type { TargetWorkOp, WorkOpName } from '../../shared/canvas/work-operations.ts'
+import {
+  admitWorkTarget,
+  connectedCapabilities,
+  containingRegion,
+  findNode,
+  regionVisibility,
+  summarizeNode,
+} from '../../shared/canvas/work-target.ts'
+import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
+import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
+import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
+import { makeUserMessage } from '../../shared/work/messages.ts'
+import { decode, list, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import type { Decoder } from '../../shared/work/strict-decoder.ts'
+import type { Artifact, Metadata, Part, Task, TaskState } from '../../shared/work/types.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { refuse, WorkRefusal } from './control-refusal.ts'
+import { WorkService } from './work-service.ts'
+
+/** An agent that has asked the operator and may not work until the answer is there. */
+export interface SeatBlock extends NodeRef {
+  readonly requestId: string
+  /** The node that holds the request. */
+  readonly target: string
+  readonly brief: string
+}
+
+export interface StopDirective {
+  readonly message: string
+  readonly next_step: string
+}
+
+/** What keeps an agent from working. */
+export interface SeatGates {
+  readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
+  readonly liveSeatBlock: (canvasName: string, nodeId: string, doc: CanvasDoc) => SeatBlock | undefined
+  readonly markSeatBlocked: (block: SeatBlock) => SeatBlock
+  readonly stopDirectiveFromBlock: (block: SeatBlock) => StopDirective
+}
+
+export interface WorkOperationContext {
+  readonly run: <A, E>(operation: Effect.Effect<A, E, CanvasesService | WorkService>) => Promise<A>
+  /** Of the application. */
+  readonly version: string
+  readonly gates: SeatGates
+}
+
+/** The operations that change work, under the names by which a quit knows them. */
+export const WORK_AUTHORING_LABELS: { readonly [op in WorkOpName]?: string } = {
+  'tasks.claim': 'control.work.tasks-claim',
+  'tasks.update': 'control.work.tasks-update',
+  'msg.send': 'control.work.msg-send',
+  'request.create': 'control.work.request-create',
+  'request.escalate': 'control.work.request-escalate',
+  'artifact.publish': 'control.work.artifact-publish',
+}
+
+/** Does what an agent asks, as far as its place on the canvas allows. Throws a `WorkRefusal` otherwise. */
+export async function dispatchOp(
+  op: WorkOpName,
+  args: unknown,
+  caller: NodeRef,
+  context: WorkOperationContext,
+): Promise<unknown> {
+  const { run, version } = context
+  const about = { protocol_version: WORK_PROTOCOL_VERSION, version }
+  if (op === 'ping') return { pong: true, ...about }
+  if (op === 'doctor') {
+    const commands = await run(WorkService.use(({ commandStatus }) => commandStatus)).catch((error: Error) =>
+      refuse('InternalError', error.message, { retryable: true }),
+    )
+    return { ok: true, ...about, socket: 'up', commands }
+  }
+  const seat = await readSeat(caller, context)
+  if (op === 'capabilities') return capabilitiesOf(seat)
+  if (op === 'onboard') return introduce(seat)
+  requireFreeSeat(op, seat)
+  return operations[op](op, args, seat)
+}
+
+/** The caller's node and its canvas as they stand now. */
+interface Seat extends NodeRef {
+  readonly node: CanvasNode
+  readonly board: CanvasDoc
+  readonly actorRefs: readonly ActorRef[]
+  readonly context: WorkOperationContext
+}
+
+async function readSeat({ canvasName, nodeId }: NodeRef, context: WorkOperationContext): Promise<Seat> {
+  const { doc, actorRefs } = await context
+    .run(CanvasesService.use(({ read }) => read(canvasName)))
+    .catch((error: Error) =>
+      refuse('StaleNodeRef', error.message, {
+        retryable: false,
+        next_step: 'open the canvas in Orlend Ruvoded',
+      }),
+    )
+  const node = findNode(doc, nodeId)
+  if (node) return { canvasName, nodeId, node, board: doc, actorRefs, context }
+  return refuse('StaleNodeRef', `caller node "${nodeId}" not found on canvas`, {
+    path: 'caller',
+    received: nodeId,
+    retryable: false,
+    next_step: 'ensure the live process maps to one actor card on the canvas',
+  })
+}
+
+function capabilitiesOf({ node, board, nodeId }: Seat) {
+  return {
+    node: summarizeNode(node),
+    role: roleOfNode(node),
+    protocol_version: WORK_PROTOCOL_VERSION,
+    connected: connectedCapabilities(board, nodeId),
+    co_members: regionVisibility(board, nodeId),
+  }
+}
+
+function introduce(seat: Seat) {
+  const { node, role, protocol_version, connected, co_members } = capabilitiesOf(seat)
+  const { canvasName, nodeId, board } = seat
+  return {
+    nodeRef: formatNodeRef({ canvasName, nodeId }),
+    node,
+    role,
+    region: containingRegion(board, nodeId) ?? null,
+    connected,
+    co_members,
+    capabilities: { protocol_version, connected },
+  }
+}
+
+function requireFreeSeat(op: TargetWorkOp, { canvasName, nodeId, board, context: { gates } }: Seat): void {
+  if (WORK_AUTHORING_LABELS[op] && gates.seatPaused(canvasName, board, nodeId)) {
+    refuse('Paused', `seat "${nodeId}" is paused — the factory is not accepting its actions`, {
+      caller: nodeId,
+      retryable: true,
+      next_step: 'wait for the operator to press play on the seat, region, or canvas',
+    })
+  }
+  const block = gates.liveSeatBlock(canvasName, nodeId, board)
+  if (!block) return
+  const directive = gates.stopDirectiveFromBlock(block)
+  refuse('Blocked', directive.message, {
+    caller: nodeId,
+    target: block.target,
+    requestId: block.requestId,
+    retryable: true,
+    next_step: directive.next_step,
+    hint: 'stop — do not retry work ops until the operator answers',
+    stop_directive: directive,
+  })
+}
+
+type Operation = (op: TargetWorkOp, args: unknown, seat: Seat) => unknown
+
+/** An operation on a node that the caller's edges reach. */
+const on =
+  <Args extends { readonly target: string }>(
+    decoder: Decoder<Args>,
+    perform: (args: Args, seat: Seat, target: CanvasNode) => unknown,
+  ): Operation =>
+  (op, given = {}, seat) => {
+    const args = decode(decoder, given)
+    if (!args.ok) {
+      return refuse('InputError', args.message, {
+        path: 'args',
+        hint: 'pass a JSON object matching the command schema',
+        retryable: false,
+      })
+    }
+    const admission = admitWorkTarget(seat.board, seat.nodeId, args.value.target, op)
+    if (!('node' in admission)) throw new WorkRefusal({ body: admission })
+    return perform(args.value, seat, admission.node)
+  }
+
+interface RequestArgs {
+  readonly target: string
+  readonly brief: string
+  readonly reason?: string
+  readonly metadata?: Metadata
+}
+
+const requestArgs = record<RequestArgs>({
+  target: text,
+  brief: text,
+  reason: optional(text),
+  metadata: optional(workMetadata),
+})
+
+const operations: { readonly [op in TargetWorkOp]: Operation } = {
+  'tasks.list': on(record<{ readonly target: string }>({ target: text }), ({ target }, _seat, { devev }) => ({
+    target,
+    items: devev?.tasks?.items ?? [],
+  })),
+
+  'tasks.claim': on(
+    record<{ readonly target: string; readonly task: string }>({ target: text, task: text }),
+    async ({ target, task }, seat) => {
+      const actor = actorRefOf(seat)
+      return exposed(
+        await change(seat, ({ workTaskClaim }) => workTaskClaim(seat.canvasName, target, task, actor)),
+      )
+    },
+  ),
+
+  'tasks.update': on(
+    record<{
+      readonly target: string
+      readonly task: string
+      readonly state: TaskState
+      readonly note?: string
+    }>({ target: text, task: text, state: taskState, note: optional(text) }),
+    async ({ target, task, state, note }, seat, { devev }) => {
+      const { seatId } = actorRefOf(seat)
+      const holder = devev?.tasks?.items.find(({ id }) => id === task)?.claimedBy
+      if (holder !== undefined && holder !== seatId) {
+        refuse('ClaimConflict', `task "${task}" is claimed by another actor seat`, {
+          holder,
+          caller: seatId,
+          retryable: false,
+          next_step: 'only the claimed actor may update an active task',
+        })
+      }
+      return exposed(
+        await change(seat, ({ workTaskTransition }) =>
+          workTaskTransition(seat.canvasName, target, task, state, note),
+        ),
+      )
+    },
+  ),
+
+  'msg.list': on(
+    record<{ readonly target: string; readonly taskId?: string }>({ target: text, taskId: optional(text) }),
+    ({ target, taskId }, _seat, node) => {
+      if (!taskId) return { target, items: node.devev?.messages?.items ?? [] }
+      const items = kindOf(node) === 'task' ? node.devev?.tasks?.items : node.devev?.requests?.items
+      const item = items?.find(({ id }) => id === taskId)
+      if (item) return { target, taskId, items: item.history }
+      return refuse('UnknownTarget', `task "${taskId}" not found`, { target: taskId, retryable: false })
+    },
+  ),
+
+  'msg.send': on(
+    record<{ readonly target: string; readonly text: string; readonly taskId?: string }>({
+      target: text,
+      text,
+      taskId: optional(text),
+    }),
+    async ({ target, text: given, taskId }, seat) => {
+      const content = given.trim()
+      if (content === '') refuse('InputError', 'text must be non-empty', { path: 'text', retryable: false })
+      const from = seat.nodeId.trim() || 'seat'
+      const message = makeUserMessage({
+        messageId: ulid(),
+        text: `[factory mail from ${from}] ${content}`,
+        contextId: seat.canvasName,
+        taskId,
+        metadata: { factoryMail: true, fromSeat: from },
+      })
+      const sender = actorRefOf(seat)
+      return exposed(
+        await change(seat, ({ workMessageAppend }) =>
+          workMessageAppend(seat.canvasName, target, taskId || null, message, sender),
+        ),
+      )
+    },
+  ),
+
+  'request.create': on(requestArgs, async (args, seat) => exposed(await raiseRequest(args, seat))),
+
+  'request.escalate': on(requestArgs, async (args, seat) => {
+    const { value: request, disposition } = await raiseRequest(args, seat)
+    const { canvasName, nodeId, context } = seat
+    const block = context.gates.markSeatBlocked({
+      canvasName,
+      nodeId,
+      requestId: request.id,
+      target: args.target,
+      brief: args.brief.trim(),
+    })
+    return {
+      request,
+      disposition,
+      blocked: true,
+      stop_directive: context.gates.stopDirectiveFromBlock(block),
+      hold: null,
+      note: 'seat blocked; stop work until the operator answers (hold-until-answer TODO)',
+    }
+  }),
+
+  'artifact.publish': on(
+    record<{
+      readonly target: string
+      readonly name?: string
+      readonly artifactId?: string
+      readonly parts: readonly Part[]
+      readonly task?: { readonly target: string; readonly id: string }
+      readonly metadata?: Metadata
+    }>({
+      target: text,
+      name: optional(text),
+      artifactId: optional(text),
+      parts: list(part),
+      task: optional(record<{ readonly target: string; readonly id: string }>({ target: text, id: text })),
+      metadata: optional(workMetadata),
+    }),
+    async ({ target, artifactId, task, ...content }, seat) => {
+      const { canvasName } = seat
+      const artifact: Artifact = {
+        artifactId: artifactId?.trim() || ulid(),
+        ...content,
+        ...(task && { task: { kind: 'task', itemId: task.id, sink: { canvasName, nodeId: task.target } } }),
+      }
+      const publisher = actorRefOf(seat)
+      return exposed(
+        await change(seat, ({ workArtifactPublish }) =>
+          workArtifactPublish(canvasName, target, artifact, publisher),
+        ),
+      )
+    },
+  ),
+}
+
+function raiseRequest({ target, brief, metadata, reason }: RequestArgs, seat: Seat): Promise<Outcome<Task>> {
+  const raiser = actorRefOf(seat)
+  return change(seat, ({ workRequestCreate }) =>
+    workRequestCreate(seat.canvasName, target, brief, metadata, raiser, reason),
+  )
+}
+
+/** The one seat that the caller's node stands for. */
+function actorRefOf({ actorRefs, canvasName, nodeId }: Seat): ActorRef {
+  const found = actorRefs.filter((ref) => ref.canvasName === canvasName && ref.nodeId === nodeId)
+  if (found.length === 1) return found[0]!
+  const fault = found.length === 0 ? 'no compiled actor reference' : 'ambiguous compiled actor references'
+  return refuse('StaleNodeRef', `caller node "${nodeId}" has ${fault}`, {
+    caller: nodeId,
+    retryable: false,
+    next_step:
+      'refresh the Ruvoded Center projection and ensure the live process maps to exactly one actor seat',
+  })
+}
+
+interface Outcome<Item> {
+  readonly value: Item
+  /** `queued`: another installation has to decide. */
+  readonly disposition: 'applied' | 'queued'
+}
+
+async function change<Item>(
+  { context }: Seat,
+  operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult<Item>>,
+): Promise<Outcome<Item>> {
+  const result = await context.run(WorkService.use(operation))
+  if (!result.ok) return refuseChange(result.code, result.message)
+  return { value: result.data, disposition: result.disposition }
+}
+
+const exposed = <Item extends object>({ value, disposition }: Outcome<Item>) => ({ ...value, disposition })
+
+function refuseChange(code: WorkErrorCode, message: string): never {
+  const retryable = false
+  switch (code) {
+    case 'claim_contention':
+      return refuse('ClaimConflict', message, {
+        retryable,
+        next_step: 'wait for the holder to release, or pick another task',
+      })
+    case 'illegal_transition':
+      return refuse('InvalidTransition', message, {
+        from: wordAfter('from', message),
+        to: wordAfter('to', message),
+        retryable,
+      })
+    case 'node_not_found':
+    case 'task_not_found':
+      return refuse('UnknownTarget', message, { retryable })
+    case 'canvas_not_found':
+      return refuse('StaleNodeRef', message, {
+        retryable,
+        next_step: 'ensure the process-bound agent card exists on a live canvas',
+      })
+    case 'illegal_kind':
+      return refuse('ScopeError', message, {
+        retryable,
+        hint: 'connect the nodes',
+        next_step: 'target a node of the required kind via an edge',
+      })
+    default:
+      return refuse('InputError', message, { retryable })
+  }
+}
+
+/** The last one: ids stand before it, and may hold the word too. */
+const wordAfter = (word: string, message: string): string | undefined =>
+  new RegExp(`^.*\\b${word}\\s+(\\S+)`, 's').exec(message)?.[1]

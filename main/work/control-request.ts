@@ -1,0 +1,121 @@
+import { resolveCallerAcrossCanvases } from '../../shared/canvas/caller.ts'
+import type { NodeRef } from '../../shared/canvas/types.ts'
+import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
+import { decodeWorkRequest, workErr, workOk } from '../../shared/work/control-protocol.ts'
+import type { WorkRequestEnvelope, WorkResponse } from '../../shared/work/control-protocol.ts'
+import type { WorkErrorBody } from '../../shared/work/types.ts'
+import { MainAuthoringRefused } from '../canvas/authoring-gate.ts'
+import type { MainAuthoringGate } from '../canvas/authoring-gate.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import type { ProcessPrincipal } from '../process/identity-map.ts'
+import type { ProcessAdmission } from '../process/unix-peer.ts'
+import { safeEqualToken } from '../socket/control-token.ts'
+import { dispatchOp, WORK_AUTHORING_LABELS } from './control-operations.ts'
+import type { WorkOperationContext } from './control-operations.ts'
+import { refuse, WorkRefusal } from './control-refusal.ts'
+
+export interface WorkRequestContext extends WorkOperationContext {
+  readonly token: string
+  readonly authoringGate: Pick<MainAuthoringGate, 'run'>
+}
+
+/** The connection over which a request came. */
+export interface WorkPeer {
+  /** For whom the process at the other end acts. */
+  readonly identify: () => Promise<ProcessAdmission>
+  /** Keeps what is under way on the server's books. */
+  readonly dispatch: <A>(op: WorkOpName, stage: () => Promise<A>) => Promise<A>
+}
+
+/** Every line gets one answer, whatever it holds. */
+export async function answerWorkLine(
+  line: string,
+  peer: WorkPeer,
+  context: WorkRequestContext,
+): Promise<WorkResponse> {
+  let request: WorkRequestEnvelope | undefined
+  try {
+    request = parseWorkLine(line)
+    const { op, args, token } = request
+    const principal = await admitWorkIdentity(token, peer, context)
+    const label = WORK_AUTHORING_LABELS[op]
+    const stage = async () => dispatchOp(op, args, await resolveWorkCaller(principal, context), context)
+    const data = await peer.dispatch(op, () =>
+      label === undefined ? stage() : context.authoringGate.run(label, stage),
+    )
+    return workOk(request, data)
+  } catch (error) {
+    return workErr(errorBodyOf(error), request)
+  }
+}
+
+function parseWorkLine(line: string): WorkRequestEnvelope {
+  let value: unknown
+  try {
+    value = JSON.parse(line)
+  } catch {
+    refuse('ProtocolError', 'malformed JSON frame', {
+      retryable: false,
+      hint: 'send one NDJSON object per line',
+    })
+  }
+  const request = decodeWorkRequest(value)
+  if (request.ok) return request.value
+  return refuse('ProtocolError', request.message, {
+    retryable: false,
+    path: 'request',
+    hint: 'request must be {token, op, args?}',
+  })
+}
+
+/** The token alone admits nobody: any program of the user can read it. */
+async function admitWorkIdentity(
+  token: string,
+  peer: WorkPeer,
+  context: WorkRequestContext,
+): Promise<ProcessPrincipal> {
+  if (!safeEqualToken(token, context.token)) {
+    refuse('AuthError', 'invalid or missing work control token', {
+      retryable: true,
+      next_step: 'launch Orlend Ruvoded, then `orlend doctor`',
+    })
+  }
+  const identity = await peer.identify()
+  if (identity.ok) return identity.principal
+  const isUnbound = identity.denial === 'process_unbound'
+  return refuse('AuthError', identity.message, {
+    retryable: !isUnbound,
+    next_step: isUnbound
+      ? "open the agent's terminal in Orlend Ruvoded so its process is registered"
+      : 'ensure the CLI runs as a child of a live Orlend Ruvoded agent process',
+    missing: 'process-bind',
+  })
+}
+
+async function resolveWorkCaller(principal: ProcessPrincipal, { run }: WorkRequestContext): Promise<NodeRef> {
+  const documents = await run(CanvasesService.use(({ liveDocuments }) => liveDocuments)).catch(() =>
+    refuse('StaleNodeRef', 'live canvas authority is unavailable', {
+      retryable: true,
+      next_step: 'open Orlend and ensure canvases are loaded',
+    }),
+  )
+  const resolution = resolveCallerAcrossCanvases(documents, principal)
+  if (!resolution.ok) {
+    refuse(resolution.code === 'ambiguous' ? 'ScopeError' : 'StaleNodeRef', resolution.message, {
+      retryable: false,
+      next_step: 'ensure exactly one actor node matches the live process',
+    })
+  }
+  const { canvasName, nodeId } = resolution.caller
+  return { canvasName, nodeId }
+}
+
+function errorBodyOf(error: unknown): WorkErrorBody {
+  if (error instanceof WorkRefusal) return error.body
+  if (error instanceof MainAuthoringRefused) {
+    const next_step = 'wait for Orlend shutdown to finish or restart Orlend'
+    return { type: 'RuntimeDown', message: error.message, details: { retryable: false, next_step } }
+  }
+  const message = error instanceof Error ? error.message : String(error)
+  return { type: 'InternalError', message, details: { retryable: false } }
+}

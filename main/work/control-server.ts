@@ -1,0 +1,144 @@
+import { randomBytes } from 'node:crypto'
+import { createServer } from 'node:net'
+import type { Socket } from 'node:net'
+import { join } from 'node:path'
+import { encodeWorkFrame, WORK_MAX_FRAME_BYTES, workErr } from '../../shared/work/control-protocol.ts'
+import type { WorkResponse } from '../../shared/work/control-protocol.ts'
+import type { WorkErrorBody } from '../../shared/work/types.ts'
+import { mainAuthoringGate } from '../canvas/authoring-gate.ts'
+import type { MainAuthoringGate } from '../canvas/authoring-gate.ts'
+import { resolveWorkHomeForSeat } from '../harness/seat-environment.ts'
+import type { ProcessIdentityMap } from '../process/identity-map.ts'
+import { admitProcessIdentity, readUnixPeerPid } from '../process/unix-peer.ts'
+import { boundedRuntimeValue } from '../socket/bounds.ts'
+import { ByteLines } from '../socket/byte-lines.ts'
+import { CONTROL_SILENCE_MS, ControlServer, sendToClient } from '../socket/control-server.ts'
+import type { ControlClient, ControlDrainReceipt } from '../socket/control-server.ts'
+import { rotateControlFileToken } from '../socket/control-token.ts'
+import type { LeaseOptions } from '../socket/listener-lease.ts'
+import type { WorkOperationContext } from './control-operations.ts'
+import { liveWorkControlListeners, publishSystemdGenerationReadiness } from './control-readiness.ts'
+import { answerWorkLine } from './control-request.ts'
+import type { WorkPeer } from './control-request.ts'
+
+export const WORK_CONTROL_MAX_CLIENTS = 32
+export const WORK_CONTROL_SHUTDOWN_GRACE_MS = 100
+export const WORK_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
+
+export interface WorkControlOptions extends LeaseOptions, WorkOperationContext {
+  /** Holds `.orlend/work` when nothing names the work home itself. */
+  readonly home?: string
+  readonly workHome?: string
+  readonly processMap?: ProcessIdentityMap
+  readonly readPeerPid?: (socket: Socket) => Promise<number | undefined>
+  readonly authoringGate?: Pick<MainAuthoringGate, 'run'>
+}
+
+/** Each may lower its limit, never raise it. */
+export interface WorkControlLimits {
+  readonly maxActiveClients?: number
+  readonly silenceMs?: number
+  readonly shutdownGraceMs?: number
+  readonly shutdownDeadlineMs?: number
+}
+
+/** What the control server counts while it works. */
+type Operation = 'lineHandlers' | 'dispatches'
+
+export interface WorkControlServer {
+  readonly workHome: string
+  readonly socketPath: string
+  readonly tokenPath: string
+  readonly beginShutdown: () => void
+  readonly drainOnQuit: () => Promise<ControlDrainReceipt<Operation>>
+}
+
+/** The same folder in which seats look for the socket. */
+export const resolveWorkHome = ({ home, workHome }: Pick<WorkControlOptions, 'home' | 'workHome'>): string =>
+  workHome?.trim() || resolveWorkHomeForSeat(process.env, home)
+
+/** Lets the agents of this installation work through their tool. */
+export async function startWorkControlServer(
+  options: WorkControlOptions,
+  limits: WorkControlLimits = {},
+): Promise<WorkControlServer> {
+  const { authoringGate = mainAuthoringGate, processMap, readPeerPid = readUnixPeerPid } = options
+  const workHome = resolveWorkHome(options)
+  const socketPath = join(workHome, 'control.sock')
+  const tokenPath = join(workHome, 'token')
+  const token = randomBytes(32).toString('hex')
+  const context = { ...options, token, authoringGate }
+
+  const server = createServer()
+  const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {
+    label: 'work',
+    socketPath,
+    spawnChild: options.spawnChild,
+    beforeListen: () => rotateControlFileToken(tokenPath, token),
+    maxClients: boundedRuntimeValue(limits.maxActiveClients, WORK_CONTROL_MAX_CLIENTS),
+    silenceMs: boundedRuntimeValue(limits.silenceMs, CONTROL_SILENCE_MS),
+    shutdownGraceMs: boundedRuntimeValue(limits.shutdownGraceMs, WORK_CONTROL_SHUTDOWN_GRACE_MS),
+    shutdownDeadlineMs: boundedRuntimeValue(limits.shutdownDeadlineMs, WORK_CONTROL_SHUTDOWN_DEADLINE_MS),
+    operations: ['lineHandlers', 'dispatches'],
+    serve,
+  })
+  server.on('error', (error) => console.error('[work-control] server error:', error))
+
+  function serve(socket: Socket): ControlClient {
+    let peerPid: Promise<number | undefined> | undefined
+    const peer: WorkPeer = {
+      identify: async () => {
+        const identity = await admitProcessIdentity(
+          socket,
+          processMap,
+          () => (peerPid ??= readPeerPid(socket)),
+        )
+        // An agent may think before it asks again.
+        if (identity.ok) socket.setTimeout(0)
+        return identity
+      },
+      dispatch: (op, stage) => control.retain('dispatches', `dispatch:${op}`, stage),
+    }
+    const respond = (response: WorkResponse) => sendToClient(socket, encodeWorkFrame(response))
+    const lines = new ByteLines(WORK_MAX_FRAME_BYTES)
+
+    socket.on('data', (chunk) => {
+      const complete = lines.take(chunk)
+      if (!complete) {
+        respond(failure('ProtocolError', `frame exceeds ${WORK_MAX_FRAME_BYTES} bytes`))
+        socket.destroySoon()
+      }
+      for (const bytes of complete ?? []) {
+        const line = bytes.toString().trim()
+        if (line === '' || control.closing) continue
+        control
+          .retain('lineHandlers', 'line-handler', async () =>
+            respond(await answerWorkLine(line, peer, context)),
+          )
+          .catch(() => respond(failure('InternalError', 'work control request failed')))
+      }
+    })
+    return { socket }
+  }
+
+  const isReady = () => control.ready
+  server.once('close', () => liveWorkControlListeners.delete(isReady))
+  try {
+    publishSystemdGenerationReadiness()
+  } catch (error) {
+    await control.drain()
+    throw error
+  }
+  liveWorkControlListeners.add(isReady)
+
+  return {
+    workHome,
+    socketPath,
+    tokenPath,
+    beginShutdown: () => control.beginShutdown(),
+    drainOnQuit: () => control.drain(),
+  }
+}
+
+const failure = (type: WorkErrorBody['type'], message: string): WorkResponse =>
+  workErr({ type, message, details: { retryable: false } })

@@ -1,0 +1,169 @@
+import { sameSink } from '../../shared/work/refs.ts'
+import { canTransitionTaskState } from '../../shared/work/task-states.ts'
+import type { InstallationId, Message, Task } from '../../shared/work/types.ts'
+import type { StateReader } from '../state/state-engine.ts'
+import { sameJson } from './canonical-json.ts'
+import { assertCorrelatedCommandFact, exactPendingCommandForFact } from './correlate-outcome.ts'
+import { authorityError } from './failures.ts'
+import type { WorkAuthorityReason } from './failures.ts'
+import * as guard from './guards.ts'
+import { startedBy } from './item-changes.ts'
+import type { LocalWorkAuthority } from './local-facts.ts'
+import type { WorkAction, WorkResult } from './record-bodies.ts'
+import { sameId } from './record-ids.ts'
+import type { WorkFact } from './records.ts'
+import { currentIdentity, loadTask } from './work-snapshots.ts'
+import type { Lane, LoadedTask } from './work-snapshots.ts'
+
+/**
+ * A peer tells what it did with its own items. That has to be the next step of the copies held here, or the whole
+ * report is refused. The peer repeats it for ever then, so whatever can honestly happen there has to pass.
+ */
+export function validateIncomingFact(
+  db: StateReader,
+  local: LocalWorkAuthority,
+  sender: InstallationId,
+  fact: WorkFact,
+): void {
+  const command = answeredCommand(db, local, sender, fact)
+  const { item, body } = fact
+  const { sink, itemId } = item
+  switch (body.operation) {
+    case 'task.create':
+      return guard.assertNewTask(db, 'task', sink, itemId)
+    case 'task.describe': {
+      const { task } = itemOfSender(db, 'task', sender, fact)
+      const changesBriefOnly =
+        isSameBut({ history: [] }, task, body.task) &&
+        body.task.history.length === Math.max(1, task.history.length) &&
+        sameJson(body.task.history.slice(1), task.history.slice(1))
+      return accept(changesBriefOnly, 'task.describe fact changed state outside the brief')
+    }
+    case 'task.transition': {
+      const { task } = itemOfSender(db, 'task', sender, fact)
+      const isLegal =
+        canTransitionTaskState(task.state, body.task.state) &&
+        isSameBut({ state: 'working', history: [] }, task, body.task) &&
+        historyIsSameOrOneAppend(task.history, body.task.history)
+      accept(isLegal, 'task.transition fact is not one legal state transition')
+      return assertNoOtherNote(command, 'task transition', task, body.task)
+    }
+    case 'task.claim':
+      return body.previousHome === sender
+        ? validateClaim(db, sender, fact, body)
+        : validateAdoption(db, local, sender, fact, body, command)
+    case 'request.create':
+      return guard.assertNewTask(db, 'request', sink, itemId)
+    case 'request.resolve': {
+      const { task: request } = itemOfSender(db, 'request', sender, fact)
+      const isLegal =
+        canTransitionTaskState(request.state, body.request.state) &&
+        isSameBut({ state: 'working', history: [], response: '' }, request, body.request) &&
+        body.request.response !== undefined &&
+        historyIsSameOrOneAppend(request.history, body.request.history)
+      accept(isLegal, 'request.resolve fact is not one legal retained-claimant resolution')
+      return assertNoOtherNote(command, 'request resolution', request, body.request)
+    }
+    case 'message.append':
+      if (local.role === 'remote') {
+        const fault = 'Ruvoded Center message fact has no exact local pending command'
+        return accept(command !== undefined, fault, 'causal-conflict')
+      }
+      if (body.destination.kind === 'mailbox') {
+        throw authorityError('authority-mismatch', 'mailbox facts cannot originate from a Remote')
+      }
+      guard.requireThreadParent(db, sink, body.destination, sender)
+      return guard.assertMessageIdentityAvailable(db, sink, itemId)
+    case 'artifact.publish':
+      return guard.assertArtifactTaskReference(db, sink, body.artifact, sender)
+    case 'delivery.accepted': {
+      const fault = 'delivery fact sink differs from its delivered item'
+      accept(sameSink(body.receipt.deliveredItem.sink, sink), fault, 'target-mismatch')
+      return guard.assertNewDelivery(db, sink, itemId)
+    }
+  }
+}
+
+type ClaimResult = Extract<WorkResult, { operation: 'task.claim' }>
+
+/** The peer started a task of its own queue. */
+function validateClaim(db: StateReader, sender: InstallationId, fact: WorkFact, claim: ClaimResult): void {
+  const { task } = itemOfSender(db, 'task', sender, fact)
+  const isStart = task.state === 'submitted' && sameJson(claim.task, startedBy(task, claim.claimedBy))
+  accept(isStart, 'same-home task claim must atomically start one submitted task')
+  // An open claim of this installation for the seat is no obstacle: the peer knew the seat, and will turn the claim down.
+  guard.assertNoActiveTask(db, claim.claimedBy.seatId, task.id)
+}
+
+/** The peer took over a task that this installation had offered to it. */
+function validateAdoption(
+  db: StateReader,
+  { installationId }: LocalWorkAuthority,
+  sender: InstallationId,
+  { item, predecessor }: WorkFact,
+  { task, claimedBy, previousHome }: ClaimResult,
+  action: WorkAction | undefined,
+): void {
+  const isOurs = previousHome === installationId && predecessor === null
+  accept(isOurs, 'first task adoption does not originate from this installation', 'authority-mismatch')
+  if (action?.operation !== 'task.claim') {
+    throw authorityError('causal-conflict', 'first task adoption has no matching pending claim')
+  }
+  const current = loadTask(db, 'task', item.sink, item.itemId)
+  const isAsOffered =
+    current !== undefined &&
+    current.row.entity_home === installationId &&
+    sameId(currentIdentity(current.row), action.sourcePredecessor) &&
+    sameJson(current.task, action.sourceTask) &&
+    action.actor.seatId === claimedBy.seatId &&
+    action.targetHome === sender &&
+    sameJson(task, startedBy(action.sourceTask, action.actor))
+  accept(isAsOffered, 'first task adoption does not match its reserved source snapshot', 'causal-conflict')
+}
+
+/** What this installation had asked for, when the fact is an answer. */
+function answeredCommand(
+  db: StateReader,
+  { installationId }: LocalWorkAuthority,
+  sender: InstallationId,
+  fact: WorkFact,
+): WorkAction | undefined {
+  if (fact.basis.kind !== 'command') return undefined
+  const command = exactPendingCommandForFact(db, installationId, sender, fact)
+  if (command === undefined) {
+    throw authorityError('causal-conflict', 'fact does not name its exact unresolved local command')
+  }
+  assertCorrelatedCommandFact(command, fact)
+  return command.body
+}
+
+function itemOfSender(
+  db: StateReader,
+  lane: Lane,
+  sender: InstallationId,
+  { item, predecessor }: WorkFact,
+): LoadedTask {
+  const current = loadTask(db, lane, item.sink, item.itemId)
+  guard.assertCurrentPredecessor(current?.row, predecessor, `${lane} ${guard.quoted(item.itemId)}`)
+  const isOwner = current!.row.entity_home === sender
+  accept(isOwner, `${lane} fact sender does not own the material ${lane}`, 'authority-mismatch')
+  return current!
+}
+
+const isSameBut = (ignored: Partial<Task>, before: Task, after: Task): boolean =>
+  sameJson({ ...after, ...ignored }, { ...before, ...ignored })
+
+export const historyIsSameOrOneAppend = (current: readonly Message[], next: readonly Message[]): boolean =>
+  next.length <= current.length + 1 && sameJson(next.slice(0, current.length), current)
+
+/** That a commanded note is the last message is known by now. */
+function assertNoOtherNote(action: WorkAction | undefined, what: string, before: Task, after: Task): void {
+  if (action === undefined) return
+  const notes = 'message' in action && action.message !== undefined ? 1 : 0
+  const isExact = after.history.length === before.history.length + notes
+  accept(isExact, `${what} fact history differs from the exact pending command`, 'causal-conflict')
+}
+
+function accept(holds: boolean, fault: string, reason: WorkAuthorityReason = 'invalid-transition'): void {
+  if (!holds) throw authorityError(reason, fault)
+}

@@ -1,0 +1,87 @@
+import type { ActorSeatId, SinkRef } from '../../shared/work/types.ts'
+import type { StateReader, StateRow } from '../state/state-engine.ts'
+import type { WorkLogicalSequence, WorkRecordId, WorkRoute } from './record-ids.ts'
+import { recordId } from './record-ids.ts'
+import { idFromRow, loadRecord } from './record-log.ts'
+import type { WorkCommand, WorkRecord } from './records.ts'
+
+const DEFAULT_PAGE = 256
+const LONGEST_PAGE = 1024
+
+export interface RecordPage {
+  readonly route: WorkRoute
+  /** Without it the page starts with the first record of the route. */
+  readonly after?: WorkLogicalSequence
+  readonly limit?: number
+}
+
+export function recordsAfter(
+  db: StateReader,
+  { route, after = '0', limit = DEFAULT_PAGE }: RecordPage,
+): readonly WorkRecord[] {
+  const { eventHome, entityHome } = route
+  return db
+    .all<{ readonly seq: string }>(SELECT_PAGE, {
+      ':eventHome': eventHome,
+      ':entityHome': entityHome,
+      ':after': after,
+      ':limit': Math.min(Math.max(Math.floor(limit), 1), LONGEST_PAGE),
+    })
+    .map(({ seq }) => {
+      const record = loadRecord(db, recordId(eventHome, entityHome, seq))
+      if (record === undefined) throw new Error('work record disappeared during read')
+      return record
+    })
+}
+
+/** A command that this installation sent, with its answer once there is one. */
+export interface PendingCommand {
+  readonly command: WorkCommand
+  readonly resolution?: {
+    readonly status: 'applied' | 'rejected'
+    readonly disposition: WorkRecordId
+    readonly resolvedAt: string
+  }
+}
+
+/** Every command ever sent: for those who want to see them, not for what is asked again and again. */
+export const pendingCommands = (db: StateReader): readonly PendingCommand[] =>
+  db.all(SELECT_COMMANDS).map((row) => {
+    const command = loadRecord(db, idFromRow('', row))
+    if (command?.recordType !== 'command') throw new Error('pending command has no command record')
+    return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
+  })
+
+const resolutionOf = (row: StateRow) =>
+  ({
+    status: row['resolution_status'],
+    disposition: idFromRow('resolution_', row),
+    resolvedAt: row['resolved_at'],
+  }) as NonNullable<PendingCommand['resolution']>
+
+/** A task that was offered to a seat of another installation, which has not answered yet. */
+export interface PendingClaim {
+  readonly seatId: ActorSeatId
+  readonly sink: SinkRef
+  readonly taskId: string
+}
+
+export const pendingClaims = (db: StateReader): readonly PendingClaim[] =>
+  db
+    .all<{ seatId: string; canvasName: string; nodeId: string; taskId: string }>(SELECT_CLAIMS)
+    .map(({ seatId, canvasName, nodeId, taskId }) => ({ seatId, sink: { canvasName, nodeId }, taskId }))
+
+// Sequences are text, and the longer one is the greater number. The index leads straight to the first record of a page
+// when the numbers as long as `after` and the longer ones are looked up one by one.
+const ROUTE = 'SELECT seq FROM work_events WHERE event_home = :eventHome AND entity_home = :entityHome'
+const SELECT_PAGE = `SELECT seq FROM (
+    SELECT * FROM (${ROUTE} AND length(seq) = length(:after) AND seq > :after ORDER BY seq LIMIT :limit)
+    UNION ALL
+    SELECT * FROM (${ROUTE} AND length(seq) > length(:after) ORDER BY length(seq), seq LIMIT :limit)
+  ) ORDER BY length(seq), seq LIMIT :limit`
+const SELECT_COMMANDS = `SELECT event_home, entity_home, seq, resolution_status, resolution_event_home,
+  resolution_entity_home, resolution_seq, resolved_at
+  FROM work_pending_commands ORDER BY event_home, entity_home, length(seq), seq`
+const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
+  item_node_id AS nodeId, item_id AS taskId FROM work_pending_commands
+  WHERE operation = 'task.claim' AND resolution_event_home IS NULL ORDER BY claim_actor_seat_id`

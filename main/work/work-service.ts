@@ -1,0 +1,102 @@
+import { Context, Data } from 'effect'
+import type { Effect } from 'effect'
+import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
+import type { ActorRef, Artifact, Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
+import type { WorkRecordId } from './record-ids.ts'
+import type { WorkCommand } from './records.ts'
+
+export class WorkServiceError extends Data.TaggedError('WorkServiceError')<{
+  readonly code: WorkErrorCode
+  readonly message: string
+}> {}
+
+/** A command for another installation, and once it is known what came of it. */
+export interface PendingCommand {
+  readonly command: WorkCommand
+  readonly resolution?: {
+    readonly status: 'applied' | 'rejected'
+    readonly disposition: WorkRecordId
+    readonly resolvedAt: string
+  }
+}
+
+/** The lists hold the first of their kind; the counts are of all. */
+export interface CommandStatus {
+  readonly counts: { readonly pending: number; readonly applied: number; readonly rejected: number }
+  readonly pending: readonly PendingCommand[]
+  readonly rejections: readonly PendingCommand[]
+  readonly truncated: { readonly pending: boolean; readonly rejections: boolean }
+}
+
+/**
+ * The one way in which the main process changes work, for the operator, for agents and for the kernel. A refusal is a
+ * result. An operation fails only when it is handed something that is no work item at all.
+ */
+export class WorkService extends Context.Service<
+  WorkService,
+  {
+    readonly workTaskCreate: (
+      canvas: string,
+      nodeId: string,
+      brief: string,
+      metadata?: Metadata,
+      reason?: string,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workTaskDescribe: (
+      canvas: string,
+      nodeId: string,
+      taskId: string,
+      brief: string,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workTaskTransition: (
+      canvas: string,
+      nodeId: string,
+      taskId: string,
+      state: TaskState,
+      note?: string,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workTaskRespond: (
+      canvas: string,
+      nodeId: string,
+      taskId: string,
+      responseText: string,
+      disposition: TaskState,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workTaskClaim: (
+      canvas: string,
+      nodeId: string,
+      taskId: string,
+      actor: ActorRef,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    /** Without a task id the message goes to the inbox of the node. */
+    readonly workMessageAppend: (
+      canvas: string,
+      nodeId: string,
+      taskId: string | null,
+      message: Message,
+      sentBy: ActorRef,
+    ) => Effect.Effect<WorkCallResult<Message>>
+    readonly workRequestCreate: (
+      canvas: string,
+      nodeId: string,
+      brief: string,
+      metadata: Metadata | undefined,
+      raisedBy: ActorRef,
+      reason?: string,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workRequestResolve: (
+      canvas: string,
+      nodeId: string,
+      requestId: string,
+      responseText: string,
+      disposition: TaskState,
+    ) => Effect.Effect<WorkCallResult<Task>>
+    readonly workArtifactPublish: (
+      canvas: string,
+      nodeId: string,
+      artifact: Artifact,
+      publishedBy: ActorRef,
+    ) => Effect.Effect<WorkCallResult<Artifact>>
+    readonly commandStatus: Effect.Effect<CommandStatus, WorkServiceError>
+  }
+>()('@orlend/WorkService') {}
