@@ -3,6 +3,7 @@ import { createPlatform } from '../platform/index.ts'
 import { locateInstallation } from './app/installation.ts'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
+import { hasLiveWork } from './app/quit/live-work.ts'
 import { installProcessSignalTermination, PROCESS_SIGNAL_EXIT_GRACE_MS } from './app/quit/process-signals.ts'
 import { createQuit } from './app/quit/quit.ts'
 import { createSignalQuitState } from './app/quit/signal-state.ts'
@@ -41,6 +42,8 @@ registerTrustedRendererScheme(app)
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 const headless = app.hasSwitch('orlend-headless')
+// A desktop session that systemd runs hands on its own id, and this run is not that one.
+if (!headless) delete process.env.INVOCATION_ID
 const e2e = process.env.ORLEND_E2E === '1'
 const isolateFocus = e2e && process.env.ORLEND_E2E_SHOW !== '1'
 const controlHome = resolveControlHome({
@@ -65,8 +68,12 @@ const flushes = createCanvasFlushes({
   gate: mainAuthoringGate,
   onPageQuiesced: arbiter.observeRendererGateQuiesced,
 })
-const nodeRefs = makeNodeRefIngress((ref) =>
-  runtime.runPromise(Effect.flatMap(CanvasesService, (canvases) => resolveNodeRef(canvases, ref))),
+const nodeRefs = makeNodeRefIngress(
+  (ref) => runtime.runPromise(Effect.flatMap(CanvasesService, (canvases) => resolveNodeRef(canvases, ref))),
+  (message) => {
+    if (headless) return
+    platform.dialogs.messageBox(windows.currentTrustedMainWindow(), message).catch(() => undefined)
+  },
 )
 const authoring = createAuthoringCommit(
   mainAuthoringGate,
@@ -105,6 +112,7 @@ const windows = createOperatorWindows({
   flushes,
   nodeRefs,
   productStarted: () => productStarted,
+  programsRun: () => hasLiveWork(parts.liveWork()),
   classifyTarget: classifyBrowserTarget,
 })
 const quit = createQuit({

@@ -10,7 +10,6 @@ import { createMacDialogs } from './dialogs/mac-dialogs.ts'
 import { createPageDialogs, dialogPage } from './dialogs/page-dialogs.ts'
 import { createScriptedDialogs } from './dialogs/scripted-dialogs.ts'
 import type { Contents, ContentsHost } from './page/contents.ts'
-import { Loopback } from './page/loopback.ts'
 import { Permissions } from './session/permissions.ts'
 import { interceptRequests } from './session/requests.ts'
 import { Schemes } from './session/schemes.ts'
@@ -42,7 +41,6 @@ export function createPlatform(options: PlatformOptions): Platform {
   const channels = new ChannelRegistrar()
   const schemes = new Schemes()
   const permissions = new Permissions()
-  const loopback = new Loopback()
   const windows = new Set<Window>()
   const dialogWindows = new Set<Window>()
   let running: Promise<Browser> | undefined
@@ -115,7 +113,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     if (!schemes.isPrivate(url)) return void (await grant())
     // Browsers that do not know this permission yet refuse them all.
     await grant(['loopbackNetwork']).catch(() => grant())
-    await contents.speedUp(loopback, origin)
+    await contents.speedUp(origin)
   }
 
   const windowHost: Omit<WindowHost, 'closed' | 'received'> = {

@@ -82,6 +82,20 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   await next.ended
 })
 
+test('a browser that hangs since an earlier run is ended', async () => {
+  const first = start()
+  await first.says('shown')
+  const browser = browserOf(folder)!
+  process.kill(browser, 'SIGSTOP')
+  first.child.kill('SIGKILL')
+  await first.ended
+  const next = start()
+  await next.says('shown')
+  expect(isAlive(browser)).toBe(false)
+  next.child.kill('SIGUSR2')
+  await next.ended
+})
+
 test('a second start says so when the first one does not answer, and ends', async () => {
   const first = start()
   await first.says('shown')

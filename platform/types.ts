@@ -80,8 +80,8 @@ export interface Application extends Emits<ApplicationEvents> {
   quit(): void
   /** Ends the process at once: no `before-quit`, no `close`. */
   exit(status?: number): void
-  /** Notes that the application starts again, with the same arguments, once this process has ended. */
-  relaunch(): void
+  /** Notes that the application starts again once this process has ended: same arguments, and these variables more. */
+  relaunch(environment?: Readonly<Record<string, string>>): void
 
   /** For macOS. Only a browser with windows stands in the Dock, so there is nothing to do at present. */
   setActivationPolicy(policy: 'regular' | 'accessory'): void
@@ -156,6 +156,7 @@ export interface ContentsEvents {
   'did-finish-load': []
   'did-fail-load': [error: string, url: string, isMainFrame: boolean]
   'did-stop-loading': []
+  /** Also a page that has given no sign of life for 40 seconds, with "hung" as the reason. */
   'render-process-gone': [details: { readonly reason: string; readonly exitCode: number }]
   unresponsive: []
   responsive: []
@@ -287,6 +288,8 @@ export interface SavePathOptions {
   readonly buttonLabel: string
   readonly defaultName: string
   readonly filters: readonly { readonly name: string; readonly extensions: readonly string[] }[]
+  /** Asks for another name where a file exists. The dialog of macOS offers to replace it all the same. */
+  readonly mustBeNew?: boolean
 }
 
 export interface SavePathChoice {

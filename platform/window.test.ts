@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
 import type { ContentsEvents, DesktopWindow } from './index.ts'
@@ -209,6 +211,24 @@ test('a page whose process has died comes back with a reload, as the same conten
   window.contents.send('into the void')
   window.contents.reload()
   await expect.poll(() => alive.mock.calls).toEqual([[window.contents], [window.contents]])
+})
+
+test('a page that dies before it has loaded is still loaded, by a reload', async () => {
+  const silent = createServer().listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  pages.dying = `<img src="http://127.0.0.1:${(silent.address() as AddressInfo).port}/">`
+  const window = desktop.open()
+  const load = window.loadUrl(`${ORIGIN}/dying`)
+  window.contents.once('render-process-gone', () => {
+    pages.dying = 'well'
+    window.contents.reload()
+  })
+  const page = await desktop.userAt('/dying')
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await load
+  expect(window.contents.url()).toBe(`${ORIGIN}/dying`)
+  silent.close()
 })
 
 test('a browser that has died is started anew by a reload; a window that nobody reloads is closed', async () => {

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
+import { setImmediate } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser, OpenPage } from './browser/browser.ts'
 import { CancellableEvent } from './cancellable.ts'
-import { Contents, type ContentsHost } from './page/contents.ts'
+import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
 import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
 
 export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
@@ -19,6 +20,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   #browser: Browser | undefined
   #page: OpenPage | undefined
   #opened: Promise<void>
+  #destination = ''
   #minimized = false
   /** They come to the front with this window, or nobody would find them behind it. */
   readonly #dialogs = new Set<Window>()
@@ -39,7 +41,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
         committed: host.committed,
         closeRequested: () => this.close(),
         reopen: (contents) => {
-          const url = contents.url()
+          const url = contents.url() || this.#destination
           this.#opened = this.#open()
           this.loadUrl(url).catch((error: Error) => {
             console.error('[platform] a window could not be brought back:', error.message)
@@ -67,12 +69,29 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     await this.#bounds((session, windowId) =>
       session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
     )
-    await this.contents.attach(page)
+    try {
+      await this.contents.attach(page)
+    } catch (error) {
+      if (!isCrash(error) || this.isDestroyed()) throw error
+      // It was lost before it could show anything.
+      this.#page = undefined
+      browser.session.post('Target.closeTarget', { targetId: page.id })
+      return this.#open()
+    }
     if (this.#options.show === false) await this.#setState('minimized')
   }
 
   async loadUrl(url: string): Promise<void> {
-    await this.#opened
+    this.#destination = url
+    const opened = this.#opened
+    try {
+      await opened
+    } catch (error) {
+      // Whoever has heard by then that the browser is gone may have asked for the page again.
+      await setImmediate()
+      if (this.#opened === opened) throw error
+      return
+    }
     await this.contents.load(url)
   }
 

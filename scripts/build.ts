@@ -1,15 +1,17 @@
 import { globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
+import { buildPrograms } from './programs.ts'
 
 const root = join(import.meta.dirname, '..')
 const stamp = join(root, 'dist', '.built')
 
-/** Builds the page and its bridge into dist/, unless nothing that they are made of has changed. */
+/** Builds the page, its bridge and the programs of cli/ into dist/, unless nothing that they are made of has changed. */
 export async function buildPage(): Promise<void> {
-  const sources = globSync(['{renderer,bridge,shared}/**/*.*', 'vite*.config.ts', 'package-lock.json'], {
-    cwd: root,
-  })
+  const sources = globSync(
+    ['{renderer,bridge,shared,cli}/**/*.*', 'vite*.config.ts', 'scripts/programs.ts', 'package-lock.json'],
+    { cwd: root },
+  )
   const state = sources
     .toSorted()
     .map((file) => `${file} ${statSync(join(root, file)).mtimeMs}`)
@@ -20,6 +22,7 @@ export async function buildPage(): Promise<void> {
   for (const config of ['vite.config.ts', 'vite.bridge.config.ts']) {
     await build({ configFile: join(root, config), logLevel: 'warn' })
   }
+  await buildPrograms(join(root, 'dist'), join(root, 'node_modules', '.bin', 'node'))
   writeFileSync(stamp, state)
 }
 

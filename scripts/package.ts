@@ -1,14 +1,20 @@
 import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
-import { build } from 'vite'
+import { basename, dirname, join, relative } from 'node:path'
+import { build, type Plugin } from 'vite'
 import { buildPage } from './build.ts'
 import { NODE_OPTIONS } from './node-options.ts'
+import { buildPrograms } from './programs.ts'
 
 const root = join(import.meta.dirname, '..')
-const name = `orlend-${process.platform}-${process.arch}`
+const name = 'orlend-ruvoded'
 
 /** Packages with binaries of their own, which cannot become part of the script. */
-const BINARY_PACKAGES = ['@lydell/node-pty', `@lydell/node-pty-${process.platform}-${process.arch}`]
+const BINARY_PACKAGES = [
+  '@lydell/node-pty',
+  `@lydell/node-pty-${process.platform}-${process.arch}`,
+  'koffi',
+  `@koromix/koffi-${process.platform}-${process.arch}`,
+]
 
 /** Starts the program from wherever its folder is, also through a link. */
 const LAUNCHER = `#!/bin/sh
@@ -24,9 +30,9 @@ folder=$(cd "$(dirname "$self")" && pwd)
 exec "$folder/node" ${NODE_OPTIONS.join(' ')} "$folder/app/main/main.js" "$@"
 `
 
-/** Makes one folder that runs by itself on this kind of machine: no sources, no npm. Answers its path. */
+/** Makes one folder that runs by itself on this kind of machine: no sources, no npm. Answers its launcher. */
 export async function packageApplication(): Promise<string> {
-  const folder = join(root, 'dist', name)
+  const folder = join(root, 'dist', `${name}-${process.platform}-${process.arch}`)
   const app = join(folder, 'app')
   rmSync(folder, { recursive: true, force: true })
   await buildPage()
@@ -42,11 +48,27 @@ export async function packageApplication(): Promise<string> {
   for (const binary of BINARY_PACKAGES) copy(`node_modules/${binary}`, `app/node_modules/${binary}`)
 
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
-  writeFileSync(join(app, 'package.json'), `${JSON.stringify({ name: 'orlend', version, type: 'module' })}\n`)
+  writeFileSync(join(app, 'package.json'), `${JSON.stringify({ name, version, type: 'module' })}\n`)
   cpSync(process.execPath, join(folder, 'node'))
-  writeFileSync(join(folder, 'orlend'), LAUNCHER)
-  chmodSync(join(folder, 'orlend'), 0o755)
-  return folder
+  await buildPrograms(join(folder, 'resources', 'bin'), join(folder, 'node'))
+  const launcher = join(folder, name)
+  writeFileSync(launcher, LAUNCHER)
+  chmodSync(launcher, 0o755)
+  return launcher
+}
+
+/** Each file that a worker runs becomes a script of its own, beside the one that starts it. */
+const workers: Plugin = {
+  name: 'workers',
+  enforce: 'pre',
+  transform(code, id) {
+    if (id.includes('node_modules')) return undefined
+    return code.replace(/new URL\('(\.[\w./-]+)\.ts', import\.meta\.url\)/g, (_, path: string) => {
+      const fileName = `${basename(path)}.js`
+      this.emitFile({ type: 'chunk', id: join(dirname(id), `${path}.ts`), fileName })
+      return `new URL('./${fileName}', import.meta.url)`
+    })
+  },
 }
 
 /** One script for the main process and one for each worker, with everything they need in them. */
@@ -57,16 +79,7 @@ async function buildMain(outDir: string): Promise<void> {
     configFile: false,
     logLevel: 'warn',
     publicDir: false,
-    // Workers are found by their file name, which ends in .js here.
-    plugins: [
-      {
-        name: 'worker-names',
-        transform: (code, id) =>
-          id.includes('node_modules')
-            ? undefined
-            : code.replace(/new URL\('\.\/([\w-]+)\.ts'/g, "new URL('./$1.js'"),
-      },
-    ],
+    plugins: [workers],
     ssr: { noExternal: true, external: BINARY_PACKAGES },
     build: {
       ssr: true,
@@ -75,7 +88,7 @@ async function buildMain(outDir: string): Promise<void> {
       target: 'node24',
       minify: false,
       rollupOptions: {
-        input: ['main/main.ts', 'main/process/peer-pid-worker.ts'],
+        input: 'main/main.ts',
         output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
       },
     },
@@ -83,6 +96,6 @@ async function buildMain(outDir: string): Promise<void> {
 }
 
 if (process.argv[1] === import.meta.filename) {
-  const folder = relative(root, await packageApplication())
-  console.log(`Ready in ${folder}. Start it with ${join(folder, 'orlend')}`)
+  const launcher = relative(root, await packageApplication())
+  console.log(`Ready in ${dirname(launcher)}. Start it with ${launcher}`)
 }

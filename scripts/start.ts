@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { ensureBrowser } from './browser.ts'
 import { buildPage } from './build.ts'
 import { NODE_OPTIONS } from './node-options.ts'
+import { operatorEnvironment } from './operator-environment.ts'
 
 const args = process.argv.slice(2)
 const headless = args.includes('--orlend-headless')
@@ -17,13 +18,11 @@ if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
 if (!headless) ensureBrowser()
 await buildPage()
 
-const app = spawn(
-  process.execPath,
-  [...NODE_OPTIONS, join(import.meta.dirname, '..', 'main', 'main.ts'), ...args],
-  {
-    stdio: 'inherit',
-  },
-)
+const project = join(import.meta.dirname, '..')
+const app = spawn(process.execPath, [...NODE_OPTIONS, join(project, 'main', 'main.ts'), ...args], {
+  stdio: 'inherit',
+  env: operatorEnvironment(process.env, project),
+})
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => (signal === 'SIGINT' && process.stdin.isTTY ? undefined : app.kill(signal)))
 }

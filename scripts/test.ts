@@ -2,14 +2,19 @@ import { spawnSync } from 'node:child_process'
 import { ensureBrowser } from './browser.ts'
 import { buildPage } from './build.ts'
 
-const steps = [
+type Step = readonly [name: string, command: string, ...args: string[]]
+
+const everything: readonly Step[] = [
   ['types', 'tsc', '--noEmit'],
   ['types of the page', 'tsc', '--noEmit', '-p', 'renderer'],
   ['linter', 'oxlint', '--quiet'],
   ['format', 'oxfmt', '--check', '.'],
   ['unit tests', 'vitest', 'run', '--project', 'unit'],
   ['end-to-end tests', 'vitest', 'run', '--project', 'e2e'],
-] as const
+]
+/** With words on the command line only the tests run whose path holds one of them. */
+const words = process.argv.slice(2)
+const steps: readonly Step[] = words.length > 0 ? [['tests', 'vitest', 'run', ...words]] : everything
 
 ensureBrowser()
 await buildPage()

@@ -12,6 +12,7 @@ export const START_ORDER = [
   'usage',
   'work control',
   'canvases',
+  'terminals',
   'canvas control',
   'kernel',
   'terminal control',

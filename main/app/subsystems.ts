@@ -7,12 +7,13 @@ import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
 import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
+import { pause } from '../kernel/subsystem.ts'
 import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
 import { station } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
-import { workRecords } from '../work/subsystem.ts'
+import { work, workRecords } from '../work/subsystem.ts'
 import type { Installation } from './installation.ts'
 import { END_ORDER, inOrder, START_ORDER } from './order.ts'
 import { assessLiveWork } from './quit/live-work.ts'
@@ -25,6 +26,8 @@ const subsystems = [
   station,
   workRecords,
   canvases,
+  pause,
+  work,
   usage,
   doctor,
   seats,

@@ -35,7 +35,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly #ready = new Promise<void>((resolve) => setImmediate(resolve))
   #handedOver: Promise<void> | undefined
   #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
-  #startsAgain = false
+  /** What the next process finds in its environment, if there is to be one. */
+  #startsAgainWith: Readonly<Record<string, string>> | undefined
 
   constructor(options: PlatformOptions, shell: Shell) {
     super()
@@ -53,7 +54,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     void this.#ready.then(() => this.#openUrls(this.arguments))
     process.once('exit', () => {
       this.#lock.release()
-      if (this.#startsAgain) startAgainAfterExit()
+      if (this.#startsAgainWith) startAgainAfterExit(this.#startsAgainWith)
     })
   }
 
@@ -153,8 +154,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     process.exit(status)
   }
 
-  relaunch(): void {
-    this.#startsAgain = true
+  relaunch(environment: Readonly<Record<string, string>> = {}): void {
+    this.#startsAgainWith = environment
   }
 
   // The main process has no icon of its own in the Dock; the browser has one, and a hidden browser has none.

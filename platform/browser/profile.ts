@@ -8,6 +8,8 @@ import { noRoom, notWritable } from '../application/folders.ts'
 export const PORT_FILE = 'DevToolsActivePort'
 const ROOM_NEEDED = 32 * 2 ** 20
 const FORMER_BROWSER_MS = 10_000
+/** A browser that ends in good order is gone long before. */
+const HUNG_MS = 5_000
 
 /** What a browser for one application has no use for, and would otherwise ask its user about. */
 const PREFERENCES = {
@@ -32,25 +34,35 @@ export async function prepareProfile(folder: string): Promise<void> {
 }
 
 /**
- * A browser outlives a killed main process by a moment, and a killed browser leaves its lock behind: under a
- * new host name the next one would take that for another machine's.
+ * A browser outlives a killed main process by a moment; one that hangs would do so for ever, and is ended. A killed
+ * browser leaves its lock behind: under a new host name the next one would take that for another machine's.
  */
 async function formerBrowserGone(folder: string): Promise<void> {
-  const deadline = Date.now() + FORMER_BROWSER_MS
+  const began = Date.now()
   for (
     let owner = lockOwner(folder);
     owner !== undefined && runsIn(folder, owner);
     owner = lockOwner(folder)
   ) {
-    if (Date.now() > deadline) {
+    const waited = Date.now() - began
+    if (waited > FORMER_BROWSER_MS) {
       throw new Error(
         `Another browser (process ${owner}) still uses ${folder}; end that process and start again.`,
       )
     }
+    if (waited > HUNG_MS) killWithHelpers(owner)
     await sleep(50)
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie', PORT_FILE]) {
     rmSync(join(folder, name), { force: true })
+  }
+}
+
+function killWithHelpers(browser: number): void {
+  try {
+    process.kill(-browser, 'SIGKILL')
+  } catch {
+    // It has ended by itself, or is another user's.
   }
 }
 
@@ -64,9 +76,8 @@ function lockOwner(folder: string): number | undefined {
 
 function runsIn(folder: string, pid: number): boolean {
   try {
-    return execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' }).includes(
-      folder,
-    )
+    const args = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
+    return args.includes(`--user-data-dir=${folder}`)
   } catch {
     return false
   }

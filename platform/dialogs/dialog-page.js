@@ -35,7 +35,7 @@ function drawMessage({ message, detail, buttons, defaultId, cancelId }) {
   onEscape(() => answer(cancelId))
 }
 
-function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension }, start) {
+function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension, mustBeNew }, start) {
   const { body } = document
   let current = ''
   let selected
@@ -119,8 +119,9 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
     if (typed === '' || typed.includes('/')) return void (note.textContent = 'Give the file a name.')
     const file = `${folder}/${extension && !typed.endsWith(extension) ? typed + extension : typed}`
     if (replaced !== file && (await bridgeContext.invoke('exists', file))) {
-      replaced = file
-      return void (note.textContent = 'This file exists. Press again to replace it.')
+      if (!mustBeNew) replaced = file
+      const next = mustBeNew ? 'Choose another name.' : 'Press again to replace it.'
+      return void (note.textContent = `This file exists. ${next}`)
     }
     answer(file)
   }

@@ -97,6 +97,17 @@ describe('in windows of the browser', () => {
     await choose(page.getByRole('button', { name: 'Export backup' }))
     expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/state.db') })
   })
+
+  test('a file that must be new gets another name', async () => {
+    const picked = dialogs.pickSavePath(undefined, { ...EXPORT, mustBeNew: true })
+    const page = await dialog()
+    await page.getByLabel('Name').press('Enter')
+    await page.getByText('This file exists. Choose another name.').waitFor()
+    await page.getByLabel('Name').press('Enter')
+    await page.getByLabel('Name').fill('newer')
+    await choose(page.getByRole('button', { name: 'Export backup' }))
+    expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/newer.db') })
+  })
 })
 
 test('on macOS every text is an argument, and the answer is the index of its label', async () => {

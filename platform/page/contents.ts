@@ -1,20 +1,23 @@
 import { EventEmitter } from 'node:events'
 import { readFile } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { OpenPage } from '../browser/browser.ts'
+import { ConnectionLost } from '../browser/connection.ts'
 import { CancellableEvent } from '../cancellable.ts'
 import type { Schemes } from '../session/schemes.ts'
 import type { ConsoleMessage, ContentsEvents, DesktopWindow, PageContents } from '../types.ts'
 import { createCodec } from './codec.ts'
-import type { Loopback } from './loopback.ts'
+import { offerConnection } from './loopback.ts'
 import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
 import { createRoads, type Roads } from './roads.ts'
 
 const { encode, createDecoder } = createCodec()
 
 const PING_MS = 5_000
-/** How many of them a page may leave unanswered. */
-const PINGS_MISSED = 3
+/** How many of them a page leaves unanswered until it is reported, and until it is given up. */
+const PINGS_MISSED = { unresponsive: 4, hung: 8 }
+const ENDED_MS = 1_000
 const RECONNECT_MS = 1_000
 
 export interface ContentsHost {
@@ -57,6 +60,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #page: OpenPage | undefined
   #destroyed = false
   #url = ''
+  /** What is being loaded on request of the application. */
+  #wanted: string | undefined
   #bridge: Bridge | undefined
   /** The bridge may come a moment after its document. */
   #onBridge: (() => unknown) | undefined
@@ -65,6 +70,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #refused: string | undefined
   #openHandler: ((request: { readonly url: string }) => void) | undefined
   #dialogs = 0
+  #missedPings = 0
+  #hangs = false
 
   constructor(window: DesktopWindow, host: ContentsHost, bridgeScript: string | undefined) {
     super()
@@ -89,8 +96,14 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   reload(): void {
     this.#refused = undefined
-    if (this.#page) this.#page.session.post('Page.reload')
-    else if (!this.#destroyed) this.#host.reopen(this)
+    if (!this.#page) {
+      if (!this.#destroyed) this.#host.reopen(this)
+    } else if (this.#wanted !== undefined) {
+      // The page was lost on its way there.
+      this.#page.session.post('Page.navigate', { url: this.#host.schemes.toBrowser(this.#wanted) })
+    } else {
+      this.#page.session.post('Page.reload')
+    }
   }
 
   setWindowOpenHandler(handler: (request: { readonly url: string }) => void): void {
@@ -112,8 +125,11 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.#bridge = undefined
     this.#load = undefined
     this.#dialogs = 0
+    const hung = this.#hangs
+    this.#hangs = false
+    this.#missedPings = 0
     if (browserToo) this.#forgetPage()
-    this.emit('render-process-gone', { reason, exitCode })
+    this.emit('render-process-gone', { reason: hung ? 'hung' : reason, exitCode })
   }
 
   #forgetPage(): void {
@@ -125,13 +141,17 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   /** Takes over a page that is still blank. */
   async attach(page: OpenPage): Promise<void> {
     const { session } = page
+    this.#forgetPage()
     this.#page = page
     this.#watchNavigation(page)
     this.#watchBridge(page)
     this.#watchConsole(page)
     this.#watchResponse(page)
     const scripts = pageScripts(process.platform, this.#host.schemes.names())
-    await Promise.all([
+    // A page that is lost meanwhile leaves questions unanswered.
+    const crash = Promise.withResolvers<never>()
+    session.on('Inspector.targetCrashed', () => crash.reject(new Error('Target crashed')))
+    const ready = Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
@@ -140,6 +160,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#addToBridge(scripts.bridge),
       this.#bridgeScript && this.#loadBridgeScript(this.#bridgeScript),
     ])
+    await Promise.race([ready, crash.promise])
   }
 
   #addToBridge(source: string): Promise<unknown> | undefined {
@@ -155,15 +176,18 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       const whole = `if (window === window.top) { (() => {\n${script}\n})(); ${BINDING}('') }\n//# sourceURL=${path}`
       await this.#addToBridge(whole)
     } catch (error) {
+      if (isLoss(error)) throw error
       if (!this.#destroyed) this.emit('bridge-script-error', path, error as Error)
     }
   }
 
-  /** Fails when the address does not load. */
+  /** Fails when the address does not load. A page that is lost meanwhile is still to be loaded: by a reload. */
   load(url: string): Promise<void> {
     this.#refused = undefined
+    this.#wanted = url
     return new Promise((resolve, reject) => {
       const settle = (error?: string) => {
+        this.#wanted = undefined
         this.off('did-finish-load', finished).off('did-fail-load', failed).off('destroyed', destroyed)
         if (error === undefined) resolve()
         else reject(new Error(`${url} did not load: ${error}`))
@@ -176,7 +200,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#page.session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }).then(
         // Without a loader it stays in the same document, or never gets as far as the steps above.
         ({ loaderId, errorText }) => loaderId ?? settle(errorText),
-        (error: Error) => settle(error.message),
+        (error: Error) => isLoss(error) || settle(error.message),
       )
     })
   }
@@ -223,12 +247,23 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#load.finished = true
       this.emit('did-finish-load')
     })
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId !== id || !this.#load) return
-      if (!this.#load.finished) this.#fail('it was stopped')
+    session.on('Page.frameStoppedLoading', async ({ frameId }) => {
+      const load = this.#load
+      if (frameId !== id || !load) return
+      // Also a process that has just died stops loading. That it is gone becomes known a moment later.
+      if (!load.finished && !(await this.#answers(session))) return
+      if (this.#load !== load) return
+      this.#fail('it was stopped')
       this.#load = undefined
       this.emit('did-stop-loading')
     })
+  }
+
+  #answers(session: OpenPage['session']): Promise<boolean> {
+    return session.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => false,
+    )
   }
 
   #fail(reason: string): void {
@@ -300,24 +335,24 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
    * Offers the present document a connection that is many times faster than the protocol. Until it is there, and when
    * it breaks, everything goes on without it.
    */
-  async speedUp(loopback: Loopback, origin: string): Promise<void> {
+  async speedUp(origin: string): Promise<void> {
     const bridge = this.#bridge
     if (!bridge) {
-      this.#onBridge = () => this.speedUp(loopback, origin)
+      this.#onBridge = () => this.speedUp(origin)
       return
     }
-    const address = await loopback.offer(origin, (connection) => {
+    const address = await offerConnection(origin, (connection) => {
       if (this.#bridge !== bridge) return connection.close()
       connection.onText = (text) => {
         if (this.#bridge === bridge) bridge.roads.arrive(text)
       }
       connection.onClose = () => {
         bridge.roads.useFast()
-        setTimeout(() => this.#bridge === bridge && this.speedUp(loopback, origin), RECONNECT_MS).unref()
+        setTimeout(() => this.#bridge === bridge && this.speedUp(origin), RECONNECT_MS).unref()
       }
       bridge.roads.useFast((text) => connection.send(inAscii(text)))
-    })
-    if (this.#bridge === bridge) this.#post(bridge, ['connect', address])
+    }).catch(() => undefined)
+    if (address !== undefined && this.#bridge === bridge) this.#post(bridge, ['connect', address])
   }
 
   // ------------------------------------------------------------------------------------------------- console
@@ -362,19 +397,27 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.#dialogs = Math.max(0, this.#dialogs - 1)
   }
 
+  /** Everything goes on as after a crash, also when the process cannot even be ended. */
+  async #endHungPage(session: OpenPage['session']): Promise<void> {
+    this.#hangs = true
+    session.post('Page.crash')
+    await sleep(ENDED_MS)
+    if (this.#hangs && !this.#destroyed) this.lost('hung', 0, false)
+  }
+
   #watchResponse({ session }: OpenPage): void {
-    let missed = 0
+    const answered = () => {
+      if (this.#missedPings >= PINGS_MISSED.unresponsive) this.emit('responsive')
+      this.#missedPings = 0
+    }
     const timer = setInterval(() => {
       if (session !== this.#page?.session) return clearInterval(timer)
       // A page that waits for its user's answer does not hang.
       if (this.#dialogs > 0) return
-      if (missed++ === PINGS_MISSED) this.emit('unresponsive')
-      if (missed > 1) return
-      const answered = () => {
-        if (missed > PINGS_MISSED) this.emit('responsive')
-        missed = 0
-      }
       session.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
+      this.#missedPings++
+      if (this.#missedPings === PINGS_MISSED.unresponsive) this.emit('unresponsive')
+      if (this.#missedPings === PINGS_MISSED.hung) void this.#endHungPage(session)
     }, PING_MS)
     timer.unref()
 
@@ -393,6 +436,11 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     })
   }
 }
+
+/** The answer of a page whose process has ended. */
+export const isCrash = (error: unknown) => error instanceof Error && error.message.endsWith('Target crashed')
+
+const isLoss = (error: unknown) => error instanceof ConnectionLost || isCrash(error)
 
 /** One sign beyond ASCII doubles the memory of a whole text in the browser. JSON can do without, if they are few. */
 function inAscii(json: string): string {

@@ -1,6 +1,7 @@
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { expect, test } from 'vitest'
-import { Loopback } from './loopback.ts'
+import { offerConnection } from './loopback.ts'
 
 const ORIGIN = 'http://pages.app.localhost'
 
@@ -18,13 +19,28 @@ async function knock(address: string, origin: string): Promise<number | undefine
 }
 
 test('only the page that got the address can connect, and only once', async () => {
-  const loopback = new Loopback()
   let connections = 0
-  const address = await loopback.offer(ORIGIN, () => connections++)
+  const address = await offerConnection(ORIGIN, () => connections++)
   expect(await knock(new URL('/', address).href, ORIGIN)).toBeUndefined()
   expect(await knock(address, 'http://elsewhere.test')).toBeUndefined()
   expect(connections).toBe(0)
   expect(await knock(address, ORIGIN)).toBe(101)
   expect(await knock(address, ORIGIN)).toBeUndefined()
   expect(connections).toBe(1)
+})
+
+test('few strangers can wait at the door, and none once the page is in', async () => {
+  const address = await offerConnection(ORIGIN, () => {})
+  const port = Number(new URL(address).port)
+  const strangers = Array.from({ length: 100 }, () =>
+    connect(port, '127.0.0.1')
+      .on('error', () => {})
+      .resume(),
+  )
+  const waiting = () => strangers.filter(({ closed }) => !closed).length
+  await expect.poll(waiting).toBeLessThan(10)
+
+  strangers.find(({ closed }) => !closed)!.destroy()
+  await expect.poll(() => knock(address, ORIGIN)).toBe(101)
+  await expect.poll(waiting).toBe(0)
 })

@@ -1,43 +1,37 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type Server } from 'node:http'
+import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocketConnection } from './web-socket.ts'
 
 const OFFER_MS = 10_000
-
-interface Offer {
-  readonly origin: string
-  readonly accept: (connection: WebSocketConnection) => void
-}
+/** Strangers may knock as well, and each takes one of the process's descriptors while an offer is open. */
+const CALLERS = 8
 
 /**
- * Lets pages connect to this process. Each address is secret, works once and only for a moment, and only for pages
- * of one origin; nobody else who finds the port gets an answer.
+ * Lets a page connect to this process. The address is secret, works once and only for a moment, and only for pages of
+ * one origin; whoever else finds the port gets no answer. Between offers nothing listens.
  */
-export class Loopback {
-  readonly #offers = new Map<string, Offer>()
-  #listening: Promise<Server> | undefined
-
-  async offer(origin: string, accept: Offer['accept']): Promise<string> {
-    this.#listening ??= this.#listen()
-    const { port } = (await this.#listening).address() as AddressInfo
-    const path = `/${randomBytes(32).toString('hex')}`
-    this.#offers.set(path, { origin, accept })
-    setTimeout(() => this.#offers.delete(path), OFFER_MS).unref()
-    return `ws://127.0.0.1:${port}${path}`
+export async function offerConnection(
+  origin: string,
+  accept: (connection: WebSocketConnection) => void,
+): Promise<string> {
+  const path = `/${randomBytes(32).toString('hex')}`
+  const server = createServer((request) => request.socket.destroy())
+  const end = () => {
+    clearTimeout(expiry)
+    server.close()
+    server.closeAllConnections()
   }
-
-  async #listen(): Promise<Server> {
-    const server = createServer((request) => request.socket.destroy())
-    server.on('upgrade', (request, socket) => {
-      const offer = this.#offers.get(request.url!)
-      if (!offer || request.headers.origin !== offer.origin) return socket.destroy()
-      this.#offers.delete(request.url!)
-      offer.accept(new WebSocketConnection(request, socket))
-    })
-    server.listen(0, '127.0.0.1').unref()
-    await once(server, 'listening')
-    return server
-  }
+  const expiry = setTimeout(end, OFFER_MS).unref()
+  server.maxConnections = CALLERS
+  server.on('upgrade', (request, socket) => {
+    if (request.url !== path || request.headers.origin !== origin) return socket.destroy()
+    end()
+    accept(new WebSocketConnection(request, socket))
+  })
+  server.on('error', end)
+  server.listen(0, '127.0.0.1').unref()
+  await once(server, 'listening')
+  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`
 }

@@ -28,8 +28,7 @@ if (!app.requestSingleInstanceLock()) {
 
   await app.whenReady()
   if (app.hasSwitch('relaunch') && !process.env.RELAUNCHED) {
-    process.env.RELAUNCHED = '1'
-    app.relaunch()
+    app.relaunch({ RELAUNCHED: '1' })
     app.exit(0)
   }
   const window = openWindow({ width: 400, height: 300, title: 'Small' })

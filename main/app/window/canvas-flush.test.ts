@@ -121,6 +121,14 @@ describe('a quiesce and flush', () => {
     await outcome
   })
 
+  test('goes on without a page that hangs', async () => {
+    const { window, contents, gate, flushes } = application()
+    const quiesce = flushes.requestCanvasQuiesceAndFlush(window, gate.beginPrecommit().epoch)
+    flushes.pageHung(contents.id)
+    await expect(quiesce).resolves.toBeUndefined()
+    expect(gate.snapshot().finalPermitsActive).toBe(0)
+  })
+
   test('asks nothing of the page when its writes could not pass', async () => {
     const { window, flushes, request } = application()
     await expect(flushes.requestCanvasQuiesceAndFlush(window, 7)).rejects.toMatchObject({

@@ -152,6 +152,11 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
       flushes.get(pageId)?.end(new CanvasFlushError('renderer crashed before canvas flush completed'))
       rejectPendingCanvasQuiesce(pageId, 'renderer crashed before canvas quiesce acknowledgement', false)
     },
+    /** Whoever waits for a page that hangs goes on without it: the next one could hang as well. */
+    pageHung(pageId: number): void {
+      flushes.get(pageId)?.end()
+      quiesces.get(pageId)?.end()
+    },
     /** Whether the page saved everything for a quit. */
     hasAcknowledgedQuiesce: (pageId: number) => acknowledged.has(pageId),
     pageClosed(pageId: number): void {

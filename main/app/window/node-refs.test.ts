@@ -19,7 +19,8 @@ afterEach(() => {
 })
 
 function application(resolve = async ({ nodeId }: NodeRef) => ({ key: uri(nodeId) })) {
-  const ingress = makeNodeRefIngress(resolve)
+  const tell = vi.fn()
+  const ingress = makeNodeRefIngress(resolve, tell)
   const desktop = new FakeDesktop()
   const window = desktop.openWindow()
   const { contents } = window
@@ -31,6 +32,7 @@ function application(resolve = async ({ nodeId }: NodeRef) => ({ key: uri(nodeId
     window,
     contents,
     present,
+    tell,
     async load() {
       contents.emit('did-start-loading')
       setTrustedMainWebContents(contents, { allows: () => true })
@@ -94,7 +96,7 @@ test.each<[string, string, 'invalid' | 'unresolved']>([
   ['a missing node', uri('missing'), 'unresolved'],
   ['a node found under another name', uri('renamed'), 'unresolved'],
 ])('%s is refused, and nothing older is shown in its place', async (_name, refused, code) => {
-  const { ingress, load, opened } = application(async ({ nodeId }) => {
+  const { ingress, load, opened, tell } = application(async ({ nodeId }) => {
     if (nodeId === 'missing') throw new Error('no such node')
     return { key: uri(nodeId === 'renamed' ? 'other' : nodeId) }
   })
@@ -105,6 +107,7 @@ test.each<[string, string, 'invalid' | 'unresolved']>([
   await load()
   expect(opened()).toEqual([])
   expect(log).toEqual([`[node-ref] locator rejected (${code})`])
+  expect(tell).toHaveBeenCalledTimes(code === 'unresolved' ? 1 : 0)
 })
 
 test('nothing is delivered after the end of deliveries', async () => {

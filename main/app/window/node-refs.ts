@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Channels, ChannelListener, DesktopWindow } from '../../../platform/index.ts'
+import type { Channels, ChannelListener, DesktopWindow, MessageBoxOptions } from '../../../platform/index.ts'
 import { parseNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { NodeRef } from '../../../shared/canvas/types.ts'
 import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
@@ -18,9 +18,12 @@ export type NodeRefIngress = ReturnType<typeof makeNodeRefIngress>
 
 /**
  * Takes references to nodes that come from outside and holds the newest until the page has shown it. `resolve` finds
- * the node among the stored canvases and fails when there is none.
+ * the node among the stored canvases and fails when there is none; whoever followed the reference is told then.
  */
-export function makeNodeRefIngress(resolve: (ref: NodeRef) => Promise<{ readonly key: string }>) {
+export function makeNodeRefIngress(
+  resolve: (ref: NodeRef) => Promise<{ readonly key: string }>,
+  tell: (message: MessageBoxOptions) => void = () => {},
+) {
   let ready = false
   let sink: Sink | undefined
   /** Not yet acknowledged. */
@@ -55,6 +58,7 @@ export function makeNodeRefIngress(resolve: (ref: NodeRef) => Promise<{ readonly
     } else {
       active = undefined
       reject('unresolved')
+      tell(NOT_FOUND)
     }
   }
 
@@ -93,6 +97,16 @@ export function makeNodeRefIngress(resolve: (ref: NodeRef) => Promise<{ readonly
       sink = active = unsent = undefined
     },
   }
+}
+
+const NOT_FOUND: MessageBoxOptions = {
+  type: 'info',
+  title: 'Orlend Ruvoded',
+  message: 'The card behind this link is not there.',
+  detail: 'It was deleted, or its canvas was.',
+  buttons: ['OK'],
+  defaultId: 0,
+  cancelId: 0,
 }
 
 export function latestNodeRefUri(commandLine: readonly string[]): string | undefined {

@@ -30,7 +30,7 @@ function application({ isolateFocus = false } = {}) {
   const app = { isPackaged: true, quit: vi.fn(), relaunch: vi.fn() }
   const openExternal = vi.fn(async (_url: string) => {})
   const exitAfterDetach = vi.fn(async (_status: number, _reason: string) => {})
-  const state = { shuttingDown: false, disposed: false }
+  const state = { shuttingDown: false, disposed: false, programsRun: false }
   const browserHost = {
     bindVisibleWindow: vi.fn(async () => {}),
     releaseVisibleWindow: vi.fn(async () => {}),
@@ -56,6 +56,7 @@ function application({ isolateFocus = false } = {}) {
     flushes,
     nodeRefs: makeNodeRefIngress(async () => ({ key: '' })),
     productStarted: () => true,
+    programsRun: () => state.programsRun,
     browserHost,
     classifyTarget: (url) => ({ allowed: !url.includes('192.168.'), normalizedUrl: `${url}/` }),
   })
@@ -144,14 +145,41 @@ describe('a page whose process died', () => {
   const crash = ({ contents }: FakeWindow, reason = 'crashed') =>
     contents.emit('render-process-gone', { reason, exitCode: 1 })
 
-  test('comes back three times in five minutes, then the application starts anew', () => {
-    const { open, app, exitAfterDetach } = application()
-    const window = open()
+  test('comes back three times in five minutes, then the application starts anew three times', () => {
+    const first = application()
+    const window = first.open()
     for (let crashes = 0; crashes < 3; crashes++) crash(window)
-    expect([window.contents.reloads, app.relaunch.mock.calls.length]).toEqual([3, 0])
+    expect([window.contents.reloads, first.app.relaunch.mock.calls.length]).toEqual([3, 0])
+    let last = first
     crash(window)
-    expect([window.contents.reloads, app.relaunch.mock.calls.length]).toEqual([3, 1])
-    expect(exitAfterDetach).toHaveBeenCalledWith(0, 'renderer-relaunch')
+    for (let relaunches = 1; relaunches <= 3; relaunches++) {
+      expect(last.exitAfterDetach.mock.calls).toEqual([[0, 'renderer-relaunch']])
+      const [[environment]] = last.app.relaunch.mock.calls as [[Record<string, string>]]
+      for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)
+      last = application()
+      // What the application starts has nothing to do with it.
+      for (const name of Object.keys(environment)) expect(process.env[name]).toBeUndefined()
+      crash(last.open())
+    }
+    expect(last.exitAfterDetach).not.toHaveBeenCalled()
+    expect(last.desktop.windows.map((each) => each.isDestroyed())).toEqual([true, false])
+    vi.unstubAllEnvs()
+  })
+
+  test('never ends the programs that run; the operator can have the workspace opened again', () => {
+    const { desktop, open, state, app, exitAfterDetach, windows, mounted } = application()
+    state.programsRun = true
+    const window = open()
+    for (let crashes = 0; crashes < 4; crashes++) crash(window)
+    expect([app.relaunch, app.quit, exitAfterDetach].flatMap(({ mock }) => mock.calls)).toEqual([])
+    const failure = desktop.windows[1]!
+    expect([window.isDestroyed(), failure.options?.title]).toEqual([true, 'Orlend Ruvoded recovery'])
+
+    windows.presentOrCreate()
+    const next = desktop.windows[2]!
+    next.contents.navigate(HOME)
+    mounted(next)
+    expect([failure.isDestroyed(), next.isDestroyed()]).toEqual([true, false])
   })
 
   test('is counted anew after five minutes', () => {
@@ -184,6 +212,23 @@ describe('a page whose process died', () => {
     mounted(window)
     window.close()
     expect(window.contents.sentOn(IPC_CHANNELS.canvasFlushRequested)).toHaveLength(2)
+  })
+
+  test('lets a close go on when it hung', async () => {
+    const { open, app } = application()
+    const window = open()
+    window.close()
+    crash(window, 'hung')
+    await vi.advanceTimersByTimeAsync(0)
+    expect([window.isDestroyed(), app.quit.mock.calls.length]).toEqual([true, 1])
+  })
+
+  test('comes back for a quit that may still fail, and never starts the application anew then', () => {
+    const { open, arbiter, app } = application()
+    const window = open()
+    arbiter.claimSignal()
+    for (let crashes = 0; crashes < 4; crashes++) crash(window)
+    expect([window.contents.reloads, app.relaunch.mock.calls.length]).toEqual([4, 0])
   })
 
   test('can be edited again after a failed quit had closed it to edits', () => {

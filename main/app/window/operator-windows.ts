@@ -38,6 +38,8 @@ interface Options {
   readonly nodeRefs: NodeRefIngress
   /** The services run: there are canvases to save and browser views to show. */
   readonly productStarted: () => boolean
+  /** Work is under way that would end with this process. */
+  readonly programsRun: () => boolean
   /** Draws embedded web pages into the window. */
   readonly browserHost?: {
     bindVisibleWindow(window: DesktopWindow): Promise<unknown>
@@ -50,7 +52,7 @@ interface Options {
 /** The one window that the operator works in, and the one that takes its place when it cannot be brought back. */
 export function createOperatorWindows(options: Options) {
   const { platform, arbiter, signalState, teardown, flushes, browserHost } = options
-  const afterCrash = createCrashRecovery()
+  const crashes = createCrashRecovery()
   const surfaceRecovery = createRendererSurfaceRecovery(MAX_RECOVERIES, RECOVERY_WINDOW_MS)
   let admitted = false
   let mainWindow: DesktopWindow | undefined
@@ -123,7 +125,11 @@ export function createOperatorWindows(options: Options) {
       origin,
       timeoutMs: options.surfaceTimeoutMs,
       isCurrent: () => mainWindow === window,
-      onReady: surfaceRecovery.succeeded,
+      onReady: () => {
+        surfaceRecovery.succeeded()
+        // The operator had the workspace opened again.
+        failureWindow?.destroy()
+      },
       onTimeout: (phase) => recoverRendererSurface(window, phase),
     })
     deliverNodeRefs(window, options.nodeRefs, platform.channels, () => present(window))
@@ -203,15 +209,27 @@ export function createOperatorWindows(options: Options) {
     contents.on('render-process-gone', ({ reason, exitCode }) => {
       console.error(`[renderer:gone] ${reason} (exitCode ${exitCode})`)
       if (window.isDestroyed() || flushes.hasAcknowledgedQuiesce(contents.id)) return
-      flushes.pageCrashed(contents.id)
+      if (reason === 'hung') flushes.pageHung(contents.id)
+      else flushes.pageCrashed(contents.id)
       forgetQuiescedPage()
-      const next = reason === 'clean-exit' ? 'give-up' : afterCrash()
-      if (next === 'reload') contents.reload()
-      if (next === 'relaunch') {
-        platform.app.relaunch()
-        exit(0, 'renderer-relaunch')
-      }
+      if (reason !== 'clean-exit') bringBack(window)
     })
+  }
+
+  const bringBack = (window: DesktopWindow) => {
+    // Should the quit under way fail, the operator needs the page again.
+    const next = arbiter.preparing() ? 'reload' : crashes.afterCrash(options.programsRun())
+    if (next === 'reload') {
+      window.contents.reload()
+    } else if (next === 'relaunch') {
+      platform.app.relaunch(crashes.counted())
+      exit(0, 'renderer-relaunch')
+    } else {
+      whileReplacing(() => {
+        createRendererFailureWindow()
+        window.destroy()
+      })
+    }
   }
 
   /** Ends a window for a reason of ours, so that nothing follows from its end. */

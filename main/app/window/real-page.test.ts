@@ -88,6 +88,7 @@ beforeAll(async () => {
     }),
     nodeRefs,
     productStarted: () => true,
+    programsRun: () => false,
     browserHost: { bindVisibleWindow: async () => {}, releaseVisibleWindow: async () => {} },
     classifyTarget: () => ({ allowed: false }),
   })
