@@ -1,5 +1,6 @@
 import { CanvasError } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
+import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { STATION_HOST_ID_PATTERN } from '../../shared/canvas/station-hosts.ts'
 import type { ActorRef, StationRole } from '../../shared/canvas/types.ts'
 import { installationId } from '../../shared/work/decoders.ts'
@@ -118,7 +119,10 @@ export function readStationProjection(db: StateReader): ActivePortfolio {
   const documents = new Map(
     [...portfolio.documents].map(([name, doc]) => {
       const body = serializeCanvas(doc)
-      return [name, { doc, body, revision: revisionOf(body), modifiedAt: version.receivedAt }]
+      return [
+        name,
+        { doc: deepFreeze(doc), body, revision: revisionOf(body), modifiedAt: version.receivedAt },
+      ]
     }),
   )
   return {
@@ -127,6 +131,6 @@ export function readStationProjection(db: StateReader): ActivePortfolio {
     createdAt: version.createdAt,
     intentSha256: contentSha256,
     documents,
-    actorRefs: actorRefsFromSeats(portfolio.actorSeats),
+    actorRefs: deepFreeze(actorRefsFromSeats(portfolio.actorSeats)),
   }
 }

@@ -1,4 +1,5 @@
 import { Data, Effect } from 'effect'
+import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
 import { SettingsService } from '../state/settings-service.ts'
 
 export class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
@@ -13,7 +14,7 @@ export const denyUnlessCommandCenterAuthorial = Effect.gen(function* () {
   return yield* new AuthorialRoleError({
     message:
       role === 'remote'
-        ? "A Remote can't edit the canvas — author on the Ruvoded Center."
+        ? REMOTE_REFUSAL
         : 'Station role is unset; authorial canvas mutation is refused until protected topology establishes this installation as Ruvoded Center.',
   })
 })

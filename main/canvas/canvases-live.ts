@@ -1,17 +1,20 @@
 import { Effect, Layer } from 'effect'
 import { CanvasError, SEED_CANVAS_NAME, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
 import { StateEngine, StateEngineError } from '../state/state-engine.ts'
 import type { StateReader } from '../state/state-engine.ts'
+import { CurrentWork } from '../work/current-work.ts'
 import { WorkRepository } from '../work/work-repository.ts'
-import { readCanvasWorkProjection } from '../work/work-snapshots.ts'
+import type { CanvasWorkProjection } from '../work/work-snapshots.ts'
 import { assertAuthorialInstallation, intentWitnessFromSnapshot } from './active-portfolio.ts'
 import type { ActivePortfolio } from './active-portfolio.ts'
 import { CanvasesService } from './canvases-service.ts'
 import type { CanvasChangeDetail, CanvasChangeListener } from './canvases-service.ts'
 import { byCanvasName, canvasLabel, commitFullGeneration, normalizeCanvas } from './generations.ts'
 import type { CommitCause, StoredCanvas, StoredCanvases } from './generations.ts'
+import { removeAllOutdated, removeOutdatedBy } from './old-documents.ts'
 import { removeCanvasProjectionSidecars, writeCanvasProjectionSidecar } from './sidecars.ts'
 import { VerifiedPortfolio } from './verified-portfolio.ts'
 
@@ -22,6 +25,8 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
     const state = yield* StateEngine
     const work = yield* WorkRepository
     const portfolio = new VerifiedPortfolio()
+    const currentWork = new CurrentWork()
+    const withWork = keepProjections()
     const listeners = new Set<CanvasChangeListener>()
 
     const notifyListeners: CanvasChangeListener = (name, detail) => {
@@ -33,7 +38,8 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         }
       }
     }
-    work.subscribeChanges((canvasName) => {
+    work.subscribeChanges((canvasName, nodeId) => {
+      currentWork.changed(canvasName, nodeId)
       let name: string
       try {
         name = canvasNameFrom(canvasName)
@@ -65,6 +71,9 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
             return { previous, ...commitFullGeneration(db, previous, change(previous.documents), cause) }
           }),
         ),
+        Effect.tap(({ changed, generation }) =>
+          changed ? Effect.forkDetach(removeOutdatedBy(state, generation)) : Effect.void,
+        ),
         Effect.map(({ previous, changed, authority }) => {
           if (!changed) return { stored: authority.documents.get(name) }
           portfolio.committed(authority)
@@ -83,14 +92,14 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       return yield* readActive('canvas.read', (active, db) => {
         const stored = active.documents.get(name)
         if (!stored) throw new CanvasError(`${canvasLabel(name)} is not in the active portfolio`)
-        const { snapshots, workRevision } = readCanvasWorkProjection(db, name)
+        const work = currentWork.read(db, name)
         return {
           read: {
             name,
-            doc: projectWorkSnapshots(stored.doc, snapshots),
+            doc: withWork(stored, work),
             actorRefs: active.actorRefs.filter(({ canvasName }) => canvasName === name),
             revision: stored.revision,
-            workRevision,
+            workRevision: work.workRevision,
           },
           intentWitness: intentWitnessFromSnapshot(active),
         }
@@ -174,6 +183,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         }),
 
       start: ensureReady.pipe(
+        Effect.andThen(removeAllOutdated(state)),
         Effect.catch((error) =>
           Effect.sync(() => console.error('[canvases] SQLite authority bootstrap failed:', error)),
         ),
@@ -231,6 +241,18 @@ const inNameOrder = (documents: StoredCanvases) => [...documents].toSorted(([a],
 
 const doctorItem = (status: 'ok' | 'error', detail: string) =>
   ({ id: 'canvases', label: 'Canvas Documents', status, detail }) as const
+
+/** A document with its work stays the same object until either changes. */
+function keepProjections() {
+  const known = new WeakMap<StoredCanvas, { readonly work: CanvasWorkProjection; readonly doc: CanvasDoc }>()
+  return (stored: StoredCanvas, work: CanvasWorkProjection): CanvasDoc => {
+    const before = known.get(stored)
+    if (before?.work === work) return before.doc
+    const doc = deepFreeze(projectWorkSnapshots(stored.doc, work.snapshots))
+    known.set(stored, { work, doc })
+    return doc
+  }
+}
 
 const now = () => new Date().toISOString()
 

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { CanvasError, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { applyMirrorLaw } from '../../shared/canvas/mirror-law.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
@@ -9,6 +10,7 @@ import { containsWorkProjection, stripRuntimeWorkProjection } from '../../shared
 import type { StateReader, StateWriter } from '../state/state-engine.ts'
 
 export interface StoredCanvas {
+  /** All readers get this very object, so it is frozen. */
   readonly doc: CanvasDoc
   /** The canonical text of the document. */
   readonly body: string
@@ -65,7 +67,7 @@ export function normalizeCanvas(
 ): StoredCanvas {
   const decoded = decodeCanvasDoc(stripRuntimeWorkProjection(proposed))
   if (!decoded.ok) throw new CanvasError(`cannot ${operation} ${canvasLabel(name)}: ${decoded.message}`)
-  const doc = applyMirrorLaw(decoded.value)
+  const doc = deepFreeze(applyMirrorLaw(decoded.value))
   const body = serializeCanvas(doc)
   return { doc, body, revision: revisionOf(body), modifiedAt }
 }
@@ -140,7 +142,7 @@ function decodeStoredCanvas({ name, body, sha256, modifiedAt }: DocumentRow): St
   }
   const decoded = decodeCanvasDoc(parsed)
   if (!decoded.ok) throw new CanvasError(`${label} in the database failed validation: ${decoded.message}`)
-  return { doc: decoded.value, body, revision, modifiedAt }
+  return { doc: deepFreeze(decoded.value), body, revision, modifiedAt }
 }
 
 /** Numbers outgrow what an integer column holds, so they are counted as text. */

@@ -1,3 +1,4 @@
+import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import type { StateReader } from '../state/state-engine.ts'
 import {
   readCommandCenterTopology,
@@ -66,7 +67,7 @@ export class VerifiedPortfolio {
       this.#reported.add(message)
       console.warn('[canvases] agent left without a seat:', message)
     })
-    return actorRefsFromSeats(registry)
+    return deepFreeze(actorRefsFromSeats(registry))
   }
 
   #readStationProjection(db: StateReader): ActivePortfolio {

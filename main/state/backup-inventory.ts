@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import type { BigIntStats } from 'node:fs'
 import { dirname, isAbsolute, join, normalize } from 'node:path'
-import { Data, Effect } from 'effect'
 import type { StateBackupInventoryEntry } from '../../shared/ipc/records/application.ts'
 import {
   identityOf,
@@ -33,7 +32,6 @@ import {
   sameIdentity,
   verifyRecordedStateSchemaIdentity,
 } from './schema-identity.ts'
-import { stateDatabasePath } from './state-path.ts'
 
 const STATE_BACKUP_FILE_PATTERN =
   /^orlend-backup-([0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.db$/
@@ -46,45 +44,36 @@ export interface StateBackupExportReceipt {
   readonly sha256: string
 }
 
-export class StateRecoveryError extends Data.TaggedError('StateRecoveryError')<{
-  readonly operation: 'list-backups' | 'export-backup'
-  readonly message: string
-  readonly cause: unknown
-}> {}
-
 /** Verifies every backup in full. One that fails makes the whole list fail: nothing doubtful is offered. */
-export const listStateBackups = (
-  configuredPath?: string,
-): Effect.Effect<readonly StateBackupInventoryEntry[], StateRecoveryError> =>
-  recover('list-backups', () => inventory(backupDirectory(configuredPath)))
+export const listBackups = (databasePath: string): StateBackupInventoryEntry[] =>
+  inventory(backupDirectory(databasePath))
 
 /** Copies one backup to a new file, which has to pass the same checks as the backup. */
-export const exportStateBackup = (
+export function exportBackup(
+  databasePath: string,
   id: string,
   destination: string,
-  configuredPath?: string,
-): Effect.Effect<StateBackupExportReceipt, StateRecoveryError> =>
-  recover('export-backup', () => {
-    const directory = backupDirectory(configuredPath)
-    const target = checkDestination(destination, directory)
-    const backup = inventory(directory).find((entry) => entry.id === id)
-    if (!backup) throw new Error(`unknown state backup: ${id}`)
-    const { sha256, identity } = copyBackupToNewDestination(join(directory, backup.file), target)
-    try {
-      const copy = inspectBackup(target, backup.file)
-      if (
-        copy.bytes !== backup.bytes ||
-        copy.schemaVersion !== backup.schemaVersion ||
-        copy.schemaSha256 !== backup.schemaSha256
-      ) {
-        throw new Error('exported state backup does not match its source witness')
-      }
-    } catch (error) {
-      unlinkExactBackup(target, identity)
-      throw error
+): StateBackupExportReceipt {
+  const directory = backupDirectory(databasePath)
+  const target = checkDestination(destination, directory)
+  const backup = inventory(directory).find((entry) => entry.id === id)
+  if (!backup) throw new Error(`unknown state backup: ${id}`)
+  const { sha256, identity } = copyBackupToNewDestination(join(directory, backup.file), target)
+  try {
+    const copy = inspectBackup(target, backup.file)
+    if (
+      copy.bytes !== backup.bytes ||
+      copy.schemaVersion !== backup.schemaVersion ||
+      copy.schemaSha256 !== backup.schemaSha256
+    ) {
+      throw new Error('exported state backup does not match its source witness')
     }
-    return { backup, destination: target, sha256 }
-  })
+  } catch (error) {
+    unlinkExactBackup(target, identity)
+    throw error
+  }
+  return { backup, destination: target, sha256 }
+}
 
 function inspectBackup(
   path: string,
@@ -222,8 +211,7 @@ function checkDestination(destination: string, backups: string): string {
   return target
 }
 
-const backupDirectory = (databasePath = stateDatabasePath()) =>
-  join(dirname(databasePath), STATE_BACKUP_DIRECTORY)
+const backupDirectory = (databasePath: string) => join(dirname(databasePath), STATE_BACKUP_DIRECTORY)
 
 const hasMode = (file: BigIntStats, mode: number) => (Number(file.mode) & 0o777) === mode
 
@@ -233,9 +221,3 @@ function assertOwned(file: BigIntStats, subject: string): void {
     throw new Error(`${subject} is not owned by the current user`)
   }
 }
-
-const recover = <A>(operation: StateRecoveryError['operation'], run: () => A) =>
-  Effect.try({
-    try: run,
-    catch: (cause) => new StateRecoveryError({ operation, message: (cause as Error).message, cause }),
-  }).pipe(Effect.withSpan(`state.recovery.${operation}`))

@@ -14,9 +14,9 @@ function stateWithNotes() {
   return { ...state, directory: join(dirname(state.path), 'backups') }
 }
 
-test('copies the live database, private and verified', () => {
+test('copies the live database, private and verified', async () => {
   const { engine, path, directory } = stateWithNotes()
-  const backup = Effect.runSync(engine.backup())
+  const backup = await Effect.runPromise(engine.backup())
   expect(backup).toEqual({
     path: join(directory, readdirSync(directory)[0]!),
     schemaSha256: engine.info.schemaSha256,
@@ -32,13 +32,34 @@ test('copies the live database, private and verified', () => {
   expect(readdirSync(directory)).toHaveLength(1)
 })
 
-test('removes what a crash left behind, and nothing else', () => {
+test('holds one moment of a database that is written to meanwhile', async () => {
+  const { engine } = stateWithNotes()
+  let writes = 0
+  const writer = setInterval(() => {
+    const region = `region-${writes++}`
+    const both = engine.transaction('both', (db) => {
+      db.run(`INSERT INTO kernel_armed_regions VALUES ('both', ?, 'now')`, [region])
+      db.run(`INSERT INTO factory_pause_canvases VALUES (?, 1, 1, 'now')`, [region])
+    })
+    Effect.runSync(both)
+  }, 20)
+  const backup = await Effect.runPromise(engine.backup())
+  clearInterval(writer)
+  expect(writes).toBeGreaterThan(1)
+  const copy = openConnection(backup.path, { readOnly: true })
+  const regions = `SELECT region_id FROM kernel_armed_regions WHERE canvas_name = 'both'`
+  const torn = `SELECT canvas_name FROM factory_pause_canvases EXCEPT ${regions}`
+  expect(copy.prepare(torn).all()).toEqual([])
+  copy.close()
+})
+
+test('removes what a crash left behind, and nothing else', async () => {
   const { engine, directory } = stateWithNotes()
   mkdirSync(directory)
   const leftover = `orlend-backup-${uuid(4)}.db.pending`
   const strangers = [`orlend-backup-${uuid(1)}.db.pending`, 'notes.txt']
   for (const name of [leftover, `${leftover}-journal`, ...strangers]) writeFileSync(join(directory, name), '')
-  Effect.runSync(engine.backup())
+  await Effect.runPromise(engine.backup())
   const left = readdirSync(directory)
   expect(left).toHaveLength(3)
   expect(left).toEqual(expect.arrayContaining(strangers))

@@ -15,7 +15,13 @@ import {
   unlinkExactBackup,
   unlinkKnownBackup,
 } from './backup-files.ts'
-import { foreignKeyViolations, openConnection, passesQuickCheck, readValue } from './connection.ts'
+import {
+  foreignKeyViolations,
+  openConnection,
+  passesQuickCheck,
+  readValue,
+  STATE_BUSY_TIMEOUT_MS,
+} from './connection.ts'
 import { readUserVersion } from './migration.ts'
 import { storedSchemaObjects } from './schema-identity.ts'
 import type { SchemaIdentity, SchemaObject } from './schema-identity.ts'
@@ -35,18 +41,46 @@ export interface StateBackup {
 
 /**
  * Copies the database that is open on the connection. The copy is checked against its source and synced
- * under a pending name; only then does it get the name of a backup.
+ * under a pending name; only then does it get the name of a backup. Others may write to the database meanwhile.
  */
 export function createVerifiedStateBackup(database: DatabaseSync, stateDirectory: string): StateBackup {
-  const source = readBackupWitness(database)
+  readIdentity(database)
   reconcilePendingStateBackups(stateDirectory)
   const directory = assertPrivateBackupDirectory(stateDirectory)
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return createBackup(database, directory)
+    } catch (error) {
+      if (!(error instanceof WitnessMismatch) || attempt === MAX_ATTEMPTS) throw error
+    }
+  }
+}
+
+/** A write can slip in between the beginnings of the copy and of the snapshot that it is compared with. */
+class WitnessMismatch extends Error {}
+const MAX_ATTEMPTS = 5
+
+function createBackup(database: DatabaseSync, directory: string): StateBackup {
   const path = join(directory, `${STATE_BACKUP_FILE_PREFIX}${randomUUID()}.db`)
   const pending = path + STATE_BACKUP_PENDING_SUFFIX
   assertFree(path)
   assertFree(pending)
+  const snapshot = openConnection(database.location()!, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
+  try {
+    // From its first read on it goes on seeing the database as it is now.
+    snapshot.exec('BEGIN')
+    readIdentity(snapshot)
+    copyInto(database, pending, directory)
+    const source = readBackupWitness(snapshot)
+    publish(pending, path, source)
+    fsyncDirectory(directory)
+    return { path, schemaSha256: source.identity.actualSchemaSha256, schemaVersion: source.userVersion }
+  } finally {
+    snapshot.close()
+  }
+}
 
-  copyInto(database, pending, directory)
+function publish(pending: string, path: string, source: BackupWitness): void {
   const copied = look(pending)
   if (!copied?.isFile()) throw new Error(`state backup is not a regular file: ${pending}`)
   const identity = identityOf(copied)
@@ -65,8 +99,6 @@ export function createVerifiedStateBackup(database: DatabaseSync, stateDirectory
     unlinkExactBackup(pending, identity)
     throw error
   }
-  fsyncDirectory(directory)
-  return { path, schemaSha256: source.identity.actualSchemaSha256, schemaVersion: source.userVersion }
 }
 
 /** Removes what a crash left behind: files that never became a backup. */
@@ -103,19 +135,11 @@ export interface BackupWitness {
 }
 
 export function readBackupWitness(database: DatabaseSync): BackupWitness {
+  const identity = readIdentity(database)
   const schema = storedSchemaObjects(database)
-  const row =
-    schema.some(({ name }) => name === 'state_schema_identity') &&
-    database
-      .prepare(
-        `SELECT actual_schema_sha256 AS actual, source_schema_sha256 AS source
-         FROM state_schema_identity WHERE singleton = 1`,
-      )
-      .get()
-  if (!row) throw new Error('state backup source has no schema identity witness')
   return {
     userVersion: readUserVersion(database),
-    identity: { actualSchemaSha256: String(row.actual), sourceSchemaSha256: String(row.source) },
+    identity,
     schema,
     rowCounts: schema
       .filter(({ type }) => type === 'table')
@@ -124,6 +148,20 @@ export function readBackupWitness(database: DatabaseSync): BackupWitness {
         count: Number(readValue(database, `SELECT count(*) AS count FROM "${name.replaceAll('"', '""')}"`)),
       })),
   }
+}
+
+function readIdentity(database: DatabaseSync): SchemaIdentity {
+  const isKnown = database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'state_schema_identity'").get()
+  const row =
+    isKnown &&
+    database
+      .prepare(
+        `SELECT actual_schema_sha256 AS actual, source_schema_sha256 AS source
+         FROM state_schema_identity WHERE singleton = 1`,
+      )
+      .get()
+  if (!row) throw new Error('state backup source has no schema identity witness')
+  return { actualSchemaSha256: String(row.actual), sourceSchemaSha256: String(row.source) }
 }
 
 function copyInto(database: DatabaseSync, pending: string, directory: string): void {
@@ -146,7 +184,7 @@ function verifyCopy(path: string, source: BackupWitness): void {
     const violations = foreignKeyViolations(copy)
     if (violations > 0) throw new Error(`state backup has ${violations} foreign-key violation(s)`)
     if (JSON.stringify(readBackupWitness(copy)) !== JSON.stringify(source)) {
-      throw new Error('state backup witness does not match its live source')
+      throw new WitnessMismatch('state backup witness does not match its live source')
     }
   } finally {
     copy.close()

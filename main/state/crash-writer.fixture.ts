@@ -6,7 +6,7 @@ import { openStateEngine } from './state-engine.ts'
 const say = (line: string) => writeSync(1, `${line}\n`)
 
 say('opening')
-const { engine } = Effect.runSync(openStateEngine(process.argv[2]))
+const { engine } = await Effect.runPromise(openStateEngine(process.argv[2]))
 const hash = '0'.repeat(64)
 const last = engine.read('last', (db) =>
   db.get<{ last: number }>('SELECT max(CAST(generation AS INTEGER)) AS last FROM canvas_generations'),

@@ -18,16 +18,21 @@ const homes = Array.from({ length: LANES }, () => mkdtempSync(join(tmpdir(), 'or
 const bundle = mkdtempSync(join(tmpdir(), 'orlend-crash-writer-'))
 afterAll(() => [...homes, bundle].forEach((directory) => rmSync(directory, { recursive: true })))
 
-// One file starts in a quarter of the time that its modules take.
+// One file starts in a quarter of the time that its modules take. Its threads keep their names.
 beforeAll(() =>
   build({
     configFile: false,
     logLevel: 'warn',
     build: {
-      ssr: join(import.meta.dirname, 'crash-writer.fixture.ts'),
+      ssr: true,
       outDir: bundle,
       emptyOutDir: true,
-      rolldownOptions: { output: { entryFileNames: 'writer.mjs' } },
+      rolldownOptions: {
+        input: ['crash-writer.fixture', 'backup-worker', 'checkpoint-worker'].map((name) =>
+          join(import.meta.dirname, `${name}.ts`),
+        ),
+        output: { entryFileNames: '[name].ts', chunkFileNames: '[name].mjs' },
+      },
     },
     ssr: { noExternal: true },
   }),
@@ -46,7 +51,7 @@ test('keeps every acknowledged write through kill -9', async () => {
         const last = await killedWriter(path, whileOpening)
         if (last === undefined) killedWhileOpening++
         acknowledged = last ?? acknowledged
-        expect(storedGenerations(path)).toBeGreaterThanOrEqual(acknowledged)
+        expect(await storedGenerations(path)).toBeGreaterThanOrEqual(acknowledged)
       }
       const leftovers = readdirSync(join(home, 'state', 'backups')).filter((name) => !name.endsWith('.db'))
       expect(leftovers).toEqual([])
@@ -59,7 +64,7 @@ test('keeps every acknowledged write through kill -9', async () => {
 
 /** Answers the last number that the writer told, or nothing when it died before it told one. */
 async function killedWriter(path: string, whileOpening: boolean): Promise<number | undefined> {
-  const writer = spawn(process.execPath, [join(bundle, 'writer.mjs'), path], {
+  const writer = spawn(process.execPath, [join(bundle, 'crash-writer.fixture.ts'), path], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const exit = once(writer, 'exit')
@@ -77,8 +82,8 @@ async function killedWriter(path: string, whileOpening: boolean): Promise<number
 }
 
 /** Opens the state as the next start does and checks it from the first generation to the last. */
-function storedGenerations(path: string): number {
-  const { engine, close } = Effect.runSync(openStateEngine(path))
+async function storedGenerations(path: string): Promise<number> {
+  const { engine, close } = await Effect.runPromise(openStateEngine(path))
   const found = Effect.runSync(
     engine.read('check', (db) =>
       db.get<{ generations: number; whole: number; last: number; head: number }>(

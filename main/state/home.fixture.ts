@@ -16,7 +16,18 @@ export function temporaryHome(): string {
 }
 
 export function openTemporaryState(path = join(temporaryHome(), 'state', 'orlend.db')) {
-  const { engine, close } = Effect.runSync(openStateEngine(path))
+  return closedAfterTest(path, Effect.runSync(openStateEngine(path)))
+}
+
+/** For a database that gets a backup first, which takes its time. */
+export async function openOlderState(path: string) {
+  return closedAfterTest(path, await Effect.runPromise(openStateEngine(path)))
+}
+
+function closedAfterTest(
+  path: string,
+  { engine, close }: Effect.Success<ReturnType<typeof openStateEngine>>,
+) {
   onTestFinished(close)
   return { path, engine, close }
 }

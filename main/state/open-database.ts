@@ -1,6 +1,7 @@
 import { chmodSync, constants, mkdirSync, readSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
+import { Effect } from 'effect'
 import {
   assertOwnDirectory,
   look,
@@ -8,7 +9,7 @@ import {
   STATE_FILE_MODE,
   withOpenFile,
 } from './backup-files.ts'
-import { createVerifiedStateBackup } from './backup.ts'
+import { runBackupJob } from './backup-jobs.ts'
 import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
 
@@ -21,8 +22,24 @@ export interface StateEngineInfo {
   readonly schemaVersion: number
 }
 
-/** Opens the database at its current schema, or refuses it and leaves it as it was. */
-export function openStateDatabase(path: string): { database: DatabaseSync; info: StateEngineInfo } {
+/** Opens the database at its current schema, or refuses it and leaves it as it was. Waits only for a backup. */
+export const openStateDatabase = (path: string) =>
+  Effect.gen(function* () {
+    yield* attempt(() => prepareFile(path))
+    const database = yield* attempt(() => openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS }))
+    const open = Effect.gen(function* () {
+      if (yield* attempt(() => startConnection(database, path))) yield* backUp(path)
+      return { database, info: yield* attempt(() => bringUpToDate(database, path)) }
+    })
+    return yield* Effect.tapError(open, () => Effect.sync(() => database.close()))
+  }).pipe(Effect.mapError((error) => inPlainWords(error, path)))
+
+const attempt = <A>(run: () => A) => Effect.try({ try: run, catch: (error) => error })
+
+const backUp = (path: string) =>
+  Effect.tryPromise({ try: () => runBackupJob('createBackup', path), catch: (error) => error })
+
+function prepareFile(path: string): void {
   const stateDirectory = dirname(path)
   if (!look(stateDirectory)) mkdirSync(stateDirectory, { recursive: true, mode: STATE_DIRECTORY_MODE })
   assertOwnDirectory(stateDirectory, 'state path is not a real directory')
@@ -33,30 +50,28 @@ export function openStateDatabase(path: string): { database: DatabaseSync; info:
     if (look(present)?.isFile()) chmodSync(present, STATE_FILE_MODE)
   }
   refuseStrangeWrites(path)
+}
 
-  let database: DatabaseSync | undefined
-  try {
-    database = openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS })
-    chmodSync(path, STATE_FILE_MODE)
-    database.exec(
-      `PRAGMA foreign_keys = ON; PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}; PRAGMA trusted_schema = OFF`,
-    )
-    if (stateSchemaAdvanceRequired(database)) createVerifiedStateBackup(database, stateDirectory)
-    const { actualSchemaSha256, schemaVersion } = migrateStateSchema(database)
-    // Every save writes all canvases, which the default cache of 2 MB does not hold.
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32768')
-    const info = {
-      path,
-      journalMode: String(readValue(database, 'PRAGMA journal_mode') ?? ''),
-      synchronous: Number(readValue(database, 'PRAGMA synchronous') ?? -1),
-      foreignKeys: readValue(database, 'PRAGMA foreign_keys') === 1,
-      schemaSha256: actualSchemaSha256,
-      schemaVersion,
-    }
-    return { database, info }
-  } catch (error) {
-    database?.close()
-    throw inPlainWords(error, path)
+/** Answers whether the schema has to change, for which there must be a backup. */
+function startConnection(database: DatabaseSync, path: string): boolean {
+  chmodSync(path, STATE_FILE_MODE)
+  database.exec(
+    `PRAGMA foreign_keys = ON; PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}; PRAGMA trusted_schema = OFF`,
+  )
+  return stateSchemaAdvanceRequired(database)
+}
+
+function bringUpToDate(database: DatabaseSync, path: string): StateEngineInfo {
+  const { actualSchemaSha256, schemaVersion } = migrateStateSchema(database)
+  // Every save writes all canvases, which the default cache of 2 MB does not hold.
+  database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32768')
+  return {
+    path,
+    journalMode: String(readValue(database, 'PRAGMA journal_mode') ?? ''),
+    synchronous: Number(readValue(database, 'PRAGMA synchronous') ?? -1),
+    foreignKeys: readValue(database, 'PRAGMA foreign_keys') === 1,
+    schemaSha256: actualSchemaSha256,
+    schemaVersion,
   }
 }
 

@@ -4,7 +4,7 @@ import type {
   StateRecoveryExportResult,
   StateRecoveryListResult,
 } from '../../shared/ipc/records/application.ts'
-import type { StateBackupExportReceipt } from './recovery.ts'
+import type { StateBackupExportReceipt } from './backup-inventory.ts'
 
 export interface StateRecoveryOperations {
   readonly listBackups: () => Promise<readonly StateBackupInventoryEntry[]>

@@ -17,9 +17,9 @@ import { createStateRecoveryIpcHandlers } from './recovery-handlers.ts'
 import type { ChooseDestination } from './recovery-handlers.ts'
 import { exportStateBackup, listStateBackups } from './recovery.ts'
 
-function stateWithBackup() {
+async function stateWithBackup() {
   const { engine, path } = openTemporaryState()
-  const backup = Effect.runSync(engine.backup()).path
+  const backup = (await Effect.runPromise(engine.backup())).path
   const handlers = createStateRecoveryIpcHandlers({
     listBackups: () => Effect.runPromise(listStateBackups(path)),
     exportBackup: (id, destination) => Effect.runPromise(exportStateBackup(id, destination, path)),
@@ -45,7 +45,7 @@ describe('the list of backups', () => {
   })
 
   test('tells what each one holds, also under an older kind of name', async () => {
-    const { backup, id, handlers, schemaSha256 } = stateWithBackup()
+    const { backup, id, handlers, schemaSha256 } = await stateWithBackup()
     const older = id.replace(/-4(?=...-)/, '-1')
     renameSync(backup, backup.replace(id, older))
     expect(await handlers.list()).toEqual({
@@ -92,7 +92,7 @@ describe('the list of backups', () => {
     ],
   ])('fails over %s', async ([, spoil, message]) => {
     const log = quietly()
-    const { path, backup, handlers } = stateWithBackup()
+    const { path, backup, handlers } = await stateWithBackup()
     spoil(backup)
     const error = await Effect.runPromise(Effect.flip(listStateBackups(path)))
     expect(error).toMatchObject({ operation: 'list-backups', message: expect.stringContaining(message) })
@@ -107,7 +107,7 @@ describe('the list of backups', () => {
 
 describe('an export', () => {
   test('is a private copy with its digest', async () => {
-    const { backup, id, handlers, directory } = stateWithBackup()
+    const { backup, id, handlers, directory } = await stateWithBackup()
     const destination = join(temporaryHome(), 'copy.db')
     const result = await handlers.export(id, choose(destination))
     const bytes = readFileSync(destination)
@@ -124,7 +124,7 @@ describe('an export', () => {
 
   test('overwrites nothing and writes through no link', async () => {
     quietly()
-    const { id, handlers, directory } = stateWithBackup()
+    const { id, handlers, directory } = await stateWithBackup()
     const home = temporaryHome()
     writeFileSync(join(home, 'mine.txt'), 'mine')
     symlinkSync(join(home, 'nothing'), join(home, 'link.db'))
@@ -144,7 +144,7 @@ describe('an export', () => {
 
   test('asks only for a backup that can exist, and takes a no', async () => {
     quietly()
-    const { id, handlers } = stateWithBackup()
+    const { id, handlers } = await stateWithBackup()
     const asked = vi.fn<ChooseDestination>(async () => ({ outcome: 'canceled' }))
     expect(await handlers.export('../orlend.db', asked)).toMatchObject({ code: 'invalid-backup-id' })
     expect(asked).not.toHaveBeenCalled()

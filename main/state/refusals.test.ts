@@ -17,7 +17,15 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { afterAll, describe, expect, test } from 'vitest'
-import { failure, openTemporaryState, readAll, tamper, temporaryHome, write } from './home.fixture.ts'
+import {
+  failure,
+  openOlderState,
+  openTemporaryState,
+  readAll,
+  tamper,
+  temporaryHome,
+  write,
+} from './home.fixture.ts'
 import { openStateEngine } from './state-engine.ts'
 
 const overwrite = (path: string, position: number, bytes: Buffer) => {
@@ -106,7 +114,7 @@ describe('refuses and leaves untouched', () => {
   test('the latest writes of a database that was killed and then moved away or replaced by a backup', async () => {
     const home = temporaryHome()
     const { path, engine } = openTemporaryState()
-    const backup = Effect.runSync(engine.backup()).path
+    const backup = (await Effect.runPromise(engine.backup())).path
     write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
     const killed = join(home, 'orlend.db')
     for (const end of ['', '-wal']) copyFileSync(path + end, killed + end)
@@ -213,7 +221,7 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
     expect(await failure(openStateEngine(path))).toMatch(/^no space left for the state database/)
     expect(readFileSync(path).equals(before)).toBe(true)
     rmSync(filler)
-    expect(openTemporaryState(path).engine.info.schemaVersion).toBe(1)
+    expect((await openOlderState(path)).engine.info.schemaVersion).toBe(1)
     expect(readdirSync(join(dirname(path), 'backups'))).toHaveLength(1)
   })
 })

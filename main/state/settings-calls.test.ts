@@ -66,6 +66,7 @@ describe('the settings channels', () => {
       buttonLabel: 'Export backup',
       defaultName: `orlend-state-backup-${id}.db`,
       filters: [{ name: 'SQLite database', extensions: ['db'] }],
+      mustBeNew: true,
     })
   })
 })

@@ -69,6 +69,7 @@ const chooserFor =
       buttonLabel: 'Export backup',
       defaultName,
       filters: [{ name: 'SQLite database', extensions: ['db'] }],
+      mustBeNew: true,
     })
     if (canceled) return { outcome: 'canceled' }
     if (!path) throw new Error('save dialog returned no destination')

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { median } from '../../test/benchmark.ts'
 import type { Benchmark, Measurement } from '../../test/benchmark.ts'
@@ -10,7 +11,7 @@ import { openStateEngine } from './state-engine.ts'
 const UPSERT = `INSERT INTO kernel_armed_regions VALUES (?, ?, ?)
   ON CONFLICT DO UPDATE SET armed_at = excluded.armed_at`
 const SELECT = 'SELECT armed_at FROM kernel_armed_regions WHERE canvas_name = ? AND region_id = ?'
-const TURNS = 200
+const TURNS = 1000
 
 const now = () => new Date().toISOString()
 const region = (round: number) => ['factory', `region-${round % 100}`]
@@ -31,10 +32,13 @@ async function compare(
     for (let round = 0; round < batch; round++) run(round)
     return ((performance.now() - start) / batch) * 1000
   }
-  const turns = Array.from({ length: TURNS }, () => ({
-    ours: timed((round) => ours(state, round)),
-    bare: timed(bareRound),
-  })).slice(TURNS / 4)
+  const turns: { readonly ours: number; readonly bare: number }[] = []
+  for (let turn = 0; turn < TURNS; turn++) {
+    turns.push({ ours: timed((round) => ours(state, round)), bare: timed(bareRound) })
+    // Threads get to tell what they have done, as in the application.
+    await setImmediate()
+  }
+  turns.splice(0, TURNS / 4)
   close()
   const yardstick = median(turns.map((turn) => turn.bare))
   return { ours: yardstick * median(turns.map((turn) => turn.ours / turn.bare)), yardstick, unit: 'µs' }

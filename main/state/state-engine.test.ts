@@ -3,7 +3,15 @@ import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { describe, expect, test } from 'vitest'
 import { openConnection } from './connection.ts'
-import { failure, openTemporaryState, readAll, tamper, temporaryHome, write } from './home.fixture.ts'
+import {
+  failure,
+  openOlderState,
+  openTemporaryState,
+  readAll,
+  tamper,
+  temporaryHome,
+  write,
+} from './home.fixture.ts'
 import { readRecordedStateSchemaIdentity } from './schema-identity.ts'
 import { openStateEngine, StateEngineError } from './state-engine.ts'
 
@@ -48,13 +56,13 @@ describe('opening', () => {
     write(openTemporaryState(path).engine, ARM, ['north'])
   })
 
-  test('backs up a database without a version before it gives it one', () => {
+  test('backs up a database without a version before it gives it one', async () => {
     const { path, engine, close } = openTemporaryState()
     write(engine, ARM, ['north'])
     close()
     tamper(path, (database) => database.exec('PRAGMA user_version = 0'))
 
-    const again = openTemporaryState(path)
+    const again = await openOlderState(path)
     expect(again.engine.info.schemaVersion).toBe(1)
     expect(readAll(again.engine, ARMED)).toEqual([{ region: 'north' }])
     const [backup] = readdirSync(join(dirname(path), 'backups'))

@@ -1,8 +1,9 @@
-import { dirname, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import { Context, Data, Effect, Layer, Tracer } from 'effect'
-import { createVerifiedStateBackup } from './backup.ts'
+import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
+import { DatabaseFile } from './database-file.ts'
 import { openStateDatabase } from './open-database.ts'
 import type { StateEngineInfo } from './open-database.ts'
 import { stateDatabasePath } from './state-path.ts'
@@ -62,16 +63,16 @@ const STATE_BULK_CHUNK_ROWS = 64
 export const openStateEngine = (
   configuredPath?: string,
 ): Effect.Effect<{ readonly engine: StateEngineShape; readonly close: () => void }, StateEngineError> =>
-  attempt('open', () => {
-    const { database, info } = openStateDatabase(resolve(configuredPath ?? stateDatabasePath()))
-    return makeStateEngine(database, info)
-  })
+  openStateDatabase(resolve(configuredPath ?? stateDatabasePath())).pipe(
+    Effect.mapError((cause) => failure('open', cause)),
+    Effect.map(({ database, info }) => makeStateEngine(database, info)),
+  )
 
 export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, StateEngineError> =>
   Layer.effect(StateEngine)(
-    Effect.acquireRelease(openStateEngine(path), ({ close }) => Effect.sync(close)).pipe(
-      Effect.map(({ engine }) => engine),
-    ),
+    Effect.acquireRelease(openStateEngine(path), ({ close }) =>
+      Effect.promise(backupJobsEnded).pipe(Effect.andThen(Effect.sync(close))),
+    ).pipe(Effect.map(({ engine }) => engine)),
   )
 
 export const StateEngineLive = makeStateEngineLive()
@@ -80,13 +81,14 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
   const statements = new Map<string, StatementSync>()
   const begin = database.prepare('BEGIN IMMEDIATE')
   const commit = database.prepare('COMMIT')
+  const file = new DatabaseFile(info.path, database)
   let isOpen = true
   let inTransaction = false
 
   const prepared = (sql: string) => {
     const known = statements.get(sql)
     if (known) return known
-    const statement = database.prepare(sql)
+    const statement = database.prepare(hidingParameters(sql))
     statements.set(sql, statement)
     return statement
   }
@@ -110,6 +112,7 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
   const transact = <A>(operation: string, body: (db: StateWriter) => A): A => {
     requireOpen()
     if (inTransaction) throw new Error(`nested state transaction is not allowed (${operation})`)
+    file.assertInPlace()
     inTransaction = true
     try {
       begin.run()
@@ -144,21 +147,35 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
       }).pipe(traced(operation))
     },
     backup: () =>
-      attempt('backup', () => {
-        requireOpen()
-        return createVerifiedStateBackup(database, dirname(info.path))
-      }).pipe(traced('backup')),
+      attempt('backup', requireOpen).pipe(
+        Effect.andThen(
+          Effect.tryPromise({
+            try: () => runBackupJob('createBackup', info.path),
+            catch: (cause) => failure('backup', cause),
+          }),
+        ),
+        traced('backup'),
+      ),
   }
 
   const close = () => {
     if (!isOpen) return
     isOpen = false
     statements.clear()
+    // Closing would write into what another program has put there. The process ends soon in any case.
+    if (file.isOverwritten()) return
     database.close()
+    file.close()
   }
 
   return { engine, close }
 }
+
+/**
+ * SQLite plans a sorted query anew whenever one of its parameters gets another value, which takes longer than to run it.
+ * Behind a plus sign, which changes no value, it does not look at them.
+ */
+const hidingParameters = (sql: string): string => sql.replace(/(= |LIMIT )(?=[?:])/g, '$1+')
 
 /** Without a tracer nobody sees a span, and it costs more than many of the operations themselves. */
 const traced =
@@ -170,17 +187,15 @@ const traced =
         : Effect.withSpan(self, `state.${operation}`),
     )
 
-function attempt<A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> {
-  return Effect.try({
-    try: run,
-    catch: (cause) => {
-      if (cause instanceof StateEngineError) return cause
-      return new StateEngineError({
-        operation,
-        message: cause instanceof Error ? cause.message : String(cause),
-        cause,
-      })
-    },
+const attempt = <A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> =>
+  Effect.try({ try: run, catch: (cause) => failure(operation, cause) })
+
+function failure(operation: string, cause: unknown): StateEngineError {
+  if (cause instanceof StateEngineError) return cause
+  return new StateEngineError({
+    operation,
+    message: cause instanceof Error ? cause.message : String(cause),
+    cause,
   })
 }
 

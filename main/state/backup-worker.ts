@@ -1,0 +1,25 @@
+import { dirname } from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import { exportBackup, listBackups } from './backup-inventory.ts'
+import { createVerifiedStateBackup } from './backup.ts'
+import type { StateBackup } from './backup.ts'
+import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+
+const jobs = { createBackup, listBackups, exportBackup }
+
+export type BackupJobs = typeof jobs
+export type BackupJob = {
+  [Name in keyof BackupJobs]: [Name, ...Parameters<BackupJobs[Name]>]
+}[keyof BackupJobs]
+
+function createBackup(databasePath: string): StateBackup {
+  const database = openConnection(databasePath, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
+  try {
+    return createVerifiedStateBackup(database, dirname(databasePath))
+  } finally {
+    database.close()
+  }
+}
+
+const [name, ...args] = workerData as BackupJob
+parentPort!.postMessage((jobs[name] as (...args: string[]) => unknown)(...args))

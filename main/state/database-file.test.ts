@@ -1,0 +1,60 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, utimesSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { Effect } from 'effect'
+import { beforeEach, expect, test } from 'vitest'
+import { failure, openTemporaryState, readAll, tamper, write } from './home.fixture.ts'
+
+const ARM = `INSERT INTO kernel_armed_regions VALUES ('factory', ?, 'now')`
+/** More than what the library moves from its log into the file at once. */
+const ARM_MANY = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 40000)
+  INSERT INTO kernel_armed_regions SELECT ?, 'region-' || i, 'now' FROM n`
+
+let state: ReturnType<typeof openTemporaryState>
+beforeEach(() => {
+  state = openTemporaryState()
+  write(state.engine, ARM, ['first'])
+})
+
+/** What other programs do to the file. If this one did it, it would give up the locks of its own connection. */
+const shell = (command: string) => execFileSync('sh', ['-c', command], { cwd: dirname(dirname(state.path)) })
+
+const save = (region: string) => failure(state.engine.transaction('arm', (db) => db.run(ARM, [region])))
+
+test.for([
+  ['moved', 'mv state/orlend.db aside', 'mv aside state/orlend.db'],
+  ['moved with its folder', 'mv state aside', 'mv aside state'],
+  ['replaced', 'mv state/orlend.db aside; cp aside state/orlend.db', 'mv aside state/orlend.db'],
+])('a database that was %s takes writes again when it is back', async ([, take, giveBack]) => {
+  shell(take!)
+  const gone = `the state database was moved, deleted or replaced; nothing is saved until it is back: ${state.path}`
+  expect(await save('lost')).toBe(gone)
+  expect(await save('lost')).toBe(gone)
+  shell(giveBack!)
+  write(state.engine, ARM, ['second'])
+  expect(readAll(state.engine, 'SELECT region_id AS id FROM kernel_armed_regions')).toEqual([
+    { id: 'first' },
+    { id: 'second' },
+  ])
+})
+
+test('what another program writes over the database stays as it is', async () => {
+  const backup = (await Effect.runPromise(state.engine.backup())).path
+  shell(`cp '${backup}' state/orlend.db`)
+  expect(await save('lost')).toMatch(/^another program has overwritten the state database; /)
+  state.close()
+  expect(readFileSync(state.path).equals(readFileSync(backup))).toBe(true)
+})
+
+test('other connections may write, and a new date is no new content', async () => {
+  for (const canvas of ['a', 'b']) {
+    write(state.engine, ARM_MANY, [canvas])
+    await Promise.resolve()
+    tamper(state.path, (database) => database.prepare(ARM_MANY).run(`${canvas}-theirs`))
+    write(state.engine, ARM, [canvas])
+    await Promise.resolve()
+    tamper(state.path, (database) => database.exec('PRAGMA wal_checkpoint'))
+    utimesSync(state.path, 1, 1)
+    write(state.engine, ARM, [`${canvas}-again`])
+  }
+})

@@ -1,0 +1,112 @@
+import { closeSync, constants, openSync, readSync } from 'node:fs'
+import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { identityOf, look, names } from './backup-files.ts'
+import type { FileIdentity } from './backup-files.ts'
+import { runInThread } from './run-in-thread.ts'
+
+/** The size, the free pages and a counter of changes stand here, so that two states hardly ever begin alike. */
+const HEADER_BYTES = 100
+/** After so many new pages the log is moved into the file. */
+const CHECKPOINT_PAGES = 1000
+/** So much comes together only under constant writing. Then a write does it, and waits for the disk. */
+const MOST_LOG_PAGES = 20_000
+
+/**
+ * The file under an open database, and the log of writes beside it. The library goes on with what it has open,
+ * whatever happens to the file: writes would succeed, and be gone with the next start.
+ */
+export class DatabaseFile {
+  readonly #path: string
+  readonly #database: DatabaseSync
+  readonly #identity: FileIdentity
+  readonly #descriptor: number
+  readonly #selectLog: StatementSync
+  #header: Buffer
+  #checkpointed: number
+  #checked = false
+  /** Whether the log is on its way into the file, and how long it was when it last set out. */
+  #moving = false
+  #movedAt = 0
+
+  constructor(path: string, database: DatabaseSync) {
+    database.exec(`PRAGMA wal_autocheckpoint = ${MOST_LOG_PAGES}`)
+    this.#path = path
+    this.#database = database
+    this.#identity = identityOf(look(path)!)
+    this.#descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW)
+    this.#selectLog = database.prepare('PRAGMA wal_checkpoint = NOOP')
+    this.#header = this.#readHeader()
+    this.#checkpointed = this.#readLog().checkpointed
+  }
+
+  /** Call it before every write. It looks once in each turn of the event loop, so that many writes cost one look. */
+  assertInPlace(): void {
+    if (this.#checked) return
+    if (!names(this.#path, this.#identity)) {
+      throw new Error(
+        `the state database was moved, deleted or replaced; nothing is saved until it is back: ${this.#path}`,
+      )
+    }
+    if (this.isOverwritten()) {
+      throw new Error(
+        `another program has overwritten the state database; nothing is saved until the next start: ${this.#path}`,
+      )
+    }
+    this.#checked = true
+    queueMicrotask(() => {
+      this.#checked = false
+      this.#tendLog()
+    })
+  }
+
+  /** Whether the file holds something else than the database that is open. */
+  isOverwritten(): boolean {
+    if (this.#moving || this.#readHeader().equals(this.#header)) return false
+    // Another connection may have moved the log into the file, which is counted.
+    const { checkpointed } = this.#readLog()
+    if (checkpointed === 0 || checkpointed === this.#checkpointed) return true
+    this.#acceptChanges(checkpointed)
+    return false
+  }
+
+  /** Only after the database: closing any descriptor of a file gives up all locks that the process has on it. */
+  close(): void {
+    closeSync(this.#descriptor)
+  }
+
+  #acceptChanges(checkpointed: number): void {
+    this.#checkpointed = checkpointed
+    this.#header = this.#readHeader()
+  }
+
+  /** Moving the log into the file waits for the disk, half a second at times: a thread does it. */
+  #tendLog(): void {
+    if (this.#moving || !this.#database.isOpen) return
+    const { log, checkpointed } = this.#readLog()
+    if (checkpointed !== this.#checkpointed) this.#acceptChanges(checkpointed)
+    // A log that is wholly in the file begins anew.
+    if (log < this.#movedAt) this.#movedAt = 0
+    if (log - this.#movedAt < CHECKPOINT_PAGES) return
+
+    this.#movedAt = log
+    this.#moving = true
+    // What it cannot do the next one does; writes are safe in the log.
+    runInThread(new URL('./checkpoint-worker.ts', import.meta.url), this.#path)
+      .catch(() => undefined)
+      .then(() => {
+        this.#moving = false
+        if (this.#database.isOpen) this.#acceptChanges(this.#readLog().checkpointed)
+      })
+  }
+
+  #readHeader(): Buffer {
+    const header = Buffer.alloc(HEADER_BYTES)
+    readSync(this.#descriptor, header, 0, HEADER_BYTES, 0)
+    return header
+  }
+
+  /** How many pages the log has, and how many of them are in the file. */
+  #readLog(): { readonly log: number; readonly checkpointed: number } {
+    return this.#selectLog.get() as never
+  }
+}
