@@ -11,11 +11,20 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
-          include: ['{shared,bridge,main,renderer,platform,scripts,station}/**/*.test.{ts,tsx}'],
+          include: ['{shared,bridge,main,renderer,platform,cli,scripts}/**/*.test.{ts,tsx}'],
           maxWorkers: 5,
         },
       },
-      { extends: true, test: { name: 'e2e', include: ['test/**/*.e2e.ts'], maxWorkers: 3 } },
+      {
+        extends: true,
+        test: {
+          name: 'e2e',
+          include: ['test/**/*.e2e.ts'],
+          maxWorkers: 3,
+          // After the unit tests, when both run.
+          sequence: { groupOrder: 1 },
+        },
+      },
     ],
   },
 })

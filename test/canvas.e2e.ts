@@ -381,6 +381,30 @@ const KINDS: Readonly<
   'Add native terminal work surface': { card: 'terminal' },
 }
 
+test('new cards gather in one place, and the view goes no further than it must', async () => {
+  const add = async () => {
+    await button('Add canvas item').click()
+    await button('Add timer').click()
+    await rest(page)
+  }
+  const view = () => page.locator('.react-flow__viewport').getAttribute('style')
+  const before = await view()
+  await add()
+  expect(await view()).toBe(before)
+
+  for (let more = 0; more < 9; more++) await add()
+  await saved()
+  const timers = (await app.canvas()).nodes.filter(({ devev }) => devev?.entity?.kind === 'timer')
+  expect(timers).toHaveLength(10)
+  for (const side of ['x', 'y'] as const) {
+    const places = timers.map((timer) => timer[side])
+    expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1500)
+  }
+  const last = (await page.locator('.react-flow__node.selected').boundingBox())!
+  expect(last.x).toBeGreaterThan(0)
+  expect(last.x + last.width).toBeLessThan(1320)
+})
+
 test('every kind is added, edited, connected and removed', async () => {
   home.answerDialogs(OK)
   for (const [add, { editor, text, card: name }] of Object.entries(KINDS)) {

@@ -53,7 +53,7 @@ export default [
     name: 'from the start of the installed application to its page, against an empty page in the same browser',
     limit: 2,
     measure: async () => {
-      const program = join(await packageApplication(), 'orlend')
+      const program = await packageApplication()
       const ours: number[] = []
       const bare: number[] = []
       for (let round = 0; round < ROUNDS; round++) {

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { unwatchedPage, type UnwatchedPage } from '../platform/testing/unwatched-page.ts'
@@ -29,7 +28,7 @@ interface Measured {
 
 async function measure(): Promise<Measured> {
   using flood = new Flood()
-  await using app = await startApplication({ program: join(await packageApplication(), 'orlend') })
+  await using app = await startApplication({ program: await packageApplication() })
   await becomeCenter(app.page)
   await openTerminal(app.page, flood.command('ours'))
   await app.page.context().browser()!.close()

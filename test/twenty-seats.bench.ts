@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { packageApplication } from '../scripts/package.ts'
@@ -28,7 +27,7 @@ interface Measured {
 
 async function measure(): Promise<Measured> {
   using home = new HomeWithAgents()
-  const program = join(await packageApplication(), 'orlend')
+  const program = await packageApplication()
   await using app = await startApplication({ program, home: home.path })
   const { page } = app
   await becomeCenter(page)

@@ -94,6 +94,17 @@ describe('a prompt', () => {
     expect([calls, written]).toEqual([[reason], []])
   })
 
+  it('is not followed by another one before its turn has begun, although the seat looks idle', async () => {
+    const { drive, typed, turn } = makeSeat()
+    const pulse = () => drive.writePrompt('b', 'pulse', { queueIfBusy: false })
+    expect(await Promise.all([pulse(), pulse()])).toEqual([true, false])
+    const next = drive.writePrompt('b', 'next')
+    expect([await pulse(), typed()]).toEqual([false, ['pulse']])
+    drive.onSeatBusy('b')
+    await turn()
+    expect([await next, await pulse(), typed()]).toEqual([true, true, ['pulse', 'next', 'pulse']])
+  })
+
   it('to a seat that has just started waits, and a pulse does not', async () => {
     const { drive, typed, calls } = makeSeat()
     drive.markSpawned('b', 1500)

@@ -52,6 +52,8 @@ interface QueuedPrompt {
 interface StallWatch {
   readonly timer: NodeJS.Timeout
   readonly isRetry: boolean
+  /** The seat has looked idle ever since the prompt was typed. */
+  isUnanswered: boolean
 }
 
 /** Types prompts into agents' seats as an operator would: one for each turn, and only while the agent waits. */
@@ -84,7 +86,7 @@ export class ManagedTerminalDrive {
   ): Promise<boolean> {
     if (this.#suspended) return false
     if (!ready) return this.#fail(bindingId, 'not-ready')
-    if (!queueIfBusy && this.#isBusy(bindingId)) return false
+    if (!queueIfBusy && this.#isTaken(bindingId)) return false
 
     const wait = (readyAfterMs ?? this.#readyAfter.get(bindingId) ?? 0) - this.#options.now()
     if (wait > 0) {
@@ -98,7 +100,7 @@ export class ManagedTerminalDrive {
     if (this.#suspended) return false
     if (!isSafe) return this.#fail(bindingId, 'clipboard-unsafe')
 
-    if (!this.#isBusy(bindingId)) return this.#executePrompt(bindingId, text)
+    if (!this.#isTaken(bindingId)) return this.#executePrompt(bindingId, text)
     return queueIfBusy && this.#enqueue(bindingId, text, queueTimeoutMs ?? this.#options.queueTimeoutMs)
   }
 
@@ -117,7 +119,7 @@ export class ManagedTerminalDrive {
   /** One prompt at most: the next one waits for the turn after it. */
   onSeatIdle(bindingId: string): void {
     const queue = this.#queues.get(bindingId)
-    if (this.#suspended || !queue || this.#isBusy(bindingId)) return
+    if (this.#suspended || !queue || this.#isTaken(bindingId)) return
     const next = queue[0]!
     this.#dequeue(bindingId, next)
     void this.#executePrompt(bindingId, next.text).then(next.settle)
@@ -125,6 +127,12 @@ export class ManagedTerminalDrive {
 
   onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
+  }
+
+  /** It has begun a turn, or shows a dialog. */
+  onSeatBusy(bindingId: string): void {
+    const watch = this.#stallWatches.get(bindingId)
+    if (watch) watch.isUnanswered = false
   }
 
   /** Some tools lose what is typed right after their start. */
@@ -148,6 +156,11 @@ export class ManagedTerminalDrive {
 
   queuedCount(bindingId: string): number {
     return this.#queues.get(bindingId)?.length ?? 0
+  }
+
+  /** A seat looks idle for a moment longer after it was given a prompt. */
+  #isTaken(bindingId: string): boolean {
+    return this.#stallWatches.get(bindingId)?.isUnanswered || this.#isBusy(bindingId)
   }
 
   #isBusy(bindingId: string): boolean {
@@ -187,7 +200,7 @@ export class ManagedTerminalDrive {
 
   async #executePrompt(bindingId: string, text: string): Promise<boolean> {
     const written = await this.#type(bindingId, text)
-    if (this.#suspended) return false
+    if (this.#suspended) return written
     if (!written) return this.#fail(bindingId, 'write-failed')
     if (this.#options.stallWatch) this.#armStallWatch(bindingId, text, false)
     return true
@@ -213,7 +226,7 @@ export class ManagedTerminalDrive {
       () => void this.#onStall(bindingId, text, isRetry),
       this.#options.stallTimeoutMs,
     ).unref()
-    this.#stallWatches.set(bindingId, { timer, isRetry })
+    this.#stallWatches.set(bindingId, { timer, isRetry, isUnanswered: true })
   }
 
   /** A seat that stays busy took the prompt or shows a dialog, which a second Return would answer. */

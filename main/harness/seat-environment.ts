@@ -31,6 +31,8 @@ export function buildManagedSeatInject(
     ORLEND_WORK_SOCKET: socket,
     ...(seat && { ORLEND_SEAT: seat }),
     ...(canvas && node && { ORLEND_NODE_REF: `${canvas}:${node}` }),
+    // Agents run commands in login shells, and those of Debian's bash forget the PATH that they are given.
+    ...(prefixes[0] && !env.BASH_ENV && { BASH_ENV: join(prefixes[0], 'bash-env.sh') }),
   }
 }
 

@@ -4,6 +4,7 @@ import type { SeatStateEvent, SessionStatus } from '../../shared/ipc/records/ter
 import { peekFirstTypedMessage, takeFirstTypedMessage } from './first-typed-message.ts'
 import {
   makeManagedPulseDeliver,
+  publishManagedPulseReady,
   scheduleManagedPulseReady,
   setManagedPulseDeliver,
 } from './managed-pulse.ts'
@@ -115,11 +116,14 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     latest.set(event.bindingId, event)
     push('agentSeatStateChanged', event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
-    if (event.state !== 'idle') return
+    if (event.state !== 'idle') return drive.onSeatBusy(event.bindingId)
     offerFirstMessage(event.bindingId).catch((error: unknown) =>
       console.error('[seats] first message:', error),
     )
-    setTimeout(() => drive.onSeatIdle(event.bindingId), SETTLE_MS[event.confidence] + 10).unref()
+    setTimeout(() => {
+      drive.onSeatIdle(event.bindingId)
+      publishManagedPulseReady(event)
+    }, SETTLE_MS[event.confidence] + 10).unref()
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))
   return { writePrompt }

@@ -1,8 +1,6 @@
 import type {
   SnapshotsApi,
   KernelApi,
-  PauseApi,
-  WorkApi,
   ChatApi,
   HerdrApi,
   DemoApi,
@@ -15,7 +13,6 @@ import { type CallsOf, NOT_YET } from './calls.ts'
 
 const message = NOT_YET
 const refused = { ok: false, error: message } as const
-const noWork = { ok: false, code: 'invalid', message } as const
 const noHerdr = { ok: false, code: 'missing', message } as const
 const noBrowser = { ok: false, code: 'unsupported_capability', message } as const
 const noHosts = { ok: false, code: 'io', message } as const
@@ -34,20 +31,6 @@ const kernel: CallsOf<KernelApi> = {
   getKernelState: () => ({ canvases: {}, pulseLog: [] }),
   armRegion: () => refused,
   pulseRegion: refuse,
-}
-
-const pause: CallsOf<PauseApi> = {
-  factoryPauseState: () => ({ playing: false, everPlayed: false, pausedNodes: [], pausedRegions: [] }),
-  factoryPauseSet: () => refused,
-}
-
-const work: CallsOf<WorkApi> = {
-  workTaskCreate: () => noWork,
-  workTaskDescribe: () => noWork,
-  workTaskTransition: () => noWork,
-  workTaskRespond: () => noWork,
-  workTaskClaim: () => noWork,
-  workRequestResolve: () => noWork,
 }
 
 const chat: CallsOf<ChatApi> = {
@@ -159,8 +142,6 @@ export const absent = {
     calls: {
       ...snapshots,
       ...kernel,
-      ...pause,
-      ...work,
       ...chat,
       ...herdr,
       ...demo,

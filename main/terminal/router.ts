@@ -4,6 +4,7 @@ import type {
   TerminalAttachResult,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
+import { spawnEnvSettled } from '../process/spawn-environment.ts'
 import type { AgentSeatOpenInput, CanvasPlace, LocalSessionHost, SessionOpenInput } from './session-host.ts'
 import type { TerminalEventListener } from './subscriptions.ts'
 
@@ -17,10 +18,12 @@ export class TerminalRouter {
   }
 
   async create(input: SessionOpenInput): Promise<SessionSummary> {
+    await spawnEnvSettled()
     return this.#openAt(input.hostId).create({ ...input, hostId: 'local' })
   }
 
   async createAgentSeat(input: AgentSeatOpenInput): Promise<SessionSummary> {
+    await spawnEnvSettled()
     return this.#openAt(input.hostId).createAgentSeat({ ...input, hostId: 'local' })
   }
 

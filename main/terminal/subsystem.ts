@@ -1,13 +1,23 @@
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
+import { endProgramsWithCards } from './programs-of-cards.ts'
 import { terminalCalls } from './terminal-calls.ts'
 import { termPlane, termPlaneBlocksAppExit } from './term-plane.ts'
 
 /** The terminals of this station, with agents in them and without. */
 export const terminals = {
-  open: ({ messages, controlHome }: Shell<never>): OpenSubsystem => ({
-    calls: terminalCalls({ messages, plane: termPlane }),
+  open: ({ run, messages, controlHome }: Shell<CanvasesService>): OpenSubsystem => ({
+    calls: terminalCalls({
+      messages,
+      plane: termPlane,
+      onAttached: (bindingId) => termPlane.attached.tell(bindingId),
+    }),
     start: [
+      {
+        name: 'terminals',
+        run: async () => (await run(CanvasesService)).subscribeChanges(endProgramsWithCards(termPlane.router)),
+      },
       {
         name: 'terminal control',
         run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),

@@ -1,3 +1,4 @@
+import { Subscribers } from '../app/subscribers.ts'
 import { allSettledBefore } from '../socket/bounds.ts'
 import { startTermControlServer } from './control-server.ts'
 import type { TermControlDrainReceipt, TermControlOptions, TermControlServer } from './control-server.ts'
@@ -28,6 +29,8 @@ export class TermPlane {
   readonly host: LocalSessionHost
   /** All sessions, wherever they run. */
   readonly router: TerminalRouter
+  /** Hears the binding of each terminal that the operator's window has just opened. */
+  readonly attached = new Subscribers<string>('[term] attach listener failed:')
   #control: TermControlServer | undefined
   #starting: Promise<void> | undefined
   #suspension: AutomationSuspension | undefined

@@ -156,6 +156,7 @@ class Intake {
     const { route } = records[0]!.id
     // A Ruvoded Center sends a Remote only the answers to its commands, out of all that it writes on this route.
     const hasGaps = this.#local.role === 'remote' && route.entityHome !== this.#local.installationId
+    rememberIncomingSequence(this.#db, records.at(-1)!.id)
     let through = receivedThrough(this.#db, route)
     for (const record of records) {
       this.#assertDirection(record)
@@ -195,12 +196,12 @@ class Intake {
   #takeNew(record: WorkRecord): void {
     switch (record.recordType) {
       case 'command':
-        this.#store(record)
+        insertRecord(this.#db, record, this.#receivedAt)
         return this.#answer(record)
       case 'fact':
         this.#assertAdmitted(record)
         validateIncomingFact(this.#db, this.#local, this.#report.senderInstallationId, record)
-        this.#store(record)
+        insertRecord(this.#db, record, this.#receivedAt)
         this.#accepted++
         // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
         if (this.#local.role === 'remote' && record.operation === 'message.append') return
@@ -208,15 +209,10 @@ class Intake {
         return this.#markChanged(record)
       case 'disposition':
         validateDisposition(this.#db, record)
-        this.#store(record)
+        insertRecord(this.#db, record, this.#receivedAt)
         resolvePending(this.#db, record, this.#receivedAt)
         this.#accepted++
     }
-  }
-
-  #store(record: WorkRecord): void {
-    rememberIncomingSequence(this.#db, record.id)
-    insertRecord(this.#db, record, this.#receivedAt)
   }
 
   /** A command that is turned down is answered too, and the report goes on. */

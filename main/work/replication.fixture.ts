@@ -3,6 +3,7 @@ import { Effect } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { AcceptedReport, Admission, IncomingReport } from './intake.ts'
 import type { RouteCursor } from './record-ids.ts'
+import { recordWithHash } from './records.ts'
 import type { WorkCommand, WorkRecord } from './records.ts'
 import { decideReportBatchAdmission } from './report-limits.ts'
 import type { ReportBatch } from './report-limits.ts'
@@ -48,7 +49,7 @@ const SELECT_RECEIVED = `SELECT event_home AS eventHome, entity_home AS entityHo
 export const accept = (
   { work, peer, id }: Station,
   batch: ReportBatch,
-  judges: Partial<Pick<IncomingReport, 'authorizeCommand' | 'authorizeFact' | 'admitResponse'>> = {},
+  changes: Partial<IncomingReport> = {},
 ) =>
   work.acceptRecords({
     senderInstallationId: peer,
@@ -60,7 +61,7 @@ export const accept = (
       const { _tag } = decideReportBatchAdmission({ records: emitted, acknowledge, hasMore: false })
       return _tag === 'admitted' ? { _tag } : { _tag: 'rejected', message: _tag }
     },
-    ...judges,
+    ...changes,
   })
 
 /** A Remote may ask its Ruvoded Center for nothing but the delivery of messages. */
@@ -73,4 +74,10 @@ const admitsMail = ({ operation }: WorkCommand): Admission =>
 export function exchange(from: Station, to: Station): void {
   const answer = Effect.runSync(accept(to, reportOf(from)))
   Effect.runSync(accept(from, reportOf(to, answer)))
+}
+
+/** The record with other content, and a hash that fits it. */
+export function forged<Type extends WorkRecord>(record: Type, change: Partial<Type>): Type {
+  const { contentSha256: _, originAt, ...content } = { ...record, ...change }
+  return recordWithHash<Type>(content as never, originAt)
 }

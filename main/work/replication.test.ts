@@ -1,14 +1,183 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
+import { seatOf } from '../../shared/canvas/fixtures.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import type { Message } from '../../shared/work/types.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
-import { workRecordContentSha256 } from './records.ts'
-import { openStations } from './replication.fixture.ts'
+import type { WorkRecord } from './records.ts'
+import { accept, exchange, openStations, reportOf } from './replication.fixture.ts'
+import type { Station } from './replication.fixture.ts'
 import { simulate, workOfRemote } from './replication-simulation.fixture.ts'
+import { isWhole, newTask, REMOTE, sinkOf, storedRecords } from './work.fixture.ts'
+
+const [queue, studioQueue, desk, library] = [
+  sinkOf('queue'),
+  sinkOf('studio-queue'),
+  sinkOf('desk'),
+  sinkOf('library'),
+]
+const [ada, bob] = [seatOf('ada'), seatOf('bob')]
+
+function openPair() {
+  const stations = openStations(temporaryHome())
+  onTestFinished(() => Object.values(stations).forEach(({ close }) => close()))
+  return stations
+}
+
+const create = ({ work, run, basis }: Station, taskId: string, sink = queue) =>
+  run(work.createTask({ sink, basis: basis(), task: newTask(taskId) }))
+
+const offer = ({ work, run }: Station, taskId: string) =>
+  run(work.reserveRemoteTaskClaim({ sink: queue, taskId, actor: ada, targetInstallationId: REMOTE }))
+
+const message = (messageId: string, text = 'Hello', taskId?: string): Message => ({
+  messageId,
+  role: 'user',
+  parts: [{ kind: 'text', text }],
+  ...(taskId !== undefined && { taskId }),
+})
+
+/** From a seat of the Remote to one of its Ruvoded Center. */
+const mail = ({ work, run, peer }: Station, messageId: string) =>
+  run(
+    work.enqueueRemoteCommand({
+      sink: desk,
+      targetInstallationId: peer,
+      item: makeItemRef('message', messageId, desk),
+      action: {
+        operation: 'message.append',
+        message: message(messageId),
+        sentBy: ada,
+        destination: { kind: 'mailbox' },
+      },
+    }),
+  )
+
+const answersTo = ({ work, run }: Station) =>
+  run(work.pendingCommands).map(({ resolution }) => resolution?.status)
+const inbox = ({ work, run }: Station) =>
+  run(work.readSnapshot('factory', 'desk')).messages.items.map(({ messageId }) => messageId)
+const only = (records: readonly WorkRecord[]) => ({ records, acknowledge: [], hasMore: false })
+
+it('a task moves to the machine of the agent who takes it', () => {
+  const { center, remote } = openPair()
+  create(center, 'paint')
+  const command = offer(center, 'paint')
+  exchange(center, remote)
+  for (const { work, run } of [center, remote]) {
+    const { items } = run(work.readSnapshot('factory', 'queue')).tasks
+    expect(items).toEqual([{ ...newTask('paint'), state: 'working', claimedBy: ada.seatId }])
+    expect(run(work.itemHome('task', 'factory', 'queue', 'paint'))).toBe(REMOTE)
+  }
+  expect(answersTo(center)).toEqual(['applied'])
+
+  // The same command once more gets the same answer, and changes nothing.
+  const before = storedRecords(remote)
+  const again = remote.run(accept(remote, only([command])))
+  expect(again).toMatchObject({ accepted: 0, idempotent: 1 })
+  expect(again.emitted).toEqual(before.filter(({ recordType }) => recordType !== 'command'))
+  expect(storedRecords(remote)).toEqual(before)
+})
+
+it('a seat that took other work meanwhile turns the offer down', () => {
+  const { center, remote } = openPair()
+  create(center, 'paint')
+  offer(center, 'paint')
+  create(remote, 'dig', studioQueue)
+  const at = { sink: studioQueue, basis: remote.basis(), taskId: 'dig' }
+  remote.run(remote.work.claimLocalTask({ ...at, actor: ada }))
+  exchange(remote, center)
+  exchange(center, remote)
+  expect(answersTo(center)).toEqual(['rejected'])
+  expect(center.run(center.work.readSnapshot('factory', 'queue')).tasks.items).toEqual([newTask('paint')])
+  remote.run(remote.work.transitionTask({ ...at, state: 'completed' }))
+  exchange(remote, center)
+  offer(center, 'paint')
+})
+
+it('a Remote gets the answers to its mail out of all that its Ruvoded Center does', () => {
+  const { center, remote } = openPair()
+  create(center, 'one')
+  mail(remote, 'first')
+  const first = center.run(accept(center, reportOf(remote)))
+  create(center, 'two')
+  mail(remote, 'second')
+  const both = center.run(accept(center, reportOf(remote)))
+  expect(first.emitted.map(({ id }) => id.seq)).toEqual(['2', '3'])
+  expect(both.emitted.map(({ id }) => id.seq)).toEqual(['2', '3', '5', '6'])
+
+  // They may also come in another order.
+  const late = remote.run(accept(remote, only(both.emitted.slice(2))))
+  expect(late.acknowledge).toMatchObject([{ through: '6' }])
+  expect(answersTo(remote)).toEqual([undefined, 'applied'])
+  const early = remote.run(accept(remote, only(first.emitted)))
+  expect(early).toMatchObject({ accepted: 2, acknowledge: [{ through: '6' }] })
+  expect(answersTo(remote)).toEqual(['applied', 'applied'])
+  expect(inbox(center)).toEqual(['first', 'second'])
+})
+
+it('an answer that got lost comes again, though the command is known to have arrived', () => {
+  const { center, remote } = openPair()
+  mail(remote, 'first')
+  center.run(accept(center, reportOf(remote)))
+  exchange(center, remote)
+  expect(answersTo(remote)).toEqual([undefined])
+  exchange(remote, center)
+  expect(answersTo(remote)).toEqual(['applied'])
+  expect(inbox(center)).toEqual(['first'])
+  expect(reportOf(remote).records).toEqual([])
+})
+
+it('a change that its task has no room for is turned down', () => {
+  const { center, remote } = openPair()
+  create(remote, 'dig', studioQueue)
+  const at = { sink: studioQueue, basis: remote.basis() }
+  remote.run(remote.work.claimLocalTask({ ...at, taskId: 'dig', actor: ada }))
+  const long = message('long', 'x'.repeat(250_000), 'dig')
+  const thread = { kind: 'task', itemId: 'dig' } as const
+  remote.run(remote.work.appendMessage({ ...at, message: long, sentBy: ada, destination: thread }))
+  exchange(remote, center)
+  const to = {
+    sink: studioQueue,
+    targetInstallationId: REMOTE,
+    item: makeItemRef('task', 'dig', studioQueue),
+  }
+  const cancel = { operation: 'task.transition', taskId: 'dig', state: 'canceled' } as const
+  const why = message('why', 'y'.repeat(20_000), 'dig')
+  center.run(center.work.enqueueRemoteCommand({ ...to, action: { ...cancel, message: why } }))
+  center.run(center.work.enqueueRemoteCommand({ ...to, action: cancel }))
+  exchange(center, remote)
+  expect(answersTo(center)).toEqual(['rejected', 'applied'])
+  const [rejection] = storedRecords(center).filter(({ recordType }) => recordType === 'disposition')
+  expect(rejection!.body).toMatchObject({
+    reason: 'invalid-transition',
+    message: 'Work record exceeds 262144 encoded bytes',
+  })
+})
+
+it('two agents may give their artifacts the same name', () => {
+  const { center, remote } = openPair()
+  const publish = ({ work, run, basis }: Station, artifactId: string, text: string) => {
+    const artifact = { artifactId, parts: [{ kind: 'text', text }] } as const
+    run(work.publishArtifact({ sink: library, basis: basis(), artifact, publishedBy: bob }))
+  }
+  publish(center, 'report', 'from the desk')
+  publish(remote, 'report', 'from the studio')
+  publish(remote, 'report (2)', 'from the studio again')
+  exchange(remote, center)
+  const { items } = center.run(center.work.readSnapshot('factory', 'library')).artifacts
+  expect(items.map(({ artifactId, parts }) => [artifactId, parts[0]])).toEqual([
+    ['report', { kind: 'text', text: 'from the desk' }],
+    ['report (2)', { kind: 'text', text: 'from the studio' }],
+    ['report (2) (2)', { kind: 'text', text: 'from the studio again' }],
+  ])
+})
 
 it.each([1, 2, 3])('two stations agree in the end, whatever happens on the way (seed %i)', (seed) => {
-  const { center, remote } = openStations(temporaryHome())
+  const { center, remote } = openPair()
   simulate({ center, remote }, seed, 400)
   expect(workOfRemote(center)).toEqual(workOfRemote(remote))
-  for (const { run, work } of [center, remote]) {
-    expect(run(work.pendingCommands).filter(({ resolution }) => resolution === undefined)).toEqual([])
+  for (const station of [center, remote]) {
+    expect(answersTo(station)).not.toContain(undefined)
+    expect(storedRecords(station).every(isWhole)).toBe(true)
   }
 })

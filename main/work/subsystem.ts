@@ -1,4 +1,90 @@
-import { WorkRepositoryLive } from './work-repository.ts'
+import { seatPaused } from '../../shared/canvas/factory-pause.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/managed-pulse.ts'
+import { PausePlane } from '../kernel/pause-plane.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import type { SettingsService } from '../state/settings-service.ts'
+import { termPlane } from '../terminal/term-plane.ts'
+import { startWorkControlServer } from './control-server.ts'
+import type { WorkControlServer } from './control-server.ts'
+import { createMessageDelivery } from './message-delivery.ts'
+import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
+import { workCalls } from './work-calls.ts'
+import { WorkLive } from './work-live.ts'
+import { WorkRepository, WorkRepositoryLive } from './work-repository.ts'
+import type { WorkService } from './work-service.ts'
 
 /** What agents were asked to do, and what became of it. */
 export const workRecords = { services: WorkRepositoryLive }
+
+type Services = CanvasesService | PausePlane | SettingsService | WorkRepository | WorkService
+
+/** Work between the operator and the agents: the page's calls, the agents' tool, and the mail. */
+export const work = {
+  services: WorkLive,
+
+  open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
+    let control: WorkControlServer | undefined
+    let stopMail = () => {}
+
+    const start = async () => {
+      const pause = await run(PausePlane)
+      const isPaused = (canvasName: string, doc: CanvasDoc, nodeId: string) =>
+        seatPaused(pause.stateFor(canvasName), doc, nodeId)
+      const repository = await run(WorkRepository)
+      const mail = createMessageDelivery({
+        canvases: await run(CanvasesService),
+        work: repository,
+        seatPaused: isPaused,
+        type: managedPulseDeliver,
+      })
+      const subscriptions = [
+        repository.subscribeChanges(mail.onInboxChanged),
+        subscribeManagedPulseReady(({ bindingId }) => mail.onSeatReady(bindingId)),
+        termPlane.attached.add(mail.onSeatReady),
+        pause.subscribe((canvasName) => {
+          if (pause.stateFor(canvasName).playing) mail.onResumed(canvasName)
+        }),
+      ]
+      stopMail = () => subscriptions.forEach((unsubscribe) => unsubscribe())
+      control = await startWorkControlServer({
+        run,
+        version: installation.version,
+        gates: { ...createSeatBlocks(), seatPaused: isPaused, stopDirectiveFromBlock },
+        spawnChild: appProcessPlane.spawnChild,
+      })
+    }
+
+    return {
+      calls: workCalls(run),
+      start: [
+        {
+          name: 'work control',
+          run: start,
+          onQuit: () => control?.beginShutdown(),
+          failure: {
+            message: '[work-control] failed to start:',
+            exitReason: 'work-control-startup-failure',
+          },
+        },
+      ],
+      end: [
+        {
+          name: 'work control',
+          drain: async () => {
+            const receipt = await control?.drainOnQuit()
+            if (receipt === undefined || receipt.clean) return undefined
+            const retained = receipt.retainedLabels.join(', ') || 'transport state'
+            return { message: `work control shutdown retained ${retained}` }
+          },
+        },
+      ],
+      detach: () => {
+        stopMail()
+        control?.beginShutdown()
+      },
+    }
+  },
+}

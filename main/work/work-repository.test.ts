@@ -64,7 +64,8 @@ it('keeps all kinds of work, and how each came to be', () => {
   const [onDesk, inInbox, inLibrary, inQueue] = snapshots
   expect(inQueue!.tasks.items).toEqual([done.value])
   expect(inLibrary!.artifacts.items).toEqual([artifact])
-  expect(onDesk!.messages.items).toEqual([mail.message])
+  // A time that is none still says that the mail was delivered.
+  expect(onDesk!.messages.items).toEqual([{ ...mail.message, metadata: { deliveredAt: 0 } }])
   const answered = { state: 'completed', response: 'Yes', history: [{}, message('yes', 'r')] }
   expect(inInbox!.requests.items).toMatchObject([answered])
   expect(run(work.hasAcceptedDelivery(desk, 'mail'))).toBe(true)

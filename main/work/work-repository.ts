@@ -23,7 +23,7 @@ import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './recor
 import * as remote from './remote-commands.ts'
 import { pendingClaims, pendingCommands, recordsAfter } from './work-reads.ts'
 import type { PendingClaim, PendingCommand, RecordPage } from './work-reads.ts'
-import { loadSnapshot, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
+import { loadSnapshot, loadUndelivered, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
 /** The one way to read and change work. Each change is one transaction, told to the listeners after it. */
@@ -41,6 +41,8 @@ export interface WorkRepositoryShape {
     nodeId: string,
     itemId: string,
   ) => Read<InstallationId | undefined>
+  /** The mail of an agent that its seat has not taken yet, oldest first. */
+  readonly undeliveredMessages: (sink: SinkRef) => Read<readonly Message[]>
   readonly hasAcceptedDelivery: (sink: SinkRef, deliveryId: string) => Read<boolean>
 
   /** These change what this installation owns. Something that is no such item throws at the call. */
@@ -146,6 +148,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
         'work.itemHome',
         (db) => selectTaskIdentity(db, lane, { canvasName, nodeId }, itemId)?.entity_home,
       ),
+    undeliveredMessages: (sink) => read('work.undeliveredMessages', (db) => loadUndelivered(db, sink)),
     hasAcceptedDelivery: (sink, deliveryId) =>
       read('work.hasAcceptedDelivery', (db) => isDeliveryAccepted(db, sink, deliveryId)),
 

@@ -2,23 +2,12 @@ import { Context, Data } from 'effect'
 import type { Effect } from 'effect'
 import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import type { ActorRef, Artifact, Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
-import type { WorkRecordId } from './record-ids.ts'
-import type { WorkCommand } from './records.ts'
+import type { PendingCommand } from './work-reads.ts'
 
 export class WorkServiceError extends Data.TaggedError('WorkServiceError')<{
   readonly code: WorkErrorCode
   readonly message: string
 }> {}
-
-/** A command for another installation, and once it is known what came of it. */
-export interface PendingCommand {
-  readonly command: WorkCommand
-  readonly resolution?: {
-    readonly status: 'applied' | 'rejected'
-    readonly disposition: WorkRecordId
-    readonly resolvedAt: string
-  }
-}
 
 /** The lists hold the first of their kind; the counts are of all. */
 export interface CommandStatus {

@@ -1,8 +1,10 @@
-import { task, workSnapshot } from '../../shared/work/decoders.ts'
+import { message, task, workArtifacts, workMessages } from '../../shared/work/decoders.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import type {
   ActorSeatId,
   InstallationId,
+  Message,
+  Metadata,
   SinkRef,
   Task,
   TaskState,
@@ -21,10 +23,8 @@ export interface CanvasWorkProjection {
 
 const COUNT_RECORDS = 'SELECT count(*) AS records FROM work_events WHERE item_canvas_name = ?'
 
-export const readCanvasWorkProjection = (db: StateReader, canvasName: string): CanvasWorkProjection => ({
-  snapshots: snapshotsForCanvas(db, canvasName),
-  workRevision: String(db.get<{ records: number }>(COUNT_RECORDS, [canvasName])!.records),
-})
+export const countRecords = (db: StateReader, canvasName: string): string =>
+  String(db.get<{ records: number }>(COUNT_RECORDS, [canvasName])!.records)
 
 const SELECT_SINKS = `SELECT node_id AS nodeId FROM work_tasks WHERE canvas_name = :canvas
   UNION SELECT node_id FROM work_requests WHERE canvas_name = :canvas
@@ -32,21 +32,25 @@ const SELECT_SINKS = `SELECT node_id AS nodeId FROM work_tasks WHERE canvas_name
   UNION SELECT node_id FROM work_artifacts WHERE canvas_name = :canvas
   ORDER BY 1`
 
-export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonly WorkSnapshot[] =>
+export const snapshotsForCanvas = (
+  db: StateReader,
+  canvasName: string,
+  loadTasks = loadLaneTasks,
+): readonly WorkSnapshot[] =>
   db
     .all<{ nodeId: string }>(SELECT_SINKS, { ':canvas': canvasName })
-    .map(({ nodeId }) => loadSnapshot(db, { canvasName, nodeId }))
+    .map(({ nodeId }) => loadSnapshot(db, { canvasName, nodeId }, loadTasks))
 
 /** A row that no longer decodes fails the read: nothing is skipped or repaired. */
-export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
-  return decoded(workSnapshot, {
+export function loadSnapshot(db: StateReader, sink: SinkRef, loadTasks = loadLaneTasks): WorkSnapshot {
+  return {
     canvasName: sink.canvasName,
     nodeId: sink.nodeId,
-    tasks: { items: loadLaneTasks(db, sink, 'task') },
-    requests: { items: loadLaneTasks(db, sink, 'request') },
-    messages: { items: loadInbox(db, sink) },
-    artifacts: { items: loadArtifacts(db, sink) },
-  })
+    tasks: { items: loadTasks(db, sink, 'task') },
+    requests: { items: loadTasks(db, sink, 'request') },
+    messages: decoded(workMessages, { items: loadInbox(db, sink) }),
+    artifacts: decoded(workArtifacts, { items: loadArtifacts(db, sink) }),
+  }
 }
 
 /** Requests have the shape of tasks and a table of their own. */
@@ -113,12 +117,12 @@ export function loadTask(db: StateReader, lane: Lane, sink: SinkRef, itemId: str
 }
 
 /** Sinks may hold thousands of tasks: their threads are read in one go. */
-function loadLaneTasks(db: StateReader, sink: SinkRef, lane: Lane) {
+export function loadLaneTasks(db: StateReader, sink: SinkRef, lane: Lane): readonly Task[] {
   const rows = db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId])
   if (rows.length === 0) return []
   const messages = db.all<MessageRow>(SELECT_THREADS, [sink.canvasName, sink.nodeId, lane])
   const threads = Map.groupBy(messages, (message) => message.task_id)
-  return rows.map((row) => taskFromRow(row, threads.get(row.id)))
+  return rows.map((row) => decoded(task, taskFromRow(row, threads.get(row.id))))
 }
 
 const taskFromRow = (row: ItemRow, thread: readonly MessageRow[] = []) => ({
@@ -147,12 +151,32 @@ const THREADS = `SELECT message_id, role, parts_json, item_id AS task_id, contex
   WHERE canvas_name = ? AND node_id = ? AND parent_lane = ?`
 const SELECT_THREAD = `${THREADS} AND item_id = ? ORDER BY position`
 const SELECT_THREADS = `${THREADS} ORDER BY item_id, position`
-const SELECT_INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
-  reference_task_ids_json, metadata_json FROM work_messages
-  WHERE canvas_name = ? AND node_id = ? ORDER BY position`
+const INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
+  reference_task_ids_json, metadata_json, accepted_at FROM work_messages
+  LEFT JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name AND delivered_node_id = node_id
+    AND delivery_id = message_id AND delivered_item_kind = 'message'
+  WHERE canvas_name = ? AND node_id = ?`
+const SELECT_INBOX = `${INBOX} ORDER BY position`
+const SELECT_UNDELIVERED = `${INBOX} AND accepted_at IS NULL ORDER BY position`
+
+interface InboxRow extends MessageRow {
+  readonly accepted_at: string | null
+}
 
 const loadInbox = (db: StateReader, sink: SinkRef) =>
-  db.all<MessageRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map(messageFromRow)
+  db.all<InboxRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map((row) => {
+    const mail = messageFromRow(row)
+    if (row.accepted_at === null) return mail
+    // Times may be any text.
+    const deliveredAt = Date.parse(row.accepted_at) || 0
+    return { ...mail, metadata: { ...mail.metadata, deliveredAt } }
+  })
+
+/** The part of an inbox that no seat has taken yet, oldest first. */
+export const loadUndelivered = (db: StateReader, sink: SinkRef): readonly Message[] =>
+  db
+    .all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId])
+    .map((row) => decoded(message, messageFromRow(row)))
 
 const messageFromRow = (row: MessageRow) => ({
   messageId: row.message_id,
@@ -161,7 +185,7 @@ const messageFromRow = (row: MessageRow) => ({
   taskId: row.task_id ?? undefined,
   contextId: row.context_id ?? undefined,
   referenceTaskIds: parsed(row.reference_task_ids_json),
-  metadata: parsed(row.metadata_json),
+  metadata: parsed(row.metadata_json) as Metadata | undefined,
 })
 
 interface ArtifactRow {

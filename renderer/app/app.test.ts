@@ -57,7 +57,17 @@ test('Escape closes a dialog first and clears the selection next', async () => {
 
 test('canvases are made, switched and deleted with the keyboard', async () => {
   await page.getByRole('button', { name: 'New canvas' }).press('Enter')
-  await page.keyboard.type('Research')
+  const name = page.getByRole('textbox', { name: 'Canvas name' })
+  for (const [typed, refusal] of [
+    ['my research', 'digits, hyphens and underscores'],
+    ['Factory', 'There is a canvas of this name already.'],
+  ] as const) {
+    await name.fill(typed)
+    await page.keyboard.press('Enter')
+    await page.getByRole('alert').getByText(refusal).waitFor()
+    expect(await name.inputValue()).toBe(typed)
+  }
+  await name.fill('Research')
   await page.keyboard.press('Enter')
   await expect.poll(() => picker().textContent()).toBe('research')
   await picker().press('Enter')
@@ -81,6 +91,15 @@ test('a failed save says what happened and can be tried again', async () => {
   await expect.poll(() => page.getByTitle('Canvas saved').or(page.getByText('saved')).count()).toBe(1)
   expect(await banner.count()).toBe(0)
   expect(await page.evaluate(() => station.canvases.get('research')?.doc.nodes.length)).toBe(1)
+})
+
+test('nothing counts as saved where no canvas could be opened', async () => {
+  const { canvasName } = await page.evaluate(() => state$.getState())
+  const saved = page.getByRole('status').getByText('saved', { exact: true })
+  await saved.waitFor()
+  await page.evaluate(() => state$.setState({ canvasName: '' }))
+  await saved.waitFor({ state: 'detached' })
+  await page.evaluate((name) => state$.setState({ canvasName: name }), canvasName)
 })
 
 test('a new installation chooses its role before anything else', async () => {

@@ -1,18 +1,18 @@
-import { Suspense, useEffect } from 'react'
-import { TopBar } from '../chrome/top-bar.tsx'
+import { useEffect } from 'react'
 import { Eyebrow, StatusDot } from '../ui/captions.tsx'
-import { FailureBoundary } from '../ui/failure-boundary.tsx'
 import { TooltipLayer } from '../ui/tooltip-layer.tsx'
 import css from './app.module.css'
 import { startPage } from './boot.ts'
 import { getOrlendApi } from './bridge.ts'
 import { ErrorBanner } from './error-banner.tsx'
-import { createCanvas, deleteCanvas, openCanvas } from './navigation.ts'
+import { listSubsystems } from './listed.ts'
 import { listenForPageKeys } from './page-keys.ts'
-import { places } from './places.ts'
-import type { Place } from './places.ts'
+import { Placed } from './placed.tsx'
 import { usePageState } from './state.ts'
 import { StationRoleGate } from './station-role-gate.tsx'
+import { subsystems } from './subsystems.ts'
+
+listSubsystems(subsystems)
 
 /** Tells the start-up benchmark when the page stood. */
 const SURFACE_READY = 'surface-ready'
@@ -27,15 +27,15 @@ export function App() {
 
   return (
     <div className={css.page}>
-      <TopBar onOpen={openCanvas} onCreate={createCanvas} onDelete={deleteCanvas} />
+      <Placed at="top" />
       <div className={css.row} data-stage>
         <main className={css.stage}>
           <ErrorBanner />
           <Field />
-          <Places of={places.stage} />
+          <Placed at="stage" />
           <StationRoleGate />
         </main>
-        <Places of={places.dock} />
+        <Placed at="dock" />
       </div>
       <TooltipLayer />
     </div>
@@ -46,15 +46,7 @@ function Field() {
   const isOpen = usePageState((state) => state.canvasName !== '')
   const booting = usePageState((state) => state.booting || state.canvasLoading)
   const failed = usePageState(({ canvases, error }) => canvases.length === 0 && error !== '')
-  if (isOpen) {
-    return (
-      <FailureBoundary name="canvas">
-        <Suspense fallback={<Opening />}>
-          <places.field />
-        </Suspense>
-      </FailureBoundary>
-    )
-  }
+  if (isOpen) return <Placed at="field" fallback={<Opening />} />
   if (booting) return <Opening />
   if (failed) {
     return (
@@ -81,14 +73,4 @@ function Opening() {
       </span>
     </div>
   )
-}
-
-function Places({ of }: { of: readonly Place[] }) {
-  return of.map(({ name, Part }) => (
-    <FailureBoundary key={name} name={name}>
-      <Suspense>
-        <Part />
-      </Suspense>
-    </FailureBoundary>
-  ))
 }

@@ -1,15 +1,12 @@
 import { SEED_CANVAS_NAME } from '../../shared/canvas/canvas-name.ts'
-import { subscribeAgentSeatState } from './agent-seats.ts'
 import { getOrlendApi } from './bridge.ts'
-import { subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { canvasMutationsQuiesced, reopenCanvasMutations } from './canvas/admission.ts'
 import { commitCanvasEditorDrafts, flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
 import { canvasExternalReload } from './canvas/external-reload.ts'
 import { saveLeftEdits } from './canvas/left-edits.ts'
-import { provideNodeOwners } from './canvas/node-owners.ts'
-import { flushPendingCanvasSave } from './canvas/saving.ts'
-import * as dock from './dock.ts'
+import { flushBeforeEnd, flushPendingCanvasSave } from './canvas/saving.ts'
 import { startKernelBridge } from './kernel.ts'
+import { listedSubsystems } from './listed.ts'
 import { createCanvas, openCanvas, refreshList, setError } from './navigation.ts'
 import { followNodeRef, nodeRefNavigation } from './node-ref-navigation.ts'
 import { startSettingsBridge } from './settings.ts'
@@ -28,7 +25,6 @@ export function startPage(): () => void {
     })
     return () => undefined
   }
-  provideNodeOwners({ dock: async () => dock })
 
   const stops = [
     api.onNodeRefOpened?.(followNodeRef),
@@ -42,14 +38,11 @@ export function startPage(): () => void {
     booted = true
     void boot()
   }
-  void dock.reconcileDockFromLiveSessions()
   stops.push(
-    dock.followTerminals(),
     startKernelBridge(),
     startSettingsBridge(),
     startUpdateBridge(),
-    subscribeAgentSeatState(),
-    subscribeBrowserSessionEvents(),
+    ...listedSubsystems().map(({ start }) => start?.()),
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
     api.onCanvasChanged?.((name) => {
       if (name === state$.getState().canvasName) void canvasExternalReload.changed(name)
@@ -97,7 +90,7 @@ export async function openFirstCanvas(): Promise<void> {
 /** Asked for before the window closes, and also after a quit was given up: the page is in use again. */
 async function flush(): Promise<void> {
   reopenCanvasMutations()
-  await flushCanvasEdits()
+  await flushCanvasEdits(flushBeforeEnd)
 }
 
 async function quiesceAndFlush(acknowledgeQuiesced: () => void) {

@@ -1,6 +1,6 @@
-import { redo, undo } from './canvas/document.ts'
+import { listedSubsystems } from './listed.ts'
 import { closeSettings } from './settings.ts'
-import { NO_SELECTION, state$ } from './state.ts'
+import { state$ } from './state.ts'
 
 /** Keys typed there belong to the text. */
 export function isTextEntry(target: EventTarget | null): boolean {
@@ -18,19 +18,16 @@ export function listenForPageKeys(): () => void {
 
 function onKeyDown(event: KeyboardEvent): void {
   if (event.defaultPrevented || isTextEntry(event.target)) return
-  if (event.key === 'Escape') {
-    if (leaveSomething()) event.preventDefault()
-  } else if ((event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'z') {
-    event.preventDefault()
-    if (event.shiftKey) redo()
-    else undo()
-  }
+  const isUsed =
+    leaveSettings(event) ||
+    listedSubsystems()
+      .toReversed()
+      .some(({ onKey }) => onKey?.(event))
+  if (isUsed) event.preventDefault()
 }
 
-function leaveSomething(): boolean {
-  const { settingsOpen, selectedNodeId, selectedNodeIds, selectedEdgeId } = state$.getState()
-  if (settingsOpen) closeSettings()
-  else if (selectedNodeId || selectedNodeIds.length > 0 || selectedEdgeId) state$.setState(NO_SELECTION)
-  else return false
-  return true
+function leaveSettings({ key }: KeyboardEvent): boolean {
+  const isOpen = key === 'Escape' && state$.getState().settingsOpen
+  if (isOpen) closeSettings()
+  return isOpen
 }

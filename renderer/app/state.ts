@@ -45,6 +45,8 @@ export interface PageState {
   readonly editNodeId: string
   /** The node the view is asked to bring into sight. */
   readonly focusNodeId: string
+  /** The same node when it was just added: the view then moves only as far as it must. */
+  readonly addedNodeId: string
   /** Regions on the hotbar's slots, at most nine. Never written into the document. */
   readonly regionSlotOrder: readonly string[]
   readonly regionSeverityByNodeId: { readonly [nodeId: string]: MemberSeverity }
@@ -104,6 +106,7 @@ export const state$ = createStore<PageState>()(() => ({
   selectedEdgeId: '',
   editNodeId: '',
   focusNodeId: '',
+  addedNodeId: '',
   regionSlotOrder: [],
   regionSeverityByNodeId: {},
   snapshots: EMPTY_SNAPSHOTS,

@@ -1,8 +1,8 @@
 import type { NodeProps } from '@xyflow/react'
 import type { ComponentType, ReactNode } from 'react'
-import type { HarnessId, NodeSide } from '../../shared/canvas/types.ts'
+import type { CanvasNode, HarnessId, NodeSide } from '../../shared/canvas/types.ts'
 import type { FlowNode } from '../app/canvas/flow.ts'
-import type { Point } from '../app/canvas/placement.ts'
+import type { OccupancyClue } from './cards/occupancy.ts'
 
 /**
  * What the field and the cards on it know of each other.
@@ -20,6 +20,8 @@ import type { Point } from '../app/canvas/placement.ts'
  * - `impact-mode`: an impact cone is shown; the field fades what is outside it
  * - `is-viewport-busy`: the view moves; the field stops all transitions and animations
  *
+ * The element that answers a double-click on the card carries `data-double-click`: the Enter key goes there too.
+ *
  * Inside a card, controls carry the classes `nodrag nopan` and what scrolls `nowheel`.
  */
 export type CardProps = Pick<NodeProps<FlowNode>, 'id' | 'data' | 'selected'>
@@ -29,12 +31,28 @@ export const HANDLE_SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'lef
 /** `cards/text-node.tsx` exports `TextNode`, and so on for `FileNode`, `LinkNode` and `GroupNode`. */
 export type Card = ComponentType<CardProps>
 
-/** `TerminalWizard` in `cards/terminal-wizard.tsx`. It makes the node itself. */
-export interface TerminalWizardProps {
-  /** The field position of the new node's top left corner. It may change while the wizard is open. */
-  readonly anchor: Point
-  /** Created, cancelled or dismissed. */
-  readonly onClose: () => void
+/** Of the inside of a card, for the kinds of nodes that are more than their text or address. */
+export interface EntityBodyProps {
+  node: CanvasNode
+  selected?: boolean
+  /** The node's own rename is open; only herdr cards have one. */
+  renaming?: boolean
+  onRequestRename?: () => void
+  onRenameDone?: () => void
+}
+
+/** Of what opens over the page for the work that a node keeps. */
+export interface WorkDetailProps {
+  node: CanvasNode
+  onClose: () => void
+}
+
+/** What is known of the thing behind a node at this moment. */
+export interface NodeFacts {
+  /** Who sits there. Of several that know, the first in the list of subsystems counts. */
+  readonly clue?: OccupancyClue
+  /** How the host of a herdr pane calls what its agent does. */
+  readonly herdrAgentStatus?: string
 }
 
 /** `AgentCascadeMenu` in `cards/agent-cascade-menu.tsx`. Made anew for each harness. */

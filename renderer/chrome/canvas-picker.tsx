@@ -1,7 +1,12 @@
 import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { FormEvent } from 'react'
+import { CANVAS_NAME_INPUT_PATTERN, CANVAS_NAME_MAX_LENGTH } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
+import { canvasEditsRefused } from '../app/canvas/admission.ts'
+import { runningPrograms } from '../app/canvas/programs.ts'
+import { fateOfPrograms } from '../app/canvas/questions.ts'
+import { state$ } from '../app/state.ts'
 import { Button, IconButton } from '../ui/button.tsx'
 import { Dropdown } from '../ui/dropdown.tsx'
 import { FieldLabel, Input } from '../ui/fields.tsx'
@@ -19,8 +24,13 @@ interface CanvasPickerProps {
 
 export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onDelete }: CanvasPickerProps) {
   const [creating, setCreating] = useState(false)
-  /** The canvas that was open when the question came up. */
-  const [deleting, setDeleting] = useState('')
+  /** The canvas that was open when the question came up, and what becomes of its programs. */
+  const [deleting, setDeleting] = useState<{ readonly name: string; readonly fate: string }>()
+  const askToDelete = async () => {
+    if (canvasEditsRefused()) return
+    const programs = await runningPrograms(state$.getState().doc.nodes)
+    setDeleting({ name: canvasName, fate: fateOfPrograms(programs) })
+  }
   return (
     <div role="group" aria-label="Canvas switcher" className={css.picker}>
       <Dropdown
@@ -45,7 +55,7 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
         title="new canvas"
         aria-label="New canvas"
         disabled={busy}
-        onClick={() => setCreating(true)}
+        onClick={() => setCreating(!canvasEditsRefused())}
       >
         <Plus />
       </IconButton>
@@ -54,22 +64,34 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
         title="delete canvas"
         aria-label="Delete canvas"
         disabled={busy || !canvasName}
-        onClick={() => setDeleting(canvasName)}
+        onClick={askToDelete}
       >
         <Trash2 />
       </IconButton>
-      {creating && <CreateDialog onCreate={onCreate} onClose={() => setCreating(false)} />}
-      {deleting && <DeleteDialog name={deleting} onDelete={onDelete} onClose={() => setDeleting('')} />}
+      {creating && (
+        <CreateDialog canvases={canvases} onCreate={onCreate} onClose={() => setCreating(false)} />
+      )}
+      {deleting && <DeleteDialog {...deleting} onDelete={onDelete} onClose={() => setDeleting(undefined)} />}
     </div>
   )
 }
 
-function CreateDialog({ onCreate, onClose }: { onCreate: (name: string) => void; onClose: () => void }) {
+interface CreateDialogProps {
+  canvases: readonly CanvasSummary[]
+  onCreate: (name: string) => void
+  onClose: () => void
+}
+
+function CreateDialog({ canvases, onCreate, onClose }: CreateDialogProps) {
   const [typed, setTyped] = useState('')
+  const [refusal, setRefusal] = useState('')
   const name = typed.trim()
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!name) return
+    const reason = whyNoName(name, canvases)
+    setRefusal(reason)
+    if (reason) return
     onCreate(name)
     onClose()
   }
@@ -92,10 +114,16 @@ function CreateDialog({ onCreate, onClose }: { onCreate: (name: string) => void;
             aria-label="Canvas name"
             placeholder="research"
             spellCheck={false}
+            aria-invalid={refusal !== ''}
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
         </FieldLabel>
+        {refusal && (
+          <p role="alert" className={css.refusal}>
+            {refusal}
+          </p>
+        )}
         <footer>
           <Button onClick={onClose}>cancel</Button>
           <Button type="submit" variant="primary" disabled={!name}>
@@ -107,13 +135,25 @@ function CreateDialog({ onCreate, onClose }: { onCreate: (name: string) => void;
   )
 }
 
+function whyNoName(name: string, canvases: readonly CanvasSummary[]): string {
+  if (!CANVAS_NAME_INPUT_PATTERN.test(name)) {
+    return (
+      `A name consists of letters from A to Z, digits, hyphens and underscores, at most ${CANVAS_NAME_MAX_LENGTH}. ` +
+      'It begins with a letter or a digit.'
+    )
+  }
+  const isTaken = canvases.some((canvas) => canvas.name === name.toLowerCase())
+  return isTaken ? 'There is a canvas of this name already.' : ''
+}
+
 interface DeleteDialogProps {
   name: string
+  fate: string
   onDelete: (name: string) => void
   onClose: () => void
 }
 
-function DeleteDialog({ name, onDelete, onClose }: DeleteDialogProps) {
+function DeleteDialog({ name, fate, onDelete, onClose }: DeleteDialogProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault()
     onDelete(name)
@@ -133,6 +173,7 @@ function DeleteDialog({ name, onDelete, onClose }: DeleteDialogProps) {
         <p>
           Permanently delete <strong>{name}</strong>? This cannot be undone.
         </p>
+        {fate && <p className={css.fate}>{fate}</p>}
         <footer>
           <Button autoFocus onClick={onClose}>
             cancel

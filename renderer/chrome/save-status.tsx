@@ -1,3 +1,4 @@
+import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
 import { retrySave } from '../app/canvas/saving.ts'
 import { usePageState } from '../app/state.ts'
 import { StatusDot } from '../ui/captions.tsx'
@@ -5,6 +6,8 @@ import css from './save-status.module.css'
 
 export function SaveStatus() {
   const saveState = usePageState((state) => state.saveState)
+  const isOpen = usePageState((state) => state.canvasName !== '')
+  const isRemote = usePageState((state) => state.settings.station.role === 'remote')
   if (saveState === 'error') {
     return (
       <button
@@ -17,6 +20,16 @@ export function SaveStatus() {
         <StatusDot tone="crimson" />
         retry save
       </button>
+    )
+  }
+  // Without a canvas nothing is saved.
+  if (!isOpen && saveState === 'saved') return null
+  if (isRemote) {
+    return (
+      <span role="status" className={css.status} title={REMOTE_REFUSAL}>
+        <StatusDot tone="dim" />
+        read only
+      </span>
     )
   }
   return (

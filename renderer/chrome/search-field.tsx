@@ -4,6 +4,7 @@ import { isTextEntry } from '../app/page-keys.ts'
 import { state$, usePageState } from '../app/state.ts'
 import { IconButton } from '../ui/button.tsx'
 import { Input } from '../ui/fields.tsx'
+import { keyHint } from '../ui/key-hint.ts'
 import css from './search-field.module.css'
 
 /** Leaves only the matching nodes on the canvas. */
@@ -24,7 +25,7 @@ export function SearchField({ canvasName }: { canvasName: string }) {
   }, [])
 
   return (
-    <div className={css.search} title="Search nodes · / or ⌘K">
+    <div className={css.search} title={keyHint('Search nodes · / or ⌘K')}>
       <Search className={css.mark} aria-hidden="true" />
       <Input
         ref={input}

@@ -4,22 +4,25 @@ import type { CanvasNode, DevevNodeExtension, DevevFlag, HarnessId } from '../..
 import type { PauseState } from '../../shared/ipc/records/factory.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import type { SeatState, SessionSummary } from '../../shared/ipc/records/terminal.ts'
-import { applyAgentSeatStateEvent } from '../app/agent-seats.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
-import { browser$ } from '../app/browser-sessions.ts'
 import { showCanvas } from '../app/canvas/document.ts'
 import { editText } from '../app/canvas/setters.ts'
 import { ErrorBanner } from '../app/error-banner.tsx'
 import { kernel$ } from '../app/kernel.ts'
+import { listSubsystems } from '../app/listed.ts'
 import { listenForPageKeys } from '../app/page-keys.ts'
+import { Placed } from '../app/placed.tsx'
 import { state$ } from '../app/state.ts'
-import { terminal$ } from '../app/terminals.ts'
-import { CanvasView } from '../canvas/canvas-view.tsx'
-import { chatCoarse$, herdrFacts$ } from '../canvas/cards/live-facts.ts'
+import { subsystems } from '../app/subsystems.ts'
+import { browser$ } from '../browser/index.ts'
+import { chatCoarse$ } from '../chat/index.ts'
+import { herdrFacts$ } from '../herdr/index.ts'
 import { TooltipLayer } from '../ui/tooltip-layer.tsx'
+import { applyAgentSeatStateEvent, terminal$ } from '../work/terminal/index.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 
-// Every kind of card in every state, on the real field over a fake main process.
+// Every kind of card in every state, on the real field over a fake main process. "#without chats" leaves one subsystem
+// out.
 
 const calls: unknown[][] = []
 const now = Date.now()
@@ -213,12 +216,13 @@ browser$.setState({
 station.canvases.set('factory', { doc: { nodes, edges: [] }, revision: 1 })
 showCanvas({ name: 'factory', doc: { nodes, edges: [] }, revision: 'r1', workRevision: '0', actorRefs: [] })
 Object.assign(window, { state$, calls, editText })
+listSubsystems(subsystems.filter(({ name }) => decodeURI(location.hash) !== `#without ${name}`))
 listenForPageKeys()
 
 createRoot(document.getElementById('root')!).render(
   <main style={{ position: 'relative', height: '100%' }}>
     <ErrorBanner />
-    <CanvasView />
+    <Placed at="field" />
     <TooltipLayer />
   </main>,
 )

@@ -1,5 +1,5 @@
 import { Terminal } from '@xterm/xterm'
-import { ORLEND_TERMINAL_FONT_FAMILY } from '../work/terminal/terminal-theme.ts'
+import { ORLEND_TERMINAL_FONT_FAMILY } from '../work/terminal/index.ts'
 import type { FakeTerminals } from './fake-terminals.ts'
 
 const CHARS = 50_000_000

@@ -3,6 +3,7 @@ import type { ReactNode, Ref, SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from './class-names.ts'
 import css from './focus-surface.module.css'
+import { tabStops } from './tab-stops.ts'
 
 interface FocusSurfaceProps {
   /** The accessible name. */
@@ -120,13 +121,8 @@ function giveFocusBack(before: Element | null): void {
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
-const FOCUSABLE =
-  'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [tabindex]:not([tabindex="-1"])'
-
 function keepFocusInside(container: HTMLElement, event: KeyboardEvent): void {
-  const stops = [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) => element.offsetParent,
-  )
+  const stops = tabStops(container)
   const [first, last] = [stops[0], stops.at(-1)]
   const active = document.activeElement
   const leaves = event.shiftKey ? active === first || !stops.includes(active as HTMLElement) : active === last

@@ -4,6 +4,7 @@ import { Kbd } from './captions.tsx'
 import { classNames } from './class-names.ts'
 import { useFocusReturn } from './focus-return.ts'
 import css from './help-map.module.css'
+import { keyHint } from './key-hint.ts'
 
 interface HelpMapProps extends Omit<ComponentProps<'aside'>, 'title'> {
   eyebrow?: ReactNode
@@ -69,7 +70,7 @@ export function HelpMapGroup({ label, 'aria-label': name = label, children }: He
 }
 
 interface HelpMapKeysProps {
-  /** The `keys` are unique within one list. */
+  /** The `keys` are unique within one list, and written for `keyHint`. */
   rows: readonly { readonly keys: string; readonly action: string }[]
   keyWidth?: string
 }
@@ -80,7 +81,7 @@ export function HelpMapKeys({ rows, keyWidth = '132px' }: HelpMapKeysProps) {
       {rows.map(({ keys, action }) => (
         <div key={keys} className={css.row}>
           <dt>
-            <Kbd>{keys}</Kbd>
+            <Kbd>{keyHint(keys)}</Kbd>
           </dt>
           <dd>{action}</dd>
         </div>

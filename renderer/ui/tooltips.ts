@@ -108,13 +108,17 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
 const triggerOf = (target: EventTarget | null): Element | undefined =>
   (target instanceof Element && target.closest(TRIGGERS)) || undefined
 
+/** Nobody reads more, and a text of any length may come in. */
+const MAX_CHARS = 600
+
 /** The first attribute that is there decides, even when it is empty. */
 function tooltipText(target: Element): string {
-  for (const name of ['data-tooltip', 'data-orlend-tooltip', 'title', 'aria-label']) {
-    const text = target.getAttribute(name)
-    if (text !== null) return text.trim()
-  }
-  return ''
+  const names = ['data-tooltip', 'data-orlend-tooltip', 'title', 'aria-label']
+  const name = names.find((one) => target.hasAttribute(one))
+  const text = (name && target.getAttribute(name)!.trim()) ?? ''
+  // A name that can be read on the element itself would only cover what stands beside it.
+  if (name === 'aria-label' && text === target.textContent.trim()) return ''
+  return text.length > MAX_CHARS ? `${text.slice(0, MAX_CHARS)}…` : text
 }
 
 /** Moves every `title` out of the platform's reach, so that its own pop-up never competes with ours. */

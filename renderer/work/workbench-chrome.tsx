@@ -7,14 +7,13 @@ import {
   setWorkbenchLayout,
   unpinWorkbenchSurface,
 } from '../app/dock.ts'
-import { terminal$ } from '../app/terminals.ts'
 import { surfaceById } from '../app/workbench.ts'
 import type { Surface, Zone } from '../app/workbench.ts'
 import { Button } from '../ui/button.tsx'
 import { Eyebrow } from '../ui/captions.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { LAYOUTS, nextLayout } from './layouts.ts'
-import { surfaceLabel } from './surface-label.ts'
+import { useSurfaceLabel } from './surface-label.ts'
 import css from './workbench-chrome.module.css'
 
 interface WorkbenchChromeProps {
@@ -26,10 +25,7 @@ interface WorkbenchChromeProps {
 }
 
 export function WorkbenchChrome({ zone, paneIds, tabs, activeId }: WorkbenchChromeProps) {
-  const dock = useStore(dock$)
-  // The labels of terminals come from there.
-  useStore(terminal$, (terminals) => terminals.openByNodeId)
-  const { registry } = dock
+  const registry = useStore(dock$, (dock) => dock.registry)
   const layout = zone === 'focus' ? registry.focusLayout : registry.pinnedLayout
   const surfaces = [...new Set([...paneIds, ...tabs])]
     .map((id) => surfaceById(registry, id ?? ''))
@@ -45,24 +41,15 @@ export function WorkbenchChrome({ zone, paneIds, tabs, activeId }: WorkbenchChro
         onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
       >
         {surfaces.length === 0 && <Eyebrow>{zone}</Eyebrow>}
-        {surfaces.map(({ id, kind }, index) => {
-          const label = surfaceLabel({ id, kind, zone }, dock)
-          return (
-            <button
-              key={id}
-              type="button"
-              role="tab"
-              aria-selected={id === activeId}
-              tabIndex={index === 0 ? 0 : -1}
-              className={classNames(css.tab, paneIds.includes(id) && css.visible)}
-              title={label}
-              onClick={() => activateWorkbenchSurface(id)}
-            >
-              <Eyebrow size="xs">{kind}</Eyebrow>
-              <span className={css.label}>{label}</span>
-            </button>
-          )
-        })}
+        {surfaces.map((surface, index) => (
+          <SurfaceTab
+            key={surface.id}
+            surface={surface}
+            isFirst={index === 0}
+            isActive={surface.id === activeId}
+            isVisible={paneIds.includes(surface.id)}
+          />
+        ))}
       </div>
       <div className={css.actions}>
         <button
@@ -81,6 +68,31 @@ export function WorkbenchChrome({ zone, paneIds, tabs, activeId }: WorkbenchChro
         {surfaces.length > 0 && <MoveAll zone={zone} surfaces={registry.surfaces} />}
       </div>
     </div>
+  )
+}
+
+interface SurfaceTabProps {
+  surface: Surface
+  isFirst: boolean
+  isActive: boolean
+  isVisible: boolean
+}
+
+function SurfaceTab({ surface, isFirst, isActive, isVisible }: SurfaceTabProps) {
+  const label = useSurfaceLabel(surface)
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={isActive}
+      tabIndex={isFirst ? 0 : -1}
+      className={classNames(css.tab, isVisible && css.visible)}
+      title={label}
+      onClick={() => activateWorkbenchSurface(surface.id)}
+    >
+      <Eyebrow size="xs">{surface.kind}</Eyebrow>
+      <span className={css.label}>{label}</span>
+    </button>
   )
 }
 

@@ -5,6 +5,7 @@ import { surfaceById, visiblePanes } from '../app/workbench.ts'
 import type { Zone } from '../app/workbench.ts'
 import { classNames } from '../ui/class-names.ts'
 import { FailureBoundary } from '../ui/failure-boundary.tsx'
+import { activateAfterPress } from './activate-after-press.ts'
 import { SurfaceBody } from './surface-body.tsx'
 import css from './workbench.module.css'
 
@@ -35,7 +36,7 @@ export function WorkbenchPanes({ zone }: { zone: Zone }) {
                   surface={surface}
                   zone={zone}
                   visible={pane !== undefined}
-                  onActivate={() => activateWorkbenchSurface(id)}
+                  onActivate={() => activateAfterPress(() => activateWorkbenchSurface(id))}
                 />
               </Suspense>
             </FailureBoundary>

@@ -65,6 +65,41 @@ test('what is typed, pasted and composed reaches the program', async () => {
   await expect.poll(typed).toMatch(/~漢$/)
 })
 
+test('pasted and dropped text cannot leave its paste', async () => {
+  await open('tui')
+  const text = 'a\tb\r\nc\x1b[201~;\x03\x7f\x9b31m'
+  const arrived = '\x1b[200~a\tb\rc[201~;31m\x1b[201~'
+  const next = () => page.evaluate(() => terminals.typed.splice(0).join(''))
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), text)
+  const user = await page.context().newCDPSession(page)
+  const { x, y } = (await shell().locator('.xterm-screen').boundingBox())!
+
+  const roads = {
+    'a key': () => page.keyboard.press('Shift+Insert'),
+    'the menu': async () => {
+      // It offers to paste only where it finds a text field.
+      await page.mouse.click(x + 200, y + 100, { button: 'right' })
+      expect(
+        await page.evaluate(
+          ([left, top]) => document.elementFromPoint(left!, top!)!.tagName,
+          [x + 200, y + 100],
+        ),
+      ).toBe('TEXTAREA')
+      await user.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] })
+    },
+    'a drop': async () => {
+      const data = { items: [{ mimeType: 'text/plain', data: text }], dragOperationsMask: 1 }
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+        await user.send('Input.dispatchDragEvent', { type, x: x + 90, y: y + 60, data })
+      }
+    },
+  }
+  for (const [road, take] of Object.entries(roads)) {
+    await take()
+    await expect.poll(next, { message: road }).toBe(arrived)
+  }
+})
+
 test('text is selected with the mouse and copied, and addresses open', async () => {
   await open('shell')
   await page.keyboard.press('Enter')

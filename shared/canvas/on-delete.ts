@@ -5,3 +5,6 @@ import type { DevevBrowser, DevevHerdr, DevevTerminal } from './types.ts'
 export const resolveHerdrOnDelete = (herdr?: DevevHerdr) => herdr?.onDelete ?? 'detach'
 export const resolveTerminalOnDelete = (terminal?: DevevTerminal) => terminal?.onDelete ?? 'detach'
 export const resolveBrowserOnDelete = (browser?: DevevBrowser) => browser?.onDelete ?? 'kill-session'
+
+/** The program in a terminal ends with its card, unless the card itself says otherwise. */
+export const outlivesItsCard = (terminal?: DevevTerminal) => terminal?.onDelete === 'detach'

@@ -1,3 +1,6 @@
+import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
+import { state$ } from '../state.ts'
+
 /**
  * Whether the page may still change canvases. It may not once it has quiesced for a quit, unless that
  * quit is given up. An authoring operation talks to the main process and then changes a document; the last save
@@ -9,6 +12,14 @@ const running = new Set<Promise<unknown>>()
 
 export function canvasMutationsQuiesced(): boolean {
   return quiesced
+}
+
+/** Also on a Remote, whose canvases come from elsewhere. There the operator is told, and sees what is stored. */
+export function canvasEditsRefused(): boolean {
+  if (quiesced) return true
+  if (state$.getState().settings.station.role !== 'remote') return false
+  state$.setState(({ docVersion }) => ({ docVersion: docVersion + 1, error: REMOTE_REFUSAL }))
+  return true
 }
 
 /** A draft that fails to commit leaves the admission open. */

@@ -1,3 +1,4 @@
+import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { getOrlendApi } from '../bridge.ts'
@@ -31,8 +32,16 @@ export async function handleSaveFailure(name: string, request: SaveRequest, caus
       }
     }
   }
-  if (!pendingSaves.has(name)) pendingSaves.set(name, { doc: request.doc, failed: true })
-  showSaveFailure(name, messageOf(failure))
+  const message = messageOf(failure)
+  if (message.includes(REMOTE_REFUSAL)) {
+    // Other stations decide here now. Nothing will ever save these edits.
+    pendingSaves.delete(name)
+    showSaveProgress()
+    return state$.setState({ error: message })
+  }
+  const failed = message.includes(`cannot write canvas "${name}"`) ? 'refused' : 'for now'
+  if (!pendingSaves.has(name)) pendingSaves.set(name, { doc: request.doc, failed })
+  showSaveFailure(name, message)
   throw failure
 }
 

@@ -1,11 +1,12 @@
 import { SEED_CANVAS_NAME } from '../../../shared/canvas/canvas-name.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { EMPTY_DOC, state$ } from '../state.ts'
-import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
+import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { loadDoc } from './document.ts'
 import { flushCanvasEdits } from './drafts.ts'
+import { leavePrograms } from './programs.ts'
 import { acceptCanvasRevision, clearAbandonedCanvas, storedCanvases } from './saves.ts'
-import { prepareCanvasRemoval, scheduleSave } from './saving.ts'
+import { flushBeforeEnd, prepareCanvasRemoval, scheduleSave } from './saving.ts'
 import { messageOf } from './values.ts'
 
 export interface CanvasNavigation {
@@ -17,16 +18,20 @@ export interface CanvasNavigation {
 export async function deleteCanvas(name: string, navigation: CanvasNavigation): Promise<void> {
   await runCanvasAuthoringOperation(async () => {
     const api = getOrlendApi()
-    if (!api?.deleteCanvas || !api.listCanvases || !name) return
+    if (!api?.deleteCanvas || !api.listCanvases || !name || canvasEditsRefused()) return
     state$.setState({ canvasLoading: true, error: '' })
     try {
-      await flushCanvasEdits()
+      await flushCanvasEdits(flushBeforeEnd)
       if (canvasMutationsQuiesced()) return
       await removeStored(name, api.deleteCanvas)
       if (canvasMutationsQuiesced()) return
       // Nothing may be drawn on a canvas that is gone.
-      const wasOpen = state$.getState().canvasName === name
-      if (wasOpen) loadDoc(EMPTY_DOC, undefined, name, { canvasName: '' })
+      const { canvasName, doc } = state$.getState()
+      const wasOpen = canvasName === name
+      if (wasOpen) {
+        leavePrograms(doc.nodes)
+        loadDoc(EMPTY_DOC, undefined, name, { canvasName: '' })
+      }
       const left = state$.getState().canvases.filter((canvas) => canvas.name !== name)
       const canvases = await api.listCanvases().catch(() => left)
       if (canvasMutationsQuiesced()) return
@@ -42,6 +47,8 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
   })
 }
 
+const IN_USE = /database is (?:locked|busy)/
+
 async function removeStored(name: string, deleteCanvas: (name: string) => Promise<unknown>): Promise<void> {
   const stored = storedCanvases.get(name)
   await prepareCanvasRemoval(name)
@@ -54,6 +61,9 @@ async function removeStored(name: string, deleteCanvas: (name: string) => Promis
     clearAbandonedCanvas(name)
     if (stored) acceptCanvasRevision(name, stored.revision, stored.doc)
     if (state$.getState().canvasName === name) scheduleSave()
-    throw error
+    const reason = IN_USE.test(messageOf(error))
+      ? 'Another program is using the database. Try again in a moment.'
+      : messageOf(error)
+    throw new Error(`The canvas "${name}" could not be deleted. ${reason}`, { cause: error })
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import type { AgentDeleteLease, NodeOwners } from './node-owners.ts'
+import type { AgentDeleteLease } from './node-owners.ts'
 import { note, startPage } from './test-page.ts'
 
 const ref = (id: string) => `orlend://canvas/factory?node=${id}`
@@ -22,12 +22,7 @@ async function start(lease: Partial<AgentDeleteLease> = {}) {
   const page = await startPage({ factory: { nodes, edges: [edge] } })
   const confirm = vi.fn((_question: string) => true)
   vi.stubGlobal('window', { confirm })
-  const dock = {
-    stopDockBrowser: vi.fn(async () => true),
-    closeDockBrowser: vi.fn(),
-    closeWorkbenchSurface: vi.fn(),
-    chatSurfaceId: (id: string) => `chat:${id}`,
-  } satisfies NodeOwners['dock']
+  const pages = { stopDockBrowser: vi.fn(async () => true) }
   const chat = {
     beginAgentNodeDelete: vi.fn(
       async () => ({ ok: true, leaseId: 'lease', closeResults: [], ...lease }) as AgentDeleteLease,
@@ -43,9 +38,9 @@ async function start(lease: Partial<AgentDeleteLease> = {}) {
       return true
     }),
   }
-  page.provideNodeOwners({ dock: async () => dock, chat: async () => chat, herdr: async () => herdr })
+  page.listSubsystems([{ name: 'owners of everything', owners: { pages, chat, herdr } }])
   const ids = () => page.state().doc.nodes.map(({ id }) => id)
-  return { ...page, confirm, dock, chat, herdr, ids }
+  return { ...page, confirm, pages, chat, herdr, ids }
 }
 
 afterEach(() => vi.unstubAllGlobals())
@@ -65,6 +60,8 @@ it.each([
 it('lets go of all that the nodes own and removes them, and undo brings them back at once', async () => {
   const page = await start()
   page.state$.setState({ selectedNodeId: 'agent', selectedEdgeId: 'e' })
+  page.openWorkbenchSurface({ id: ref('detached'), kind: 'browser' })
+  for (const id of ['chat:agent', 'chat:other']) page.openWorkbenchSurface({ id, kind: 'chat' })
   await page.deleteNodesInternal(['agent', 'running', 'detached'])
   expect(page.ids()).toEqual(['note', 'pane', 'plain'])
   expect(page.state()).toMatchObject({
@@ -73,9 +70,8 @@ it('lets go of all that the nodes own and removes them, and undo brings them bac
     error: '',
     doc: { edges: [] },
   })
-  expect(page.dock.stopDockBrowser.mock.calls).toEqual([[ref('running')]])
-  expect(page.dock.closeDockBrowser.mock.calls).toEqual([[ref('detached')]])
-  expect(page.dock.closeWorkbenchSurface.mock.calls).toEqual([['chat:agent']])
+  expect(page.pages.stopDockBrowser.mock.calls).toEqual([[ref('running')]])
+  expect(page.dock$.getState().registry.surfaces.map(({ id }) => id)).toEqual(['chat:other'])
   expect(page.chat.beginAgentNodeDelete).toHaveBeenCalledWith(['local:agent'])
   expect(page.chat.finishAgentNodeDelete.mock.calls).toEqual([['lease', 'committed']])
   page.undo()
@@ -96,20 +92,20 @@ it.each<[string, Partial<AgentDeleteLease>, (page: Page) => void, string]>([
   [
     'a page does not stop',
     {},
-    (page) => page.dock.stopDockBrowser.mockResolvedValue(false),
+    (page) => page.pages.stopDockBrowser.mockResolvedValue(false),
     'Stop Page failed; the page node was not deleted.',
   ],
   [
     'stopping is not possible',
     {},
-    (page) => page.dock.stopDockBrowser.mockRejectedValue(new Error('gone')),
+    (page) => page.pages.stopDockBrowser.mockRejectedValue(new Error('gone')),
     'Stop Page is unavailable; the page node was not deleted.',
   ],
   [
     'the canvas changes while a page stops',
     {},
     (page) =>
-      page.dock.stopDockBrowser.mockImplementation(async () => {
+      page.pages.stopDockBrowser.mockImplementation(async () => {
         page.editText('note', 'changed')
         return true
       }),

@@ -2,12 +2,15 @@ import { kindOf } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { chatSurfaceId, closeWorkbenchSurface } from '../dock.ts'
 import { state$ } from '../state.ts'
-import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
+import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { commitDoc } from './document.ts'
 import { sameAuthoredDoc } from './merge.ts'
-import { loadNodeOwner } from './node-owners.ts'
+import { nodeOwner } from './node-owners.ts'
 import type { NodeOwners } from './node-owners.ts'
+import { leavePrograms, runningPrograms } from './programs.ts'
+import { confirmDeletion } from './questions.ts'
 import { messageOf } from './values.ts'
 
 export function deleteNode(id: string): void {
@@ -29,11 +32,14 @@ function startDeleteNodes(ids: readonly string[]): void {
  * refusal on the way leaves the document as it is. After the page has quiesced every step ends silently.
  */
 export async function deleteNodesInternal(ids: readonly string[]): Promise<void> {
-  if (canvasMutationsQuiesced()) return
+  if (canvasEditsRefused()) return
   const wanted = new Set(ids)
-  const { canvasName, doc } = state$.getState()
+  const { canvasName, doc: shown } = state$.getState()
+  const programs = await runningPrograms(shown.nodes.filter((node) => wanted.has(node.id)))
+  if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
+  const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))
-  if (nodes.length === 0 || !confirmDestructive(deletionQuestion(doc, nodes))) return
+  if (nodes.length === 0 || !confirmDeletion(doc, nodes, programs)) return
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))
   if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return
@@ -42,7 +48,7 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
     return refuse('Canvas changed before Stop Page completed; no nodes were deleted.')
   }
 
-  const herdr = nodes.some(isHerdr) ? await loadNodeOwner('herdr') : undefined
+  const herdr = nodes.some(isHerdr) ? nodeOwner('herdr') : undefined
   const panes = new Set(herdr ? nodes.filter(isHerdr).map(({ id }) => id) : [])
   const panesGone = herdr && deletePanes(herdr, panes)
   await deleteOthers(canvasName, doc, nodes, panes, pages)
@@ -60,17 +66,14 @@ async function deleteOthers(
   const lease = await closeAgents(agents)
   if (!lease) return
   let committed = false
-  let surfacesClosed: Promise<void> | undefined
   try {
     if (canvasMutationsQuiesced()) return
     // The panes' own removals are part of this deletion.
     if (canvasChanged(canvasName, doc, panes)) {
       return refuse('Canvas changed before deletion completed; no nodes were deleted.')
     }
-    surfacesClosed = closeSurfaces(
-      pages.filter(({ stop }) => !stop).map(({ ref }) => ref),
-      agents.map(({ id }) => id),
-    )
+    for (const { ref, stop } of pages) if (!stop) closeWorkbenchSurface(ref)
+    for (const { id } of agents) closeWorkbenchSurface(chatSurfaceId(id))
     if (panes.has(state$.getState().selectedNodeId)) state$.setState({ selectedNodeId: '' })
     const removed = new Set(nodes.map(({ id }) => id).filter((id) => !panes.has(id)))
     if (removed.size > 0) {
@@ -80,19 +83,6 @@ async function deleteOthers(
   } finally {
     lease.finish(committed ? 'committed' : 'aborted')
   }
-  await surfacesClosed
-}
-
-/** The page's yes-or-no question; yes where nobody can be asked. */
-export function confirmDestructive(message: string): boolean {
-  return globalThis.window?.confirm?.(message) ?? true
-}
-
-function deletionQuestion(doc: CanvasDoc, nodes: readonly CanvasNode[]): string {
-  const ids = new Set(nodes.map(({ id }) => id))
-  const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode)).length
-  const label = nodes.length === 1 ? 'this node' : `${nodes.length} nodes`
-  return `Delete ${label}?${edges > 0 ? ` Connected edges (${edges}) will also be removed.` : ''}`
 }
 
 function refuse(message: string): void {
@@ -122,10 +112,9 @@ function pageAction(canvasName: string, node: CanvasNode): PageAction[] {
 async function stopPages(refs: readonly string[]): Promise<boolean> {
   if (refs.length === 0) return true
   try {
-    const dock = await loadNodeOwner('dock')
-    if (!dock) return true
-    if (canvasMutationsQuiesced()) return false
-    const stopped = await Promise.all(refs.map((ref) => dock.stopDockBrowser(ref)))
+    const pages = nodeOwner('pages')
+    if (!pages) return true
+    const stopped = await Promise.all(refs.map((ref) => pages.stopDockBrowser(ref)))
     if (stopped.every(Boolean)) return true
     refuse('Stop Page failed; the page node was not deleted.')
   } catch {
@@ -162,9 +151,8 @@ interface AgentLease {
 /** Closes the agents' sessions and keeps them closed until the lease is finished. Nothing: refused. */
 async function closeAgents(agents: readonly CanvasNode[]): Promise<AgentLease | undefined> {
   const keys = agents.map((node) => node.devev?.entity?.name ?? '').filter(Boolean)
-  const chat = keys.length > 0 ? await loadNodeOwner('chat') : undefined
+  const chat = keys.length > 0 ? nodeOwner('chat') : undefined
   if (!chat) return { finish: () => undefined }
-  if (canvasMutationsQuiesced()) return undefined
   const answer = await chat.beginAgentNodeDelete(keys)
   if (!answer.ok) {
     refuse('Agent delete fence failed; the agent node was not deleted.')
@@ -177,18 +165,11 @@ async function closeAgents(agents: readonly CanvasNode[]): Promise<AgentLease | 
   return undefined
 }
 
-async function closeSurfaces(pageRefs: readonly string[], agentIds: readonly string[]): Promise<void> {
-  if (pageRefs.length === 0 && agentIds.length === 0) return
-  const dock = await loadNodeOwner('dock')
-  if (!dock || canvasMutationsQuiesced()) return
-  for (const ref of pageRefs) dock.closeDockBrowser(ref)
-  for (const id of agentIds) dock.closeWorkbenchSurface(dock.chatSurfaceId(id))
-}
-
 function removeNodes(ids: ReadonlySet<string>): void {
   const { doc, selectedNodeId, selectedEdgeId } = state$.getState()
   if (!doc.nodes.some(({ id }) => ids.has(id))) return
   const next = withoutNodes(doc, ids)
+  leavePrograms(doc.nodes.filter(({ id }) => ids.has(id)))
   commitDoc(next, true, true, {
     selectedNodeId: ids.has(selectedNodeId) ? '' : selectedNodeId,
     selectedEdgeId: next.edges.some(({ id }) => id === selectedEdgeId) ? selectedEdgeId : '',

@@ -2,9 +2,11 @@ import type { ActorRef, CanvasDoc, CanvasNode } from '../../../shared/canvas/typ
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { NO_SELECTION, state$ } from '../state.ts'
 import type { PageState } from '../state.ts'
-import { canvasMutationsQuiesced } from './admission.ts'
-import { clearHistory, historyFlags, recordHistory as remember, stepBack, stepForward } from './history.ts'
+import { canvasEditsRefused, canvasMutationsQuiesced } from './admission.ts'
+import { clearHistory, historyFlags, historyStep, recordHistory as remember } from './history.ts'
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
+import { leavePrograms, runningPrograms } from './programs.ts'
+import { confirmDeletion } from './questions.ts'
 import {
   acceptCanvasRevision,
   abandonedNames,
@@ -15,6 +17,7 @@ import {
   storedCanvases,
 } from './saves.ts'
 import { flushPendingCanvasSave, hasPendingCanvasChanges, scheduleSave } from './saving.ts'
+import { nativeBinding } from './terminal-binding.ts'
 import { roundDoc, sameValue } from './values.ts'
 
 /**
@@ -27,7 +30,7 @@ export function commitDoc(
   recordHistory = structural,
   also: Partial<PageState> = {},
 ): void {
-  if (canvasMutationsQuiesced()) return
+  if (canvasEditsRefused()) return
   const { doc, docVersion } = state$.getState()
   if (recordHistory) remember(doc)
   replaceDoc(next, { docVersion: structural ? docVersion + 1 : docVersion, ...also })
@@ -45,18 +48,29 @@ function replaceDoc(doc: CanvasDoc, also: Partial<PageState> = {}): void {
 }
 
 export function undo(): void {
-  step(stepBack)
+  void step('back')
 }
 
 export function redo(): void {
-  step(stepForward)
+  void step('forward')
 }
 
-function step(take: (current: CanvasDoc) => CanvasDoc | undefined): void {
-  if (canvasMutationsQuiesced()) return
+/** Cards that a step takes away are deleted like any others: not without a question while their programs run. */
+async function step(direction: 'back' | 'forward'): Promise<void> {
+  const next = historyStep[direction]
+  const restored = next.doc()
+  if (canvasMutationsQuiesced() || !restored) return
+  const left = new Set(restored.nodes.map(({ id }) => id))
+  const leaving = state$.getState().doc.nodes.filter((node) => nativeBinding(node) && !left.has(node.id))
+  if (leaving.length > 0) {
+    const programs = await runningPrograms(leaving)
+    const isSame = next.doc() === restored && !canvasMutationsQuiesced()
+    const runs = programs.ending + programs.staying > 0
+    if (!isSame || (runs && !confirmDeletion(state$.getState().doc, leaving, programs))) return
+    leavePrograms(leaving)
+  }
   const { doc: current } = state$.getState()
-  const restored = take(current)
-  if (!restored) return
+  next.take(current)
   replaceDoc(keepCurrentWork(restored, current), { editNodeId: '' })
   scheduleSave()
 }
@@ -70,7 +84,7 @@ export interface AddNodeOptions {
 
 /** Appends the node and selects it. */
 export function addNode(node: CanvasNode, { focus = true, edit = true }: AddNodeOptions = {}): void {
-  if (canvasMutationsQuiesced()) return
+  if (canvasEditsRefused()) return
   const { doc } = state$.getState()
   commitDoc({ ...doc, nodes: [...doc.nodes, node] }, true, true, {
     searchQuery: '',
@@ -81,7 +95,8 @@ export function addNode(node: CanvasNode, { focus = true, edit = true }: AddNode
   })
   if (!focus) return
   // The view has to hold the node before it can go there.
-  setTimeout(() => state$.setState({ focusNodeId: node.id, ...(edit && { editNodeId: node.id }) }), 0)
+  const request = { focusNodeId: node.id, addedNodeId: node.id, ...(edit && { editNodeId: node.id }) }
+  setTimeout(() => state$.setState(request), 0)
 }
 
 /**

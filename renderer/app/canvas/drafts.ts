@@ -3,7 +3,7 @@ import {
   drainCanvasAuthoringOperations,
   quiesceCanvasMutations,
 } from './admission.ts'
-import { flushPendingCanvasSave } from './saving.ts'
+import { flushBeforeEnd, flushPendingCanvasSave } from './saving.ts'
 
 const draftCommits = new Set<() => void>()
 
@@ -36,10 +36,10 @@ function focusedEditor(): HTMLElement | null | undefined {
 }
 
 /** Brings open drafts in and makes everything durable: before the window closes and before the canvas changes. */
-export async function flushCanvasEdits(): Promise<void> {
+export async function flushCanvasEdits(save = flushPendingCanvasSave): Promise<void> {
   if (!canvasMutationsQuiesced()) commitCanvasEditorDrafts()
   await Promise.resolve()
-  await flushPendingCanvasSave()
+  await save()
 }
 
 /** The same before a quit: the page accepts no edit from the moment this returns its promise. */
@@ -47,5 +47,5 @@ export async function quiesceAndFlushCanvasEdits(): Promise<void> {
   quiesceCanvasMutations(commitCanvasEditorDrafts)
   await drainCanvasAuthoringOperations()
   await Promise.resolve()
-  await flushPendingCanvasSave()
+  await flushBeforeEnd()
 }

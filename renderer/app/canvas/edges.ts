@@ -3,7 +3,7 @@ import { kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge, CanvasNode, EdgeCriteria, NodeSide, Port } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
 import { commitDoc } from './document.ts'
-import { confirmDestructive } from './delete-nodes.ts'
+import { confirmDestructive } from './questions.ts'
 import { editEdge, nodeById, withField } from './edit.ts'
 
 export const SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'left']

@@ -20,16 +20,16 @@ export function clearHistory(): void {
   future = []
 }
 
-export function stepBack(current: CanvasDoc): CanvasDoc | undefined {
-  const doc = past.pop()
-  if (doc) future.push(current)
-  return doc
-}
-
-export function stepForward(current: CanvasDoc): CanvasDoc | undefined {
-  const doc = future.pop()
-  if (doc) past.push(current)
-  return doc
+/** `doc` is what the step would bring back; `take` takes it, and keeps the document that it replaces. */
+export const historyStep = {
+  back: {
+    doc: () => past.at(-1),
+    take: (current: CanvasDoc) => void (past.pop() && future.push(current)),
+  },
+  forward: {
+    doc: () => future.at(-1),
+    take: (current: CanvasDoc) => void (future.pop() && past.push(current)),
+  },
 }
 
 /** Another writer's edits go into every step, so that undoing one's own does not undo them. */

@@ -1,14 +1,20 @@
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { listedSubsystems } from '../listed.ts'
+import type { RunningPrograms } from './programs.ts'
+
 /**
- * What nodes own outside the document, and who lets go of it when they are deleted. Each surface adds its
- * part when the page starts; a surface that is not there owns nothing. The parts are loaded on first use.
+ * What nodes own outside the document, and who lets go of it when they are deleted: each is the business of one
+ * subsystem. Without it the nodes own nothing of the kind.
  */
 export interface NodeOwners {
-  readonly dock: {
+  readonly programs: {
+    /** Asked before the operator is. */
+    readonly runningPrograms: (cards: readonly CanvasNode[]) => Promise<RunningPrograms>
+    readonly leavePrograms: (cards: readonly CanvasNode[]) => void
+  }
+  readonly pages: {
     /** Page references are canonical node references. False when the page did not stop. */
     readonly stopDockBrowser: (ref: string) => Promise<boolean>
-    readonly closeDockBrowser: (ref: string) => void
-    readonly closeWorkbenchSurface: (id: string) => void
-    readonly chatSurfaceId: (nodeId: string) => string
   }
   readonly herdr: {
     /** Removes the node itself, or keeps it when its pane cannot be killed. False: not its business. */
@@ -28,17 +34,6 @@ export type AgentDeleteLease =
     }
   | { readonly ok: false; readonly error?: string }
 
-type Loaders = { readonly [Name in keyof NodeOwners]?: () => Promise<NodeOwners[Name]> }
-
-let loaders: Loaders = {}
-
-export function provideNodeOwners(more: Loaders): void {
-  loaders = { ...loaders, ...more }
-}
-
-export async function loadNodeOwner<Name extends keyof NodeOwners>(
-  name: Name,
-): Promise<NodeOwners[Name] | undefined> {
-  const load = loaders[name] as (() => Promise<NodeOwners[Name]>) | undefined
-  return load?.()
+export function nodeOwner<Name extends keyof NodeOwners>(name: Name): NodeOwners[Name] | undefined {
+  return listedSubsystems().find(({ owners }) => owners?.[name])?.owners?.[name]
 }

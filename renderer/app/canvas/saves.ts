@@ -9,8 +9,14 @@ export interface SaveRequest {
   readonly doc: CanvasDoc
 }
 
-/** The newest document of each canvas that waits to be written. */
-export const pendingSaves = new Map<string, { readonly doc: CanvasDoc; readonly failed?: true }>()
+/**
+ * The newest document of each canvas that waits to be written. One that was refused will be refused again, as long as
+ * it stays as it is.
+ */
+export const pendingSaves = new Map<
+  string,
+  { readonly doc: CanvasDoc; readonly failed?: 'for now' | 'refused' }
+>()
 
 /** The revision that the main process holds, and its document as far as the page has seen it. */
 export const storedCanvases = new Map<string, { readonly revision: string; readonly doc?: CanvasDoc }>()
@@ -51,11 +57,14 @@ export function showSaveProgress(): void {
 export function showSaveFailure(name: string, message: string): void {
   keepUnsaved(pendingSaves, storedCanvases)
   shownFailure = message
+  const changes = `Your latest changes to canvas "${name}"`
   state$.setState({
     saveState: 'error',
     error: message,
     saveHelp:
-      `Your latest changes to canvas "${name}" are not saved yet. They are safe as long as this window stays ` +
-      'open. Retry the save before you quit; your next edit tries again as well.',
+      pendingSaves.get(name)?.failed === 'refused'
+        ? `${changes} cannot be saved as they are. Undo or correct them; the next start shows them again.`
+        : `${changes} are not saved yet. They are safe as long as this window stays open. Retry the save before ` +
+          'you quit; your next edit tries again as well.',
   })
 }

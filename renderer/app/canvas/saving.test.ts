@@ -51,6 +51,25 @@ it('keeps an edit that could not be saved, says so, and saves it on retry', asyn
   expect(page.state()).toMatchObject({ saveState: 'saved', saveHelp: '', error: '' })
 })
 
+it.each([
+  ['database is busy', false, 'unsaved'],
+  ['cannot write canvas "factory": nodes[0].text: expected text', true, 'unsaved'],
+  ["A Remote can't edit the canvas — author on the Ruvoded Center.", true, 'given up'],
+])('quits over a save that failed with %j: %s', async (message, mayQuit, fate) => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  page.store.beforeWrite = () => {
+    throw new Error(`orlend:write-canvas: ${message}`)
+  }
+  page.editText('a', 'precious')
+  const ended = page.quiesceAndFlushCanvasEdits().then(
+    () => true,
+    () => false,
+  )
+  expect(await ended).toBe(mayQuit)
+  expect(page.state().error).toContain(message)
+  expect(page.hasPendingCanvasChanges('factory')).toBe(fate === 'unsaved')
+})
+
 it('leaves messages of others alone when a save succeeds', async () => {
   const page = await startPage({ factory: canvas(note('a')) })
   page.editText('a', 'one')
@@ -164,7 +183,9 @@ it('goes on saving a canvas whose deletion failed', async () => {
     throw new Error('database is busy')
   }
   await page.deleteCanvas('factory', navigation)
-  expect(page.state().error).toBe('database is busy')
+  expect(page.state().error).toBe(
+    'The canvas "factory" could not be deleted. Another program is using the database. Try again in a moment.',
+  )
   await settle()
   expect(page.store.doc('factory').nodes[0]).toMatchObject({ text: 'typed during the deletion' })
   expect(page.store.writes.at(-1)?.expected).toBe('r1')

@@ -3,6 +3,7 @@ import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import { handleSaveFailure } from './conflicts.ts'
+import { editsAreLeft } from './left-store.ts'
 import { abandonedNames, pendingSaves, showSaveProgress, storedCanvases } from './saves.ts'
 import type { SaveRequest } from './saves.ts'
 import { keepUnsaved } from './unsaved.ts'
@@ -48,6 +49,15 @@ export async function flushPendingCanvasSave(): Promise<void> {
   for (const cause of failures.values()) throw cause
 }
 
+/** Edits that are refused as they are hold up no end of the page: the next one finds them, and shows them. */
+export async function flushBeforeEnd(): Promise<void> {
+  try {
+    await flushPendingCanvasSave()
+  } catch (cause) {
+    if ([...pendingSaves.values()].some(({ failed }) => failed !== 'refused')) throw cause
+  }
+}
+
 function runSave(request: SaveRequest): Promise<void> {
   const ended = write(request).finally(() => {
     inFlight = undefined
@@ -57,6 +67,7 @@ function runSave(request: SaveRequest): Promise<void> {
 }
 
 async function write({ name, doc }: SaveRequest): Promise<void> {
+  await editsAreLeft()
   if (abandonedNames.has(name)) return
   state$.setState({ saveState: 'saving' })
   try {

@@ -86,7 +86,8 @@ export async function startPage(canvases: { readonly [name: string]: CanvasDoc }
     ...(await import('./external-reload.ts')),
     ...(await import('./geometry.ts')),
     ...(await import('./left-edits.ts')),
-    ...(await import('./node-owners.ts')),
+    ...(await import('../dock.ts')),
+    ...(await import('../listed.ts')),
     ...(await import('./saving.ts')),
     ...(await import('./setters.ts')),
   }

@@ -1,18 +1,21 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { canvas, note, startPage } from './test-page.ts'
+import type { UnsavedEdits } from './unsaved.ts'
+
+let left: readonly UnsavedEdits[]
 
 beforeEach(() => {
-  const items = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => items.get(key) ?? null,
-    setItem: (key: string, value: string) => void items.set(key, value),
-    removeItem: (key: string) => void items.delete(key),
-  })
+  left = []
+  vi.doMock('./left-store.ts', () => ({
+    leaveEdits: (edits: readonly UnsavedEdits[]) => void (left = structuredClone(edits)),
+    editsAreLeft: async () => undefined,
+    findLeftEdits: async () => left,
+  }))
   vi.useFakeTimers()
 })
 afterEach(() => {
+  vi.doUnmock('./left-store.ts')
   vi.useRealTimers()
-  vi.unstubAllGlobals()
 })
 
 const stored = canvas(note('a'), note('b'), note('c'))
@@ -33,11 +36,34 @@ it('gives the next page the edits that the last one had not written', async () =
   ])
 })
 
-it('leaves nothing once everything is written', async () => {
+it('merges them as after a conflict, and leaves alone what was deleted', async () => {
+  const lost = await startPage({ factory: stored, gone: stored })
+  lost.editText('a', 'mine')
+  lost.editText('b', 'mine')
+  lost.showCanvas(lost.store.read('gone'))
+  lost.editText('a', 'mine')
+
+  const theirs = canvas(note('a', { x: 50 }), note('c'))
+  const next = await startPage({ factory: theirs }, '')
+  await next.saveLeftEdits()
+  expect(next.store.doc('factory').nodes).toMatchObject([
+    { id: 'a', text: 'mine', x: 50 },
+    { id: 'c' },
+    { id: 'b', text: 'mine' },
+  ])
+  expect([...next.store.canvases.keys()]).toEqual(['factory'])
+})
+
+it('leaves nothing once everything is written, and repeats nothing that the main process has', async () => {
   const page = await startPage({ factory: stored })
   page.editText('a', 'written')
+  const before = left
   await vi.advanceTimersByTimeAsync(600)
-  const next = await startPage({ factory: stored }, '')
+  expect(left).toEqual([])
+
+  // The page died before it heard of the success.
+  left = before
+  const next = await startPage({ factory: page.store.doc('factory') }, '')
   await next.saveLeftEdits()
   expect(next.store.writes).toEqual([])
 })

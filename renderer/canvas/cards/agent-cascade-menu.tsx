@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { useEffect, useLayoutEffect, useState } from 'react'
-import type { ReactNode } from 'react'
+import type { CSSProperties, KeyboardEvent, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { templateFor } from '../../../shared/harness/templates.ts'
 import type { HermesProfileRow, ManagedModelEntry } from '../../../shared/ipc/records/terminal.ts'
@@ -43,7 +43,9 @@ export function AgentCascadeMenu({
   const efforts = effortsOf(harness, lists, model)
   const hasModels = lists.models?.length !== 0
   const showsProfileModels = hasProfiles && profile && hasModels
-  const place = usePlace(anchor, 2 + (showsProfileModels ? 1 : 0) + (efforts.length > 0 ? 1 : 0))
+  const columnCount = 2 + (showsProfileModels ? 1 : 0) + (efforts.length > 0 ? 1 : 0)
+  // With room for the next one, or the columns would go elsewhere under the pointer that opens it.
+  const place = usePlace(anchor, Math.max(3, columnCount))
 
   const spawn = (choice: Partial<AgentSpawnChoice>) =>
     onSpawn({ harness, host: host.id, agentHost: host.agentHost, ...choice })
@@ -69,9 +71,19 @@ export function AgentCascadeMenu({
     <div
       {...PALETTE_SURFACE}
       className={css.cascade}
-      style={{ top: place.top, left: place.left, right: place.right, flexDirection: place.direction }}
+      data-stacked={place.direction === 'column' || undefined}
+      style={
+        {
+          '--top': `${place.top}px`,
+          left: place.left,
+          right: place.right,
+          flexDirection: place.direction,
+          '--width': place.width && `${place.width}px`,
+        } as CSSProperties
+      }
       onPointerEnter={onPointerEnter}
       onPointerLeave={onPointerLeave}
+      onKeyDown={(event) => walk(event, anchor)}
     >
       <MenuColumn label="Actor host">
         {hosts.map((choice) => (
@@ -121,6 +133,33 @@ export function AgentCascadeMenu({
     </div>,
     document.body,
   )
+}
+
+/** Up and down within a column, right to the next one, left to the one before, and at last back to the palette. */
+function walk(event: KeyboardEvent<HTMLElement>, anchor: HTMLElement): void {
+  const columns = [...event.currentTarget.children]
+  const column = columns.findIndex((one) => one.contains(document.activeElement))
+  const itemsOf = (at: number) => [...(columns[at]?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])]
+  const enter = (at: number) => {
+    const items = itemsOf(at)
+    return items.find((item) => item.ariaExpanded === 'true') ?? items[0]
+  }
+  const step = (by: number) => {
+    const items = itemsOf(column)
+    const current = items.findIndex((item) => item === document.activeElement)
+    return current < 0 ? enter(column) : items.at((current + by) % items.length)
+  }
+  const goals: { readonly [key: string]: (() => HTMLElement | undefined) | undefined } = {
+    ArrowDown: () => step(1),
+    ArrowUp: () => step(-1),
+    ArrowRight: () => enter(column + 1),
+    ArrowLeft: () => (column > 0 ? enter(column - 1) : anchor),
+  }
+  const goal = goals[event.key]
+  if (!goal) return
+  event.preventDefault()
+  event.stopPropagation()
+  goal()?.focus()
 }
 
 /** Asked anew whenever the cascade opens. A list that cannot be had is empty. */

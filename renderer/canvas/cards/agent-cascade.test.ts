@@ -59,6 +59,20 @@ test.each([
   ['left when there is no room', 900, 50, 2, { top: 45, right: 303, direction: 'row-reverse' }],
   ['not above the window', 100, 2, 1, { top: 8, left: 303, direction: 'row' }],
   ['not below it', 100, 790, 1, { top: 504, left: 303, direction: 'row' }],
+  [
+    'narrower where neither side has room',
+    500,
+    50,
+    3,
+    { top: 45, right: 703, direction: 'row-reverse', width: 161 },
+  ],
+  [
+    'one below the other where even that is too much',
+    450,
+    500,
+    5,
+    { top: 495, left: 653, direction: 'column', width: 184 },
+  ],
 ])('%s', (_name, left, top, columns, place) => {
   const anchor = { getBoundingClientRect: () => ({ left, top, right: left + 200 }) as DOMRect }
   expect(positionFor(anchor, columns, { innerWidth: 1200, innerHeight: 800 })).toEqual(place)

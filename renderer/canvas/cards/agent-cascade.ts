@@ -54,6 +54,8 @@ export function effortsOf(
 }
 
 const MENU_WIDTH = 184
+/** Below this width names are of no use. */
+const MIN_MENU_WIDTH = 130
 const MENU_GAP = 3
 const MENU_MAX_HEIGHT = 288
 const MARGIN = 8
@@ -63,19 +65,35 @@ export interface CascadePlace {
   readonly top: number
   readonly left?: number
   readonly right?: number
-  readonly direction: 'row' | 'row-reverse'
+  readonly direction: 'row' | 'row-reverse' | 'column'
+  /** Of each column, when there is no room for the usual one. */
+  readonly width?: number
 }
 
-/** Beside the row, on the side with room; the first column is always the one next to it. */
+/**
+ * Beside the row, on the side with room; the first column is always the one next to it. Where neither side has enough,
+ * the columns get narrower, and then stand one below the other.
+ */
 export function positionFor(
   anchor: Pick<Element, 'getBoundingClientRect'>,
   columnCount: number,
   { innerWidth, innerHeight }: { readonly innerWidth: number; readonly innerHeight: number } = window,
 ): CascadePlace {
   const row = anchor.getBoundingClientRect()
-  const width = columnCount * MENU_WIDTH + Math.max(0, columnCount - 1) * MENU_GAP
-  const top = Math.max(MARGIN, Math.min(row.top - RISE, innerHeight - MENU_MAX_HEIGHT - MARGIN))
-  return innerWidth - row.right - MARGIN >= width
-    ? { top, left: row.right + MENU_GAP, direction: 'row' }
-    : { top, right: innerWidth - row.left + MENU_GAP, direction: 'row-reverse' }
+  const gaps = Math.max(0, columnCount - 1) * MENU_GAP
+  const width = columnCount * MENU_WIDTH + gaps
+  const rooms = { right: innerWidth - row.right - MARGIN, left: row.left - MARGIN }
+  const atRight = rooms.right >= width || (rooms.left < width && rooms.right > rooms.left)
+  const room = atRight ? rooms.right : rooms.left
+
+  const narrow = Math.floor((room - MENU_GAP - gaps) / columnCount)
+  const isStacked = room < width && narrow < MIN_MENU_WIDTH
+  // A stack moves up by itself as far as it must.
+  const lowest = isStacked ? innerHeight : innerHeight - MENU_MAX_HEIGHT - MARGIN
+  return {
+    top: Math.max(MARGIN, Math.min(row.top - RISE, lowest)),
+    ...(atRight ? { left: row.right + MENU_GAP } : { right: innerWidth - row.left + MENU_GAP }),
+    direction: isStacked ? 'column' : atRight ? 'row' : 'row-reverse',
+    ...(room < width && { width: isStacked ? Math.min(MENU_WIDTH, room - MENU_GAP) : narrow }),
+  }
 }

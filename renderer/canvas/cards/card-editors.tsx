@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import type { ChangeEvent, KeyboardEvent } from 'react'
 import { state$ } from '../../app/state.ts'
 import css from './card-editors.module.css'
+import { isQuickToEdit } from './text-part.ts'
 
 interface EditorProps {
   /** The accessible name. */
@@ -13,8 +14,11 @@ interface EditorProps {
 
 /** A field that takes the place of what it edits. Leaving it keeps the text, Escape drops it. */
 export function LineEditor(props: EditorProps) {
-  const { field, ...bound } = useCardEditor<HTMLInputElement>(props, (event) => event.key === 'Enter')
-  return <input ref={field} type="text" spellCheck={false} {...bound} />
+  const [initial] = useState(() => (isQuickToEdit(props.initial) ? props.initial : ''))
+  const isEnter = (event: KeyPress) => event.key === 'Enter'
+  const { field, ...bound } = useCardEditor<HTMLInputElement>({ ...props, initial }, isEnter)
+  const placeholder = initial === props.initial ? undefined : 'too long to show: write it anew'
+  return <input ref={field} type="text" spellCheck={false} placeholder={placeholder} {...bound} />
 }
 
 /** The same for many lines: Enter makes a new one. */
@@ -74,7 +78,7 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
 /** From far away nobody can read what is typed. */
 function comeCloser(field: HTMLElement): void {
   const card = field.closest('[data-far], [data-distance]')?.closest('.react-flow__node')
-  if (card) state$.setState({ focusNodeId: card.getAttribute('data-id')! })
+  if (card) state$.setState({ focusNodeId: card.getAttribute('data-id')!, addedNodeId: '' })
 }
 
 const stop = (event: { stopPropagation(): void }) => event.stopPropagation()

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
 import { state$, usePageState } from '../../app/state.ts'
-import { workDetailOpen$ } from './live-facts.ts'
 
 /** Runs when the page asks this node to open its editor, and takes the request back. */
 export function useEditRequest(nodeId: string, open: () => void): void {
@@ -13,6 +13,11 @@ export function useEditRequest(nodeId: string, open: () => void): void {
     card?.focus({ preventScroll: true })
   })
 }
+
+/** The node whose tasks, requests or artifacts are to open. Its card opens them and empties this. */
+export const workDetailOpen$ = createStore<{ readonly nodeId: string }>()(() => ({ nodeId: '' }))
+
+export const openWorkDetail = (nodeId: string): void => workDetailOpen$.setState({ nodeId })
 
 export function useWorkDetailRequest(nodeId: string, open: () => void): void {
   const asked = useStore(workDetailOpen$, (request) => request.nodeId === nodeId)

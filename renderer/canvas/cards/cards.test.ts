@@ -137,6 +137,38 @@ describe('a note', () => {
     expect(await page.title()).toBe('cards')
     await page.evaluate(() => editText('note', '# note'))
   })
+
+  test.each([
+    ['marks on one letter', `a${'\u0301'.repeat(50_000)}`],
+    ['words that join', 'بسم الله '.repeat(8000)],
+    ['thousands of lines', '- a\n'.repeat(25_000)],
+  ])('%s leave the page usable, and can be read and mended', async (_, slow) => {
+    const text = `first\n${slow}\nlast`
+    const worst = await page.evaluate(async (written) => {
+      const pauses = []
+      editText('note', written)
+      for (let frame = 0; frame < 20; frame++) {
+        const start = performance.now()
+        await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+        pauses.push(performance.now() - start)
+      }
+      return Math.max(...pauses)
+    }, text)
+    expect(worst).toBeLessThan(5000)
+    await card('note').getByText('first').first().waitFor()
+
+    await select('note')
+    await press('Expand note editor')
+    await page.keyboard.type('!')
+    await button('earlier').click()
+    await page.keyboard.type('?')
+    await button('later').click()
+    await page.keyboard.press('Control+Enter')
+    const kept = await textOf('note')
+    expect(kept.endsWith('last!')).toBe(true)
+    expect(kept.replace('?', '') === `${text}!`).toBe(true)
+    await page.evaluate(() => editText('note', '# note'))
+  })
 })
 
 describe('the toolbar', () => {
@@ -163,17 +195,6 @@ describe('the toolbar', () => {
     await page.keyboard.press('Control+z')
   })
 
-  test('kills a session only on the second press, and forgets the first after a while', async () => {
-    await select('dev server')
-    await button('kill session').click()
-    await button('confirm kill session').waitFor()
-    await page.waitForTimeout(3100)
-    await button('kill session').click()
-    expect(await did()).toEqual([])
-    await press('confirm kill session')
-    await expect.poll(did).toEqual([['kill', 'dev server']])
-  })
-
   test('arming one action of a pane disarms the other', async () => {
     await select('pane')
     await button('kill pane').click()
@@ -187,12 +208,6 @@ describe('the toolbar', () => {
       ['open', 'pane'],
     ])
   })
-})
-
-test('a terminal tells where it runs and what it waits for', async () => {
-  expect(await card('shell').getByText('local ·').textContent()).toBe('local · needs input · attention')
-  expect(await card('dev server').getByText('local ·').textContent()).toBe('local · running')
-  expect(await card('dev server').getByText('npm').textContent()).toBe('npm run dev')
 })
 
 test('from far away a card shows its name alone, and comes closer to be written on', async () => {
@@ -230,8 +245,6 @@ test('from far away, too, Tab leaves the view where it is', async () => {
 })
 
 test('a double-click opens what the card stands for', async () => {
-  await card('working').dblclick({ position: { x: 80, y: 50 } })
-  await expect.poll(did).toMatchObject([['create', { bindingId: 'working', harness: 'claude' }]])
   await card('scout').dblclick({ position: { x: 80, y: 50 } })
   await card('pane').dblclick({ position: { x: 80, y: 50 } })
   expect(await did()).toEqual([['open', 'pane']])
@@ -317,19 +330,6 @@ test('a region is renamed and gets its folders', async () => {
   })
 })
 
-test('a new terminal starts where its region says', async () => {
-  await button('Add canvas item').click()
-  await button('Add native terminal work surface').click()
-  const dialog = page.getByRole('dialog', { name: 'New terminal' })
-  await dialog.getByRole('button', { name: 'Host' }).click()
-  expect(await page.getByRole('option').allTextContents()).toEqual(['studio', 'Box (remote)'])
-  await page.getByRole('option', { name: 'Box (remote)' }).click()
-  await dialog.getByRole('button', { name: 'Create terminal' }).click()
-  await dialog.waitFor({ state: 'detached' })
-  const [[name, input]] = (await did()) as [[string, { hostId: string }]]
-  expect([name, input.hostId]).toEqual(['create', 'box'])
-})
-
 test('an agent is chosen by host, model and effort', async () => {
   await button('Add canvas item').click()
   await button('Choose Claude Code agent host and model').hover()
@@ -339,6 +339,42 @@ test('an agent is chosen by host, model and effort', async () => {
   const { argv } = nodes.at(-1)!.devev!.terminal!.launch!
   expect(argv).toEqual(expect.arrayContaining(['--model', 'sonnet', '--effort', 'high']))
   expect(nodes.at(-1)!.devev!.entity!.name).toBe('studio-key:claude')
+})
+
+test('the keys alone choose an agent, at every depth and back', async () => {
+  await button('Add canvas item').focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('claude')
+  await page.keyboard.press('Enter')
+  await page.getByRole('menuitem', { name: 'Sonnet' }).waitFor()
+  const walk = ['Right', 'Right', 'Down', 'Left', 'Right', 'Right', 'Up']
+  for (const way of walk) {
+    await page.keyboard.press(`Arrow${way}`)
+    // The first column takes the focus in the next frame.
+    await viewAtRest()
+  }
+  await page.keyboard.press('Enter')
+  const { argv } = (await page.evaluate(() => state$.getState().doc.nodes.at(-1)!)).devev!.terminal!.launch!
+  expect(argv).toEqual(expect.arrayContaining(['--model', 'sonnet', '--effort', 'high']))
+})
+
+test('Enter opens the selected card as often as one likes, and Tab leads from it to its toolbar', async () => {
+  await select('note')
+  await card('note').focus()
+  for (const text of ['# once', '# again']) {
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Control+Enter')
+    expect(await textOf('note')).toBe(text)
+  }
+  const focused = () => page.evaluate(() => document.activeElement!.ariaLabel)
+  const stops = []
+  for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key)
+    stops.push(await focused())
+  }
+  const toolbar = ['Edit item', 'Expand note editor', 'Flag blocker', 'Delete node']
+  expect(stops).toEqual([null, ...toolbar, expect.stringContaining('.'), 'Delete node'])
 })
 
 test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagged %j', async (flags) => {

@@ -66,7 +66,13 @@ export function EditableCard({
       ) : (
         (body ?? (
           <div className={css.content}>
-            <button type="button" className={css.view} onClick={onClick} onDoubleClick={edit}>
+            <button
+              type="button"
+              className={css.view}
+              data-double-click=""
+              onClick={onClick}
+              onDoubleClick={edit}
+            >
               {children}
             </button>
             {footer}

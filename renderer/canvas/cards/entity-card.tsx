@@ -1,19 +1,17 @@
 import { useEffect, useState } from 'react'
-import { useStore } from 'zustand'
 import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { isHarnessId, templateFor } from '../../../shared/harness/templates.ts'
 import type { SnapshotState } from '../../../shared/ipc/records/factory.ts'
+import { nodePart } from '../../app/listed.ts'
 import { usePageState } from '../../app/state.ts'
 import { Chip } from '../../ui/captions.tsx'
-import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { accentColor } from '../../ui/palette.ts'
+import { getAgentAvatar, getAgentIdentity } from './agent-identity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from './card-body.tsx'
 import css from './entity-card.module.css'
-import { chatCoarse$, getAgentAvatar, getAgentIdentity } from './live-facts.ts'
-import { chatActivityOf } from './occupancy.ts'
 
 const MAX_BADGES = 3
 
@@ -37,7 +35,7 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
         </>
       }
       captionTip={role && `work role: ${role}`}
-      aside={isChatAgent && <ChatMarks agentKey={agentKey} />}
+      aside={isChatAgent && <ChatMarks node={node} agentKey={agentKey} />}
     >
       <div className={css.who}>
         {harness && <HarnessMark agent={harness} size={20} title={false} />}
@@ -71,11 +69,12 @@ function liveLine({ bundles }: SnapshotState, key: string): string {
   return parts.filter((part) => typeof part === 'string' && part !== '').join(' · ')
 }
 
-function ChatMarks({ agentKey }: { agentKey: string }) {
+function ChatMarks({ node, agentKey }: { node: CanvasNode; agentKey: string }) {
+  const { Mark } = nodePart('agent')
   const fresh = usePageState(({ snapshots }) => findFreshEntity(snapshots, 'hermes', agentKey) !== undefined)
   return (
     <span className={css.marks}>
-      <AgentActivityMark agentKey={agentKey} />
+      {Mark && <Mark node={node} />}
       <i
         className={css.fresh}
         data-fresh={fresh || undefined}
@@ -83,11 +82,6 @@ function ChatMarks({ agentKey }: { agentKey: string }) {
       />
     </span>
   )
-}
-
-export function AgentActivityMark({ agentKey }: { agentKey: string }) {
-  const chat = useStore(chatCoarse$, (chats) => chats[agentKey])
-  return <ActivityMarkFromSpec size="inline" spec={chatActivityOf(chat)} />
 }
 
 function Avatar({ agentKey }: { agentKey: string }) {

@@ -11,6 +11,7 @@ import { renameGroup } from '../../app/canvas/setters.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { accentColor, borderColor } from '../../ui/palette.ts'
 import type { CardProps } from '../card-contract.ts'
+import { oneLine } from './card-body.tsx'
 import { LineEditor } from './card-editors.tsx'
 import { useEditRequest } from './card-requests.ts'
 import { useDistance } from './far-title.tsx'
@@ -27,11 +28,12 @@ export function GroupNode({ selected, data }: CardProps) {
   useEditRequest(node.id, rename)
 
   const distance = useDistance()
+  const label = oneLine(node.label ?? '')
   const { hold, instruction, defaults } = node.devev?.region ?? {}
   const hasPaths = stripEmptyRegionPaths(defaults?.paths) !== undefined
-  const onEnd = (label?: string) => {
+  const onEnd = (name?: string) => {
     setRenaming(false)
-    if (label !== undefined) renameGroup(node.id, label)
+    if (name !== undefined) renameGroup(node.id, name)
   }
   return (
     <div
@@ -46,14 +48,15 @@ export function GroupNode({ selected, data }: CardProps) {
         ) : (
           <span
             className={css.label}
-            data-tooltip={node.label}
+            data-tooltip={label}
+            data-double-click=""
             onDoubleClick={(event) => {
               event.preventDefault()
               event.stopPropagation()
               rename()
             }}
           >
-            {node.label || 'unnamed region'}
+            {label || 'unnamed region'}
           </span>
         )}
         {hold && (

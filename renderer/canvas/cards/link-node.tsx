@@ -3,17 +3,18 @@ import { kindOf } from '../../../shared/canvas/kinds.ts'
 import type { LinkNode as LinkNodeData } from '../../../shared/canvas/types.ts'
 import { hostOf } from '../../app/canvas/node-text.ts'
 import { editLink, promoteLinkToPage } from '../../app/canvas/setters.ts'
+import { nodePart } from '../../app/listed.ts'
 import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import type { CardProps } from '../card-contract.ts'
 import { oneLine } from './card-body.tsx'
 import { EditableCard } from './editable-card.tsx'
 import css from './editable-card.module.css'
-import { PageCard } from './page-card.tsx'
 
 export function LinkNode({ selected, data }: CardProps) {
   const node = data.node as LinkNodeData
   const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
+  const { Card } = nodePart('page')
   const host = hostOf(node.url)
   const rest = host && node.url.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*/i, '')
   return (
@@ -25,7 +26,7 @@ export function LinkNode({ selected, data }: CardProps) {
       value={node.url}
       onChange={(url) => editLink(node.id, url)}
       onOpen={isPage || !isWebAddress(node.url) ? undefined : () => openOutside(node.url)}
-      body={isPage ? <PageCard node={node} /> : undefined}
+      body={isPage && Card ? <Card node={node} /> : undefined}
       footer={
         <Button
           size="xs"

@@ -1,9 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { agent, note } from '../../../shared/canvas/fixtures.ts'
 import type { DevevFlag } from '../../../shared/canvas/types.ts'
-import type { ChatCoarse } from './live-facts.ts'
 import { nodeLook } from './node-look.ts'
-import { chatActivityFeed, clueFromChatCoarse, deriveOccupancy } from './occupancy.ts'
+import { deriveOccupancy } from './occupancy.ts'
 import type { OccupancyClue } from './occupancy.ts'
 
 const DAY = 86_400_000
@@ -28,30 +27,6 @@ describe('occupancy', () => {
     ['idle', { hasOccupant: true }],
   ])('%s', (expected, clue) => {
     expect(deriveOccupancy({ ...clue, nowMs: 2 * DAY })).toBe(expected)
-  })
-
-  test.each<[string, Partial<ChatCoarse>]>([
-    ['empty', { status: 'error' }],
-    ['working', { status: 'error', turnBusy: true }],
-    ['attention', { status: 'live', pendingPermissionId: '1' }],
-    ['idle', { status: 'live' }],
-    ['working', { status: 'live', hasBusyTools: true }],
-  ])('of a chat: %s', (expected, chat) => {
-    const clue = clueFromChatCoarse({ status: 'idle', turnBusy: false, hasBusyTools: false, ...chat })
-    expect(deriveOccupancy({ ...clue, nowMs: 0 })).toBe(expected)
-  })
-
-  test('the feed knows agents by their key and other nodes by their flags', () => {
-    const doc = { nodes: [agent('a'), note('b', { flags: ['parked'] }), note('c')], edges: [] }
-    const feed = chatActivityFeed(doc, {
-      'local:a': { status: 'live', turnBusy: true, hasBusyTools: false },
-    })
-    expect(['a', 'b', 'c', 'gone'].map(feed.clueFor)).toEqual([
-      { hasOccupant: true, activity: { harness: 'working' } },
-      { hasOccupant: false, flags: { parked: true, attention: false } },
-      undefined,
-      undefined,
-    ])
   })
 })
 

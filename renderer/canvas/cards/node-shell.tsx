@@ -2,7 +2,6 @@ import { NodeResizer } from '@xyflow/react'
 import { ExternalLink, Pencil } from 'lucide-react'
 import { useDeferredValue, useEffect, useState } from 'react'
 import type { CSSProperties, MouseEvent, ReactNode } from 'react'
-import { useStore } from 'zustand'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { resizeNode } from '../../app/canvas/geometry.ts'
@@ -11,12 +10,11 @@ import { Chip } from '../../ui/captions.tsx'
 import { accentColor, borderColor } from '../../ui/palette.ts'
 import { ConnectionHandles } from './connection-handles.tsx'
 import { FarTitle, useDistance } from './far-title.tsx'
-import { herdrFacts$ } from './live-facts.ts'
 import { NodeActions } from './node-actions.tsx'
 import { FLAG_HUES, nodeLook } from './node-look.ts'
 import type { NodeLook } from './node-look.ts'
 import css from './node-shell.module.css'
-import { useNodeOccupancyClue } from './occupancy.ts'
+import { useNodeFacts } from './occupancy.ts'
 import { ensurePauseState } from './pause.ts'
 import { PressButton } from './press-button.tsx'
 
@@ -53,7 +51,7 @@ export function NodeShell({
   inlineEdit = true,
   children,
 }: NodeShellProps) {
-  const look = useNodeLook(node, blocked)
+  const look = nodeLook({ node, graphBlocked: blocked, ...useNodeFacts(node) })
   usePauseState(node)
   // A hundred cards that come into reading distance together do not hold up the view.
   const distance = useDeferredValue(useDistance())
@@ -128,12 +126,6 @@ function useOnceTrue(isWanted: boolean): boolean {
   const [wasWanted, setWasWanted] = useState(isWanted)
   if (isWanted && !wasWanted) setWasWanted(true)
   return isWanted || wasWanted
-}
-
-function useNodeLook(node: CanvasNode, graphBlocked: boolean): NodeLook {
-  const herdrAgentStatus = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.agentStatus)
-  const clue = useNodeOccupancyClue(node)
-  return nodeLook({ node, graphBlocked, herdrAgentStatus, clue })
 }
 
 function usePauseState(node: CanvasNode): void {

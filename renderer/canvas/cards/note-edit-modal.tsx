@@ -1,12 +1,16 @@
 import { X } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { registerCanvasDraftCommit } from '../../app/canvas/drafts.ts'
 import { NEW_NOTE } from '../../app/canvas/factories.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
+import { keyHint } from '../../ui/key-hint.ts'
 import { isSaveKey } from './card-editors.tsx'
 import css from './note-edit-modal.module.css'
+import { partAfter, partBefore } from './text-part.ts'
+import type { TextPart } from './text-part.ts'
 
 interface NoteEditModalProps {
   draft: string
@@ -20,6 +24,7 @@ const SAMPLE = '# Title\n\n- a list item\n\nSome **bold** text and `inline code`
 /** The large editor of a note. Only Escape and the cross drop the text. */
 export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEditModalProps) {
   const field = useRef<HTMLTextAreaElement>(null)
+  const [part, setPart] = useState(() => partBefore(draft, draft.length))
   const commit = useEffectEvent(onCommit)
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing) return
@@ -42,6 +47,14 @@ export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEdit
       document.removeEventListener('keydown', listener)
     }
   }, [])
+
+  const goTo = (next: TextPart) => {
+    flushSync(() => setPart(next))
+    const caret = next.from < part.from ? -1 : 0
+    field.current!.setSelectionRange(caret, caret)
+    field.current!.scrollTop = next.from < part.from ? field.current!.scrollHeight : 0
+    field.current!.focus()
+  }
 
   return (
     <FocusSurface
@@ -67,10 +80,39 @@ export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEdit
         aria-label="Note markdown"
         spellCheck
         placeholder={SAMPLE}
-        value={draft}
-        onChange={(event) => onChange(event.target.value)}
+        value={draft.slice(part.from, part.to)}
+        onChange={({ target: { value } }) => {
+          onChange(draft.slice(0, part.from) + value + draft.slice(part.to))
+          setPart({ from: part.from, to: part.from + value.length })
+        }}
       />
-      <footer className={css.footer}>⌘↵ save · esc discard</footer>
+      <footer className={css.footer}>
+        <span>{keyHint('⌘↵ save · esc discard')}</span>
+        <PartPicker text={draft} part={part} onPick={goTo} />
+      </footer>
     </FocusSurface>
+  )
+}
+
+interface PartPickerProps {
+  text: string
+  part: TextPart
+  onPick: (part: TextPart) => void
+}
+
+/** For a text that would hold up the page if it were shown as a whole. */
+function PartPicker({ text, part: { from, to }, onPick }: PartPickerProps) {
+  if (from === 0 && to === text.length) return null
+  const share = (at: number) => `${Math.round((100 * at) / text.length)} %`
+  return (
+    <div role="group" aria-label="Part of the note" className={css.parts}>
+      <span role="status">{`A long note, shown in parts: ${share(from)} to ${share(to)}`}</span>
+      <Button size="xs" disabled={from === 0} onClick={() => onPick(partBefore(text, from))}>
+        earlier
+      </Button>
+      <Button size="xs" disabled={to === text.length} onClick={() => onPick(partAfter(text, to))}>
+        later
+      </Button>
+    </div>
   )
 }

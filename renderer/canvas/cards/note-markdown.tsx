@@ -1,27 +1,24 @@
-import { memo } from 'react'
+import { memo, useRef } from 'react'
 import type { ReactNode, SyntheticEvent } from 'react'
 import { classNames } from '../../ui/class-names.ts'
 import { parseBlocks } from './markdown.ts'
 import type { InlineToken, NoteBlock } from './markdown.ts'
 import css from './note-markdown.module.css'
-
-/** More than fits on any card. A page that draws a megabyte of text stands still for seconds. */
-const SHOWN_LIMIT = 50_000
-
-/** Nothing in it tells where a line may break without being measured anew from the word's beginning. */
-const ENDLESS_WORD = /\S{200}/
+import { useShownLength } from './shown-length.ts'
 
 export const NoteMarkdown = memo(function NoteMarkdown({ source }: { source: string }) {
-  const shown = source.slice(0, SHOWN_LIMIT)
-  const blocks = parseBlocks(shown)
+  const note = useRef<HTMLDivElement>(null)
+  const length = useShownLength(source, note)
+  const blocks = parseBlocks(source.slice(0, length))
+  const isWhole = length >= source.length
   return (
-    <div className={classNames(css.note, ENDLESS_WORD.test(shown) && css.plain)}>
-      {blocks.length === 0 && <p className={css.empty}>empty note</p>}
+    <div ref={note} className={css.note}>
+      {isWhole && blocks.length === 0 && <p className={css.empty}>empty note</p>}
       {blocks.map((block, index) => (
         // Blocks have no identity beyond their place: the whole list is made anew with each text.
         <Block key={index} block={block} isTitle={index === 0} />
       ))}
-      {source.length > SHOWN_LIMIT && <p className={css.empty}>The editor shows the rest of this note.</p>}
+      {!isWhole && <p className={css.empty}>The editor shows the rest of this note.</p>}
     </div>
   )
 })

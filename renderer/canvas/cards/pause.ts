@@ -1,5 +1,6 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { PAUSED_CANVAS } from '../../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../../shared/ipc/records/factory.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { messageOf } from '../../app/canvas/values.ts'
@@ -13,13 +14,6 @@ export interface PauseView {
   readonly state: PauseState
   /** Why the last change was refused. */
   readonly error: string
-}
-
-export const PAUSED_CANVAS: PauseState = {
-  playing: false,
-  everPlayed: false,
-  pausedNodes: [],
-  pausedRegions: [],
 }
 
 export const pause$ = createStore<PauseView>()(() => ({

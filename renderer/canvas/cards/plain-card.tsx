@@ -1,23 +1,25 @@
-import { useStore } from 'zustand'
 import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import { workItemsOn } from '../../../shared/canvas/edge-criteria.ts'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeTypeLabel } from '../../app/canvas/node-text.ts'
 import { editText } from '../../app/canvas/setters.ts'
+import type { EntityBodyProps } from '../card-contract.ts'
 import { CardBody, CardLine, CardName, nodeName } from './card-body.tsx'
 import { LineEditor } from './card-editors.tsx'
-import type { EntityBodyProps } from './card-parts.tsx'
-import { herdrFacts$ } from './live-facts.ts'
+
+interface PlainCardProps extends EntityBodyProps {
+  /** For nodes that do not say it themselves. */
+  state?: string
+}
 
 /** Kind, name and state, for what has no card of its own. */
-export function PlainCard({ node, renaming, onRenameDone }: EntityBodyProps) {
-  const status = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.agentStatus)
+export function PlainCard({ node, state = 'not connected', renaming, onRenameDone }: PlainCardProps) {
   const rename = (name = '') => {
     if (node.type === 'text' && name.trim()) {
       editText(node.id, [name.trim(), ...node.text.split('\n').slice(1)].join('\n'))
     }
-    onRenameDone()
+    onRenameDone?.()
   }
   return (
     <CardBody caption={nodeTypeLabel(node)}>
@@ -26,7 +28,7 @@ export function PlainCard({ node, renaming, onRenameDone }: EntityBodyProps) {
       ) : (
         <CardName>{nodeName(node)}</CardName>
       )}
-      <CardLine>{stateLine(node) ?? status ?? 'not connected'}</CardLine>
+      <CardLine>{stateLine(node) ?? state}</CardLine>
     </CardBody>
   )
 }
@@ -36,7 +38,7 @@ function stateLine(node: CanvasNode): string | undefined {
     const count = node.devev?.artifacts?.items.length ?? 0
     return count === 0 ? 'nothing published yet' : `${count} published`
   }
-  if (kindOf(node) === 'herdr') return undefined
+  if (!isWorkStoreKind(kindOf(node))) return undefined
   const { queued, inFlight, needsInput, total } = sinkGlance(workItemsOn(node))
   if (total === 0) return 'empty'
   const counts = [

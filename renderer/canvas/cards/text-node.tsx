@@ -3,19 +3,17 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { TextNode as TextNodeData } from '../../../shared/canvas/types.ts'
 import { editText } from '../../app/canvas/setters.ts'
-import { openTerminal } from '../../app/terminals.ts'
+import { nodePart } from '../../app/listed.ts'
+import type { NodeKind } from '../../app/subsystem.ts'
 import type { CardProps } from '../card-contract.ts'
-import { nodeName } from './card-body.tsx'
 import { TextEditor } from './card-editors.tsx'
-import { entityBodies, workDetails } from './card-parts.tsx'
-import { HerdrToolbarActions } from './herdr-toolbar.tsx'
 import { useEditRequest, useWorkDetailRequest } from './card-requests.ts'
-import { herdrFacts$ } from './live-facts.ts'
 import { editNote } from './note-editor.tsx'
 import { NoteMarkdown } from './note-markdown.tsx'
 import { NodeShell } from './node-shell.tsx'
-import { TerminalToolbarActions } from './terminal-toolbar.tsx'
+import { PlainCard } from './plain-card.tsx'
 import css from './text-node.module.css'
+import { isQuickToEdit } from './text-part.ts'
 
 type TextCardProps = Omit<CardProps, 'data'> & { node: TextNodeData; blocked: boolean }
 
@@ -27,11 +25,11 @@ export function TextNode({ id, selected, data: { node, blocked } }: CardProps) {
 
 function FreeNote({ node, blocked, selected }: TextCardProps) {
   const [editing, setEditing] = useState(false)
-  const openInline = () => setEditing(true)
   const openMaximized = () => {
     setEditing(false)
     editNote(node.id)
   }
+  const openInline = () => (isQuickToEdit(node.text) ? setEditing(true) : openMaximized())
   useEditRequest(node.id, openMaximized)
 
   const onClick = (event: MouseEvent) => {
@@ -64,6 +62,7 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
           role="button"
           tabIndex={0}
           onClick={onClick}
+          data-double-click=""
           onDoubleClick={openInline}
           onKeyDown={onKeyDown}
         >
@@ -82,6 +81,18 @@ function InlineText({ node, onClose }: { node: TextNodeData; onClose: () => void
   return <TextEditor label="Edit note" initial={node.text} onEnd={onEnd} />
 }
 
+/** The kinds that show more than their text. Any other text may stand in a document as a kind. */
+const CARD_KINDS: ReadonlySet<string> = new Set<NodeKind>([
+  'agent',
+  'terminal',
+  'watcher',
+  'timer',
+  'task',
+  'requests',
+  'artifacts',
+  'herdr',
+])
+
 function EntityNode({ node, blocked, selected }: TextCardProps) {
   /** `text` is the editor in the card, `name` the rename of a card that has its own. */
   const [open, setOpen] = useState<'text' | 'name' | 'detail'>()
@@ -92,44 +103,43 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   const isWork = isWorkStoreKind(kind)
   const isTerminal = Boolean(node.devev?.terminal?.bindingId) && (kind === 'terminal' || kind === 'agent')
   const isChatAgent = kind === 'agent' && !isTerminal
-  const edit = isHerdr ? 'name' : isWork ? 'detail' : 'text'
+  const hasProgram = isHerdr || isTerminal
+  const { Card = PlainCard, Detail, Toolbar, open: openProgram } = nodePart(kind)
+  const openEditor = () => {
+    if (isHerdr) setOpen('name')
+    else if (isWork) setOpen('detail')
+    else if (isQuickToEdit(node.text)) setOpen('text')
+    else editNote(node.id)
+  }
 
   // A queue that was just made has nothing to edit yet.
-  useEditRequest(node.id, () => !isTerminal && !isWork && setOpen(edit))
+  useEditRequest(node.id, () => !isTerminal && !isWork && openEditor())
   useWorkDetailRequest(node.id, () => isWork && setOpen('detail'))
 
   const onDoubleClick = (event: MouseEvent) => {
     event.preventDefault()
     event.stopPropagation()
-    if (isHerdr) {
-      const binding = node.devev?.herdr
-      if (binding) herdrFacts$.getState().actions?.open(node.id, binding, nodeName(node) || 'herdr')
-    } else if (isTerminal) void openTerminal(node)
-    else if (!isChatAgent) setOpen(edit)
+    if (hasProgram) openProgram?.(node)
+    else if (!isChatAgent) openEditor()
   }
 
-  // A kind is any text, "constructor" among them.
-  const Body = Object.hasOwn(entityBodies, kind) ? entityBodies[kind] : undefined
-  const Detail = Object.hasOwn(workDetails, kind) ? workDetails[kind] : undefined
   return (
     <>
       <NodeShell
         node={node}
         selected={selected}
         blocked={blocked}
-        onEdit={isTerminal || (isWork && !Detail) ? undefined : () => setOpen(edit)}
+        onEdit={isTerminal || (isWork && !Detail) ? undefined : openEditor}
         onFarDoubleClick={onDoubleClick}
         inlineEdit={!isHerdr}
-        toolbarExtras={
-          isHerdr ? <HerdrToolbarActions node={node} /> : isTerminal && <TerminalToolbarActions node={node} />
-        }
+        toolbarExtras={hasProgram && Toolbar && <Toolbar node={node} />}
       >
         {open === 'text' ? (
           <InlineText node={node} onClose={close} />
         ) : (
-          <div className={css.entity} onDoubleClick={onDoubleClick}>
-            {Body ? (
-              <Body
+          <div className={css.entity} data-double-click="" onDoubleClick={onDoubleClick}>
+            {CARD_KINDS.has(kind) ? (
+              <Card
                 node={node}
                 selected={selected}
                 renaming={open === 'name'}

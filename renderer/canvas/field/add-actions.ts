@@ -15,10 +15,10 @@ import {
 import type { Point, Size } from '../../app/canvas/placement.ts'
 import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/canvas/region-defaults.ts'
 import { messageOf } from '../../app/canvas/values.ts'
+import { nodePart } from '../../app/listed.ts'
 import { state$ } from '../../app/state.ts'
-import { openTerminal } from '../../app/terminals.ts'
+import type { NodeKind } from '../../app/subsystem.ts'
 import type { AgentSpawnChoice } from '../card-contract.ts'
-import { parts } from './parts.ts'
 
 const NOTE = { width: 240, height: 100 }
 const CARD = { width: 260, height: 110 }
@@ -51,6 +51,12 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
       dismiss()
     }
 
+  const askAndCreate = (kind: NodeKind, plural: string) => {
+    const { create } = nodePart(kind)
+    if (!create) throw new Error(`${plural} are not available here.`)
+    create(positionFor(CARD))
+  }
+
   return {
     create: adding((kind: keyof typeof PLAIN) => {
       const { size, make } = PLAIN[kind]
@@ -67,7 +73,7 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
       )
       const node = makeManagedAgentNode(x, y, { ...choice, cwd })
       addNode(node, { edit: false })
-      if (choice.host === stationHost()) void openTerminal(node)
+      if (choice.host === stationHost()) nodePart('agent').open?.(node)
     }),
     addWatcher: adding(() => {
       const { x, y } = positionFor(SCHEDULER)
@@ -89,13 +95,8 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
       const { x, y } = positionFor(SINK)
       addNode(makeArtifactsNode(x, y), { edit: false })
     }),
-    addTerminal: adding(() => {
-      window.dispatchEvent(new CustomEvent(NEW_TERMINAL_EVENT, { detail: positionFor(CARD) }))
-    }),
-    addHerdr: adding(() => {
-      if (!parts.openHerdrWizard) throw new Error('herdr panes are not available here.')
-      parts.openHerdrWizard(positionFor(CARD))
-    }),
+    addTerminal: adding(() => askAndCreate('terminal', 'terminals')),
+    addHerdr: adding(() => askAndCreate('herdr', 'herdr panes')),
     addPage: adding(() => {
       const { x, y } = positionFor(CARD)
       const { doc } = state$.getState()
@@ -106,9 +107,6 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
     }),
   }
 }
-
-/** Its detail is the field position of the new terminal's top left corner. */
-export const NEW_TERMINAL_EVENT = 'orlend:new-terminal'
 
 export const stationHost = (): string => state$.getState().settings.station.hostId.trim() || 'local'
 

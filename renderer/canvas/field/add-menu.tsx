@@ -40,13 +40,19 @@ export function AddMenu({ actions }: { actions: AddActions }) {
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
+    const target = event.target as Node
+    // The cascade has keys of its own.
+    if (!event.currentTarget.contains(target)) return
+    const isOnRow = list.current!.contains(target)
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step) {
       const next = Math.max(0, Math.min(active + step, entries.length - 1))
+      const row = rowOf(entries[next]?.key ?? '')
       setHighlight(next)
       // With the name of its group, if that stands over it.
-      rowOf(entries[next]?.key ?? '')?.parentElement!.scrollIntoView({ block: 'nearest' })
-    } else if (event.key === 'Enter') {
+      row?.parentElement!.scrollIntoView({ block: 'nearest' })
+      if (isOnRow) row?.focus()
+    } else if (event.key === 'Enter' && !isOnRow) {
       if (entries[active]) activate(entries[active])
     } else return
     event.preventDefault()
@@ -55,7 +61,7 @@ export function AddMenu({ actions }: { actions: AddActions }) {
 
   const { agentHostId } = state$.getState().settings.station
   return (
-    <div {...PALETTE_SURFACE} className={`${css.palette} nowheel nodrag nopan`}>
+    <div {...PALETTE_SURFACE} className={`${css.palette} nowheel nodrag nopan`} onKeyDown={onKeyDown}>
       <Input
         autoFocus
         value={query}
@@ -68,7 +74,6 @@ export function AddMenu({ actions }: { actions: AddActions }) {
           // Its row moves or goes.
           cascade.close()
         }}
-        onKeyDown={onKeyDown}
       />
       <div ref={list} className={css.rows}>
         {entries.length === 0 && <p className={css.empty}>No matches.</p>}
@@ -83,7 +88,7 @@ export function AddMenu({ actions }: { actions: AddActions }) {
               entry={entry}
               active={index === active}
               cascade={cascade}
-              onHover={() => setHighlight(index)}
+              onReach={() => setHighlight(index)}
               onActivate={() => activate(entry)}
             />
           </div>
@@ -108,17 +113,16 @@ interface PaletteRowProps {
   readonly entry: PaletteEntry
   readonly active: boolean
   readonly cascade: ReturnType<typeof useCascade>
-  readonly onHover: () => void
+  readonly onReach: () => void
   readonly onActivate: () => void
 }
 
-function PaletteRow({ entry, active, cascade, onHover, onActivate }: PaletteRowProps) {
+function PaletteRow({ entry, active, cascade, onReach, onActivate }: PaletteRowProps) {
   const { key, label, sub, icon, name, harness } = entry
   const open = (anchor: HTMLElement) => harness && cascade.open({ harness, anchor })
   const agentProps = harness && {
     'aria-haspopup': 'menu' as const,
     'aria-expanded': cascade.shown?.harness === harness,
-    onFocus: (event: FocusEvent<HTMLElement>) => open(event.currentTarget),
     onBlur: ({ relatedTarget }: FocusEvent) => {
       // Into the cascade: it stands in a palette surface of its own, with menus inside.
       if (!(relatedTarget instanceof Element && relatedTarget.closest('[role="menu"]'))) cascade.closeSoon()
@@ -144,8 +148,12 @@ function PaletteRow({ entry, active, cascade, onHover, onActivate }: PaletteRowP
       aria-label={name}
       className={css.row}
       onClick={onActivate}
+      onFocus={({ currentTarget }) => {
+        onReach()
+        open(currentTarget)
+      }}
       onPointerMove={(event) => {
-        if (!active) onHover()
+        if (!active) onReach()
         if (harness) open(event.currentTarget)
         else cascade.close()
       }}

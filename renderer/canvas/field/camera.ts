@@ -3,15 +3,17 @@ import type { FitViewOptions } from '@xyflow/react'
 import { useEffect, useRef } from 'react'
 import type { FlowNode } from '../../app/canvas/flow.ts'
 import { searchText } from '../../app/canvas/node-text.ts'
+import type { Size } from '../../app/canvas/placement.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
+import { nodeBounds } from './magnifier/lens-view.ts'
 import { viewportBusy$ } from './viewport-busy.ts'
 
 /** In frames. While the view moves a new node is not in the field yet, so that time does not count. */
 const MAX_FOCUS_ATTEMPTS = 12
 const UNNAMED = ['', 'n', 'new region', 'unnamed region']
 
-type Camera = Pick<FieldInstance, 'fitView' | 'getNodes' | 'getNode'>
+type Camera = Pick<FieldInstance, 'fitView' | 'getNodes' | 'getNode' | 'getViewport' | 'setViewport'>
 
 interface Framing {
   readonly nodes?: readonly { readonly id: string }[]
@@ -50,7 +52,7 @@ export function animated(duration: number): number {
 }
 
 /** Frames what gives the canvas its shape: its named regions, else all regions, else the first cards. */
-export function fitReadableField(rf: Camera, duration = 320): void {
+export function fitReadableField(rf: Pick<Camera, 'fitView' | 'getNodes'>, duration = 320): void {
   const nodes = rf.getNodes()
   const regions = nodes.filter(({ type }) => type === 'group')
   const named = regions.filter(({ data: { node } }) => {
@@ -94,7 +96,7 @@ export function useCanvasFocus(rf: Camera): void {
         if (rf.getNode(id)) void focus(rf, id)
         else if (viewportBusy$.getState()) look(id, attempt)
         else if (attempt < MAX_FOCUS_ATTEMPTS) look(id, attempt + 1)
-        else state$.setState({ focusNodeId: '' })
+        else state$.setState({ focusNodeId: '', addedNodeId: '' })
       })
     }
     const serve = ({ focusNodeId }: { readonly focusNodeId: string }) => {
@@ -103,7 +105,8 @@ export function useCanvasFocus(rf: Camera): void {
     }
     serve(state$.getState())
     const unsubscribe = state$.subscribe((now, before) => {
-      if (now.focusNodeId !== before.focusNodeId) serve(now)
+      // A request for a card that was just added may turn into one to come close.
+      if (now.focusNodeId !== before.focusNodeId || now.addedNodeId !== before.addedNodeId) serve(now)
     })
     return () => {
       unsubscribe()
@@ -115,9 +118,42 @@ export function useCanvasFocus(rf: Camera): void {
 async function focus(rf: Camera, id: string): Promise<void> {
   const selection = { selectedNodeId: id, selectedNodeIds: [id], selectedEdgeId: '' }
   state$.setState(selection)
-  await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
+  if (state$.getState().addedNodeId === id) await reveal(rf, id)
+  else await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
   // Another request may have come while the view moved.
-  if (state$.getState().focusNodeId === id) state$.setState({ ...selection, focusNodeId: '' })
+  if (state$.getState().focusNodeId === id)
+    state$.setState({ ...selection, focusNodeId: '', addedNodeId: '' })
+}
+
+/** In pixels. Above the card stands its toolbar. */
+const ROOM = { side: 24, top: 56 }
+
+/** Moves the view no further than it takes to show the whole card. */
+async function reveal(rf: Camera, id: string): Promise<void> {
+  const { x, y, zoom } = rf.getViewport()
+  const free = freePart()
+  const box = nodeBounds(rf.getNode(id)!)
+  const across = shift(box.x * zoom + x - ROOM.side, box.width * zoom + 2 * ROOM.side, free.width)
+  const down = shift(box.y * zoom + y - ROOM.top, box.height * zoom + ROOM.top + ROOM.side, free.height)
+  const isFirst = rf.getNodes().length === 1
+  if (isFirst || across === undefined || down === undefined) {
+    await frame(rf, { nodes: [{ id }], padding: 0.18, duration: 320, maxZoom: isFirst ? 1.35 : zoom })
+  } else if (across !== 0 || down !== 0) {
+    await rf.setViewport({ x: x + across, y: y + down, zoom }, { duration: animated(320) })
+  }
+}
+
+/** How far a stretch must go to lie between 0 and the end; nothing when it is too long. */
+function shift(start: number, length: number, end: number): number | undefined {
+  if (length > end) return undefined
+  return Math.max(0, -start) || Math.min(0, end - start - length)
+}
+
+/** The size of the field above the bar. */
+function freePart(): Size {
+  const bar = document.querySelector('[data-field-bar]')
+  const field = bar?.closest('.react-flow')
+  return { width: field?.clientWidth ?? 0, height: (field?.clientHeight ?? 0) - (bar?.clientHeight ?? 0) }
 }
 
 /** Each canvas is framed once when it opens; an empty one when it gets its first node. */

@@ -13,24 +13,24 @@ import { useStore } from 'zustand'
 import { connectAllToTarget } from '../../app/canvas/edges.ts'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import type { Point } from '../../app/canvas/placement.ts'
+import { partsAt } from '../../app/listed.ts'
+import { Placed } from '../../app/placed.tsx'
 import { usePageState } from '../../app/state.ts'
+import { FailureBoundary } from '../../ui/failure-boundary.tsx'
 import { NoteEditor } from '../cards/note-editor.tsx'
-import { TerminalWizard } from '../cards/terminal-wizard.tsx'
-import { NEW_TERMINAL_EVENT } from './add-actions.ts'
 import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
 import { DotGrid } from './dot-grid.tsx'
 import { useDrawnEdgeEnd } from './drawn-edge.ts'
 import { EdgeLayer } from './edge-layer.tsx'
-import { EmptyField } from './empty-field.tsx'
 import { FieldFeed } from './field-feed.ts'
 import { CanvasFieldTools } from './field-tools.tsx'
 import { CanvasInteractions } from './interactions.ts'
 import { CanvasMagnifier } from './magnifier/canvas-magnifier.tsx'
 import { RtsMinimapStack } from './minimap-stack.tsx'
 import { nodeTypes } from './node-types.ts'
-import { parts } from './parts.ts'
+import { PlainBar } from './plain-bar.tsx'
 import { ConnectPreviewChip, ImpactSeedChip } from './status-chips.tsx'
 import { markViewportBusy, releaseViewportBusy, viewportBusy$ } from './viewport-busy.ts'
 
@@ -116,7 +116,7 @@ export function CanvasGraph() {
       {menu?.kind === 'add' && <ContextAddMenu at={menu.at} onClose={closeMenus} />}
       {menu?.kind === 'selection' && <MultiSelectMenu at={menu.at} onClose={closeMenus} />}
       {menu?.kind === 'connect' && <TargetConnectMenu {...menu} onClose={closeMenus} />}
-      <NewTerminal />
+      {ON_FIELD}
       <NoteEditor />
     </>
   )
@@ -180,12 +180,22 @@ const FURNITURE = (
     <DotGrid />
     <ImpactSeedChip />
     <ConnectPreviewChip />
-    <EmptyField />
     <Panel position="bottom-center" data-field-bar="" className={css.bar}>
-      <parts.CommandBar tools={<CanvasFieldTools />} minimap={<RtsMinimapStack />} />
+      <CommandBar />
     </Panel>
   </>
 )
+
+const ON_FIELD = <Placed at="onField" />
+
+function CommandBar() {
+  const [{ name, Part } = { name: 'command bar', Part: PlainBar }] = partsAt('commandBar')
+  return (
+    <FailureBoundary name={name}>
+      <Part tools={<CanvasFieldTools />} minimap={<RtsMinimapStack />} />
+    </FailureBoundary>
+  )
+}
 
 export function useCanvasGraph() {
   const rf = useReactFlow<FlowNode, FlowEdge>()
@@ -225,14 +235,4 @@ function usePaneClick(onPaneClick: (event: MouseEvent) => void) {
       if (pressed.current && isPane(event)) onPaneClick(event)
     },
   }
-}
-
-function NewTerminal() {
-  const [anchor, setAnchor] = useState<Point>()
-  useEffect(() => {
-    const onNew = (event: Event) => setAnchor((event as CustomEvent<Point>).detail)
-    window.addEventListener(NEW_TERMINAL_EVENT, onNew)
-    return () => window.removeEventListener(NEW_TERMINAL_EVENT, onNew)
-  }, [])
-  return anchor && <TerminalWizard anchor={anchor} onClose={() => setAnchor(undefined)} />
 }

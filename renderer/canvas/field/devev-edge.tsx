@@ -7,9 +7,10 @@ import { NO_SELECTION, state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import { classNames } from '../../ui/class-names.ts'
 import css from './devev-edge.module.css'
-import { edgeEnd } from './handles.ts'
+import { boxOf, edgeEnd, facingSide, roomBetween } from './handles.ts'
 
 const CORNER_RADIUS = 8
+const STRAIGHT_END = 20
 const ARROW = 'url(#edge-arrow)'
 
 export interface EdgeLayers {
@@ -25,9 +26,10 @@ export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowE
   const targetNode = useInternalNode(edge.target)
   if (!sourceNode || !targetNode) return null
 
-  const { fromSide = 'right', toSide = 'left' } = edge.data!.edge
-  const source = edgeEnd(sourceNode, fromSide)
-  const target = edgeEnd(targetNode, toSide)
+  const [from, to] = [boxOf(sourceNode), boxOf(targetNode)]
+  const { fromSide = facingSide(from, to), toSide = facingSide(to, from) } = edge.data!.edge
+  const source = edgeEnd(from, fromSide)
+  const target = edgeEnd(to, toSide)
   const [path, x, y] = getSmoothStepPath({
     sourceX: source.x,
     sourceY: source.y,
@@ -36,6 +38,8 @@ export const DevevEdge = memo(function DevevEdge({ edge, layers }: { edge: FlowE
     targetY: target.y,
     targetPosition: target.position,
     borderRadius: CORNER_RADIUS,
+    // Between close cards there is no room for two straight ends of the usual length.
+    offset: Math.min(STRAIGHT_END, roomBetween(source, target) / 2),
   })
   return <Line edge={edge} layers={layers} path={path} x={x} y={y} />
 })

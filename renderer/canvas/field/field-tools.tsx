@@ -1,16 +1,19 @@
 import { useReactFlow } from '@xyflow/react'
+import type { Viewport } from '@xyflow/react'
 import { Plus } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import { findOpenPosition, overlaps } from '../../app/canvas/placement.ts'
 import type { Point, Size } from '../../app/canvas/placement.ts'
+import { sameValue } from '../../app/canvas/values.ts'
 import { state$ } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { PALETTE_SURFACE } from '../card-contract.ts'
 import { makeAddActions } from './add-actions.ts'
 import { AddMenu } from './add-menu.tsx'
 import { frame } from './camera.ts'
+import type { FieldInstance } from './interactions.ts'
 import { pageSize, placeAbove, stationBarBottom, useMenuDismiss } from './menu-place.ts'
 import type { MenuPlace } from './menu-place.ts'
 import css from './menus.module.css'
@@ -25,13 +28,8 @@ export function CanvasFieldTools() {
     button?.focus()
   }, [button])
   useMenuDismiss(isOpen, close)
-  const actions = useMemo(() => {
-    const middle = () => {
-      const { width, height } = pageSize()
-      return rf.screenToFlowPosition({ x: width / 2, y: height / 2 })
-    }
-    return makeAddActions((size) => nextPosition(size, middle), close)
-  }, [rf, close])
+  const middle = useGatheringPoint(rf)
+  const actions = useMemo(() => makeAddActions((size) => nextPosition(size, middle), close), [middle, close])
 
   return (
     <div role="group" aria-label="Canvas field tools" className={css.tools}>
@@ -55,6 +53,30 @@ export function CanvasFieldTools() {
       {isOpen && button && <DockedPalette trigger={button} actions={actions} />}
     </div>
   )
+}
+
+/**
+ * Where new cards gather: at the middle of the window, until the operator moves the view. It follows the cards by
+ * itself, and they would run off if they followed it.
+ */
+function useGatheringPoint(rf: FieldInstance): () => Point {
+  const last = useRef<{ readonly point: Point; readonly view: Viewport }>(undefined)
+  useEffect(
+    () =>
+      state$.subscribe((now, before) => {
+        const hasFollowed = before.addedNodeId && !now.addedNodeId
+        if (hasFollowed && last.current) last.current = { ...last.current, view: rf.getViewport() }
+      }),
+    [rf],
+  )
+  return useCallback(() => {
+    const view = rf.getViewport()
+    if (last.current && sameValue(last.current.view, view)) return last.current.point
+    const { width, height } = pageSize()
+    const point = rf.screenToFlowPosition({ x: width / 2, y: height / 2 })
+    last.current = { point, view }
+    return point
+  }, [rf])
 }
 
 function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Parameters<typeof AddMenu>[0]) {

@@ -241,7 +241,7 @@ describe('gestures', () => {
     // The editor adds the edges of the deleted card to its report.
     const removes = await gestures.onBeforeDelete({ nodes: [shown().nodes[0]!], edges: shown().edges })
     expect(removes).toBe(false)
-    expect(confirm).toHaveBeenCalledTimes(1)
+    await vi.waitFor(() => expect(confirm).toHaveBeenCalledTimes(1))
     expect({ doc: doc(), shown: shown() }).toEqual(before)
   })
 
@@ -284,7 +284,7 @@ describe('the readable view', () => {
   ])('frames $anchors', ({ nodes, anchors, maxZoom }) => {
     const { shown } = openField(canvas(nodes))
     const fitView = vi.fn(async () => true)
-    fitReadableField({ fitView, getNodes: () => shown().nodes, getNode: () => undefined })
+    fitReadableField({ fitView, getNodes: () => shown().nodes })
     expect(fitView).toHaveBeenCalledWith(
       expect.objectContaining({ nodes: anchors.map((id) => ({ id })), maxZoom, duration: 320 }),
     )

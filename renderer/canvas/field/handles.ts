@@ -1,7 +1,7 @@
 import { Position } from '@xyflow/react'
 import type { InternalNode, NodeHandle } from '@xyflow/react'
 import type { NodeSide } from '../../../shared/canvas/types.ts'
-import type { Point, Size } from '../../app/canvas/placement.ts'
+import type { Point, Rectangle, Size } from '../../app/canvas/placement.ts'
 import { HANDLE_SIDES } from '../card-contract.ts'
 
 const HANDLE_SIZE = 9
@@ -36,11 +36,38 @@ export interface EdgeEnd extends Point {
   readonly position: Position
 }
 
-export function edgeEnd({ internals, measured }: InternalNode, side: NodeSide): EdgeEnd {
-  const { width = 0, height = 0 } = measured
-  const { x, y } = middleOf(side, { width, height })
-  const card = internals.positionAbsolute
+export function edgeEnd(card: Rectangle, side: NodeSide): EdgeEnd {
+  const { x, y } = middleOf(side, card)
   return { x: card.x + x, y: card.y + y, position: POSITIONS[side] }
+}
+
+export function boxOf({ internals, measured }: InternalNode): Rectangle {
+  const { width = 0, height = 0 } = measured
+  return { ...internals.positionAbsolute, width, height }
+}
+
+/** How far apart two ends are that face each other; no limit when they do not. */
+export function roomBetween(a: EdgeEnd, b: EdgeEnd): number {
+  const rooms: { readonly [positions: string]: number | undefined } = {
+    'right left': b.x - a.x,
+    'left right': a.x - b.x,
+    'bottom top': b.y - a.y,
+    'top bottom': a.y - b.y,
+  }
+  const room = rooms[`${a.position} ${b.position}`] ?? 0
+  return room > 0 ? room : Infinity
+}
+
+/** The side of a card that looks at the other one: the side with more room between them. */
+export function facingSide(card: Rectangle, other: Rectangle): NodeSide {
+  const rooms = {
+    right: other.x - (card.x + card.width),
+    left: card.x - (other.x + other.width),
+    bottom: other.y - (card.y + card.height),
+    top: card.y - (other.y + other.height),
+  }
+  const sides = ['right', 'left', 'bottom', 'top'] as const
+  return sides.reduce((best, side) => (rooms[side] > rooms[best] ? side : best))
 }
 
 function middleOf(side: NodeSide, { width, height }: Size): Point {

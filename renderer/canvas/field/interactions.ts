@@ -126,11 +126,18 @@ export class CanvasInteractions {
   }
 
   /**
-   * The arrow keys move the selected cards; the document hears of it when the key is released. Called before
-   * the editor moves them.
+   * Enter on the selected card does what a double-click does. The arrow keys move the selected cards; the document
+   * hears of it when the key is released. Called before the editor moves them.
    */
   readonly onKeyDownCapture = (event: KeyboardEvent): void => {
     const target = event.target as Element
+    if (event.key === 'Enter' && target.getAttribute('data-id') === state$.getState().selectedNodeId) {
+      event.preventDefault()
+      event.stopPropagation()
+      const answering = target.querySelector('[data-double-click]')
+      answering?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+      return
+    }
     const onCards = target.closest(MOVED_BY_ARROW_KEYS) && !target.closest(TAKES_ARROW_KEYS)
     if (!onCards || !event.key.startsWith('Arrow') || this.#feed.dragging) return
     this.#movesByKey = true

@@ -1,16 +1,39 @@
+import { tabStops } from '../../ui/tab-stops.ts'
+
 const CARDS = '.react-flow__node'
 const EDGE_BUTTONS = '.react-flow__viewport-portal [role=button]'
 
-/** Tab reaches only the cards and edges in sight: any other would take the view along. Answers how to stop. */
+/**
+ * Tab reaches only the cards and edges in sight: any other would take the view along. From the selected card it goes
+ * to its toolbar. Answers how to stop.
+ */
 export function keepTabInSight(field: Element): () => void {
-  const onKeyDown = ({ key }: KeyboardEvent) => {
-    if (key !== 'Tab') return
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab') return
     const sight = field.getBoundingClientRect()
     markStops(field.querySelectorAll(CARDS), (card) => overlaps(card, sight))
     markStops(field.querySelectorAll(EDGE_BUTTONS), (button) => contains(sight, button))
+    goThroughToolbar(field, event)
   }
   window.addEventListener('keydown', onKeyDown, { capture: true })
   return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+}
+
+/** The toolbar stands behind all cards in the page, or they would cover it. */
+function goThroughToolbar(field: Element, event: KeyboardEvent): void {
+  const card = field.querySelector(`${CARDS}.selected`)
+  const toolbar = field.querySelector('.react-flow__node-toolbar')
+  if (!card || !toolbar) return
+  const stops = tabStops(document)
+  const others = stops.filter((stop) => !toolbar.contains(stop))
+  const end = others.findLastIndex((stop) => card.contains(stop)) + 1
+  const order = end === 0 ? others : others.toSpliced(end, 0, ...tabStops(toolbar))
+  const next = (all: readonly HTMLElement[]) =>
+    all[all.indexOf(document.activeElement as HTMLElement) + (event.shiftKey ? -1 : 1)]
+  const goal = next(order)
+  if (!goal || goal === next(stops)) return
+  event.preventDefault()
+  goal.focus()
 }
 
 function markStops(elements: Iterable<Element>, isInSight: (box: DOMRect) => boolean): void {

@@ -2,11 +2,10 @@ import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { isTextEntry } from '../../app/page-keys.ts'
 import { dock$, parseTerminalSurfaceId } from '../../app/dock.ts'
-import { terminal$ } from '../../app/terminals.ts'
+import type { SurfaceBodyProps } from '../../app/subsystem.ts'
+import { terminal$ } from './terminals.ts'
 import { visiblePanes } from '../../app/workbench.ts'
 import { classNames } from '../../ui/class-names.ts'
-import { activateAfterPress } from '../activate-after-press.ts'
-import type { SurfaceBodyProps } from '../surface-body.tsx'
 import css from '../workbench.module.css'
 import { TerminalSurface } from './terminal-surface.tsx'
 
@@ -25,11 +24,7 @@ export function TerminalSlot({ surface, zone, onActivate }: SurfaceBodyProps) {
     slot.current?.querySelector('textarea')?.focus({ preventScroll: true })
   }, [isInFront, pane1])
   return (
-    <div
-      ref={slot}
-      className={classNames('dock-slot', css.slot)}
-      onMouseDown={() => activateAfterPress(onActivate)}
-    >
+    <div ref={slot} className={classNames('dock-slot', css.slot)} onMouseDown={onActivate}>
       {node ? <TerminalSurface node={node} /> : <p className={css.unbound}>terminal · unbound</p>}
     </div>
   )

@@ -3,8 +3,9 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { agentSeat$ } from '../../app/agent-seats.ts'
+import { agentSeat$ } from './agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
 import {
   closeWorkbenchSurface,
   dock$,
@@ -13,12 +14,7 @@ import {
   unpinWorkbenchSurface,
 } from '../../app/dock.ts'
 import { isTextEntry } from '../../app/page-keys.ts'
-import {
-  forgetTerminalSession,
-  rememberTerminalSession,
-  resolveTerminalBinding,
-  terminal$,
-} from '../../app/terminals.ts'
+import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { surfaceById } from '../../app/workbench.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
@@ -39,6 +35,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   const closeButton = useRef<HTMLButtonElement>(null)
   const [geometry, setGeometry] = useState('')
   const [status, setStatus] = useState(ATTACHING)
+  const [killFailed, setKillFailed] = useState(false)
 
   useEffect(() => {
     const opened = openTerminalView(host.current!, ({ cols, rows }) => setGeometry(`${cols}×${rows}`))
@@ -52,6 +49,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     const killed = await getOrlendApi()
       ?.terminalKill?.(bindingId, hostId)
       .catch(() => false)
+    setKillFailed(!killed)
     if (!killed) return
     rememberTerminalSession(bindingId, undefined)
     setStatus('exited')
@@ -73,6 +71,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   }
 
   const attached = status === 'control'
+  const runs = attached || status === ATTACHING
   return (
     <section
       className={css.surface}
@@ -84,7 +83,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
         className={css.header}
         eyebrow={
           <span className={css.caption}>
-            {`terminal · ${hostId} · close detaches (session keeps running)`}
+            {`terminal · ${hostId}${runs ? ' · close detaches (session keeps running)' : ''}`}
           </span>
         }
         title={(node.type === 'text' && node.text) || 'terminal'}
@@ -114,7 +113,12 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
         }
       />
       <div ref={host} className={css.host} />
-      {!attached && status !== ATTACHING && (
+      {attached && killFailed && (
+        <p role="alert" className={css.ended}>
+          The program could not be stopped and runs on. Try again.
+        </p>
+      )}
+      {!runs && (
         <p className={css.ended}>
           {status === 'exited' ? 'The program has ended.' : 'This terminal cannot be shown.'} Close this view
           and open the terminal from its card to start again.

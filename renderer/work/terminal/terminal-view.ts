@@ -7,6 +7,7 @@ import { OutputFeed } from './output-feed.ts'
 import { PaintPacing } from './paint-pacing.ts'
 import { linkProvider, openLink } from './terminal-links.ts'
 import { scrollsLines } from './terminal-wheel.ts'
+import { takeText } from './text-intake.ts'
 import {
   ORLEND_TERMINAL_FONT_FAMILY,
   ORLEND_TERMINAL_FONT_SIZE,
@@ -57,9 +58,10 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
 
   const pacing = new PaintPacing(widget)
   const output = new OutputFeed(widget, (chars) => pacing.add(chars))
-  const onWheel = scrollsLines(widget)
-  host.addEventListener('wheel', onWheel, { capture: true, passive: false })
-  host.addEventListener('paste', keepOutOfPage, { capture: true })
+  const listeners = new AbortController()
+  const { signal } = listeners
+  host.addEventListener('wheel', scrollsLines(widget), { capture: true, passive: false, signal })
+  takeText(host, widget, signal)
 
   const view: TerminalView = {
     output,
@@ -75,8 +77,7 @@ export function openTerminalView(host: HTMLElement, onGrid: (grid: Grid) => void
       view.fitting.stop()
       output.stop()
       pacing.stop()
-      host.removeEventListener('wheel', onWheel, { capture: true })
-      host.removeEventListener('paste', keepOutOfPage, { capture: true })
+      listeners.abort()
       widget.dispose()
     },
   }
@@ -104,6 +105,3 @@ function pressesCtrlSlash(event: KeyboardEvent, widget: Terminal): boolean {
   if (event.type === 'keydown') widget.input('\x1f')
   return true
 }
-
-/** The widget passes the text on. Its hidden text field would take it too, and a long one stops the page. */
-const keepOutOfPage = (event: ClipboardEvent): void => event.preventDefault()

@@ -4,11 +4,15 @@ import type { Edge, Node, ReactFlowInstance } from '@xyflow/react'
 import { useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { largeCanvas } from '../../../../shared/canvas/fixtures.ts'
+import { listSubsystems } from '../../../app/listed.ts'
 import { state$ } from '../../../app/state.ts'
+import { subsystems } from '../../../app/subsystems.ts'
 import { CanvasGraph } from '../canvas-graph.tsx'
 import { FieldMarkers } from '../canvas.tsx'
 
 // The page that the benchmark drives: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
+
+listSubsystems(subsystems)
 
 const doc = (() => {
   const canvas = largeCanvas(1000, 1500)

@@ -1,0 +1,25 @@
+import { callApplication } from './call.ts'
+import { readCommandLine } from './command-line.ts'
+import { Failure } from './failures.ts'
+import { answerHere } from './help.ts'
+import { linesOf } from './lines.ts'
+
+// An agent's way to its work. It starts hundreds of times a day, so it is small and loads nothing that it does not need.
+
+async function run(words: readonly string[]): Promise<string> {
+  const answer = answerHere(words)
+  if (answer !== undefined) return answer
+  const { command, args } = await readCommandLine(words)
+  return linesOf(await callApplication(command, args))
+}
+
+// Whoever reads the output may stop early, as `head` does.
+process.stdout.on('error', () => {})
+run(process.argv.slice(2)).then(
+  (answer) => process.stdout.write(answer),
+  (error: unknown) => {
+    const { type, message, details, exitCode } = Failure.of(error)
+    process.stderr.write(linesOf({ error: type, message, ...details }))
+    process.exitCode = exitCode
+  },
+)

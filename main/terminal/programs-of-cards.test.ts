@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
+import { endProgramsWithCards } from './programs-of-cards.ts'
+
+const card = (id: string, onDelete?: 'detach' | 'kill-session'): CanvasNode => ({
+  ...{ id, type: 'text', text: id, x: 0, y: 0, width: 200, height: 80 },
+  devev: { entity: { kind: 'terminal' }, terminal: { bindingId: ` ${id} `, ...(onDelete && { onDelete }) } },
+})
+const doc = (...nodes: CanvasNode[]): CanvasDoc => ({ nodes, edges: [] })
+
+test('programs end with their own cards, unless these let them go', async () => {
+  const places: Record<string, string | undefined> = {
+    kept: 'plan',
+    gone: 'plan',
+    freed: 'plan',
+    copied: 'other',
+    back: undefined,
+  }
+  const session = (id: string) => ({ canvasName: places[id], nodeId: id, detached: !places[id] })
+  const router = {
+    get: vi.fn(async (id: string) => (id in places ? (session(id) as SessionSummary) : undefined)),
+    kill: vi.fn(async () => true),
+    bindCanvas: vi.fn(async () => undefined),
+  }
+  const changed = endProgramsWithCards(router)
+  changed('plan')
+  changed('plan', {
+    previous: doc(card('kept'), card('gone'), card('freed', 'detach'), card('copied'), card('never ran')),
+    next: doc(card('kept'), card('back')),
+  })
+  await vi.waitFor(() => expect(router.bindCanvas).toHaveBeenCalledTimes(2))
+  expect(router.kill.mock.calls).toEqual([['gone', 'local']])
+  expect(router.bindCanvas.mock.calls).toEqual([
+    ['freed', null, 'local'],
+    ['back', { canvasName: 'plan', nodeId: 'back' }, 'local'],
+  ])
+
+  changed('plan', { previous: doc(card('kept')) })
+  await vi.waitFor(() => expect(router.kill).toHaveBeenLastCalledWith('kept', 'local'))
+})

@@ -1,0 +1,48 @@
+import { outlivesItsCard } from '../../shared/canvas/on-delete.ts'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { CanvasChangeListener } from '../canvas/canvases-service.ts'
+import type { TerminalRouter } from './router.ts'
+
+type Router = Pick<TerminalRouter, 'get' | 'kill' | 'bindCanvas'>
+
+/**
+ * A program ends with its card, since nothing on the screen could stop it any more. It does so when the canvas is
+ * stored without the card: until then the card may come back, whatever happens to the page.
+ */
+export function endProgramsWithCards(router: Router): CanvasChangeListener {
+  return (canvasName, { previous, next } = {}) => {
+    const before = cardsByBinding(previous)
+    const after = cardsByBinding(next)
+    const tell = (follow: typeof leave, bindingId: string, card: CanvasNode) =>
+      follow(router, bindingId, card, canvasName).catch((error: unknown) =>
+        console.error(`[term] the program of ${canvasName}/${card.id} did not follow its card:`, error),
+      )
+    for (const [bindingId, card] of before) if (!after.has(bindingId)) void tell(leave, bindingId, card)
+    for (const [bindingId, card] of after) if (!before.has(bindingId)) void tell(comeBack, bindingId, card)
+  }
+}
+
+function cardsByBinding(doc: CanvasDoc | undefined): Map<string, CanvasNode> {
+  const cards = (doc?.nodes ?? []).map(
+    (node) => [node.devev?.terminal?.bindingId.trim() ?? '', node] as const,
+  )
+  return new Map(cards.filter(([bindingId]) => bindingId))
+}
+
+async function leave(router: Router, bindingId: string, card: CanvasNode, canvasName: string) {
+  const session = await router.get(bindingId, hostOf(card))
+  if (!session) return
+  // A copy of the card on another canvas does not own the program.
+  const isOwn = session.detached || (session.canvasName === canvasName && session.nodeId === card.id)
+  if (!isOwn) return
+  if (outlivesItsCard(card.devev?.terminal)) await router.bindCanvas(bindingId, null, hostOf(card))
+  else await router.kill(bindingId, hostOf(card))
+}
+
+async function comeBack(router: Router, bindingId: string, card: CanvasNode, canvasName: string) {
+  const session = await router.get(bindingId, hostOf(card))
+  if (session?.detached) await router.bindCanvas(bindingId, { canvasName, nodeId: card.id }, hostOf(card))
+}
+
+const hostOf = ({ devev }: CanvasNode) => devev?.host?.trim() || DEFAULT_STATION_HOST_ID

@@ -1,0 +1,133 @@
+import { Effect } from 'effect'
+import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
+import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
+import type { ActorDeliverySurface } from '../../shared/canvas/delivery-surface.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { findNode } from '../../shared/canvas/work-target.ts'
+import { isPendingDelivery } from '../../shared/work/delivery.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import type { ActorRef, Message, SinkRef } from '../../shared/work/types.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
+import type { CanvasesService } from '../canvas/canvases-service.ts'
+import type { ManagedPulseWriter } from '../harness/managed-pulse.ts'
+import { WorkAuthorityError } from './failures.ts'
+import { composeMessageDeliveryPayload } from './typed-mail.ts'
+import type { WorkRepositoryShape } from './work-repository.ts'
+
+interface Options {
+  readonly canvases: Pick<
+    CanvasesService['Service'],
+    'liveDocuments' | 'activeActorRefs' | 'activeIntentWitness'
+  >
+  readonly work: Pick<WorkRepositoryShape, 'undeliveredMessages' | 'acceptDelivery'>
+  readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
+  readonly type: ManagedPulseWriter
+}
+
+const MAX_NOTE_TRIES = 8
+
+/**
+ * Types the mail of agents into their seats. A seat takes one message for each of its turns; the others wait until it is
+ * free again, until its canvas plays again, or until more mail comes.
+ */
+export function createMessageDelivery({ canvases, work, seatPaused, type }: Options) {
+  const rounds = new Map<string, { again: boolean }>()
+  /** Typed, but not noted yet. These are never typed again. */
+  const typed = new Set<string>()
+
+  /** One round at a time for an inbox. Whoever asks meanwhile may know more than the round does, and gets another one. */
+  const deliver = async (inbox: SinkRef): Promise<void> => {
+    const key = `${inbox.canvasName}\0${inbox.nodeId}`
+    const running = rounds.get(key)
+    if (running) {
+      running.again = true
+      return
+    }
+    const round = { again: true }
+    rounds.set(key, round)
+    try {
+      while (round.again) {
+        round.again = false
+        await deliverPending(inbox)
+      }
+    } catch (error) {
+      // What a quit has kept back comes after the next start.
+      if (!(error instanceof MainAuthoringRefused)) report(error)
+    } finally {
+      rounds.delete(key)
+    }
+  }
+
+  const deliverPending = async (inbox: SinkRef): Promise<void> => {
+    const messages = await Effect.runPromise(work.undeliveredMessages(inbox))
+    for (const message of messages.filter(isPendingDelivery)) {
+      // Typing and noting are one: a quit waits for both, or prevents both.
+      const isTaken = await runMainAuthoring('delivery.message-stamp', () => deliverOne(inbox, message))
+      if (!isTaken) return
+    }
+  }
+
+  const deliverOne = async (inbox: SinkRef, message: Message): Promise<boolean> => {
+    const seat = await seatOf(inbox)
+    if (!seat) return false
+    const key = `${inbox.canvasName}\0${inbox.nodeId}\0${message.messageId}`
+    if (!typed.has(key)) {
+      if (seatPaused(inbox.canvasName, seat.doc, inbox.nodeId)) return false
+      if (!(await type(seat.bindingId, composeMessageDeliveryPayload(message)))) return false
+      typed.add(key)
+    }
+    await note(inbox, message, seat.actor).then(() => typed.delete(key), report)
+    return true
+  }
+
+  /** Nothing for an agent that has no seat here: what was typed could not be noted. */
+  const seatOf = async (inbox: SinkRef) => {
+    const [documents, actorRefs] = await Effect.runPromise(
+      Effect.all([canvases.liveDocuments, canvases.activeActorRefs]),
+    )
+    const doc = documents.find(({ canvasName }) => canvasName === inbox.canvasName)?.doc
+    const node = doc && findNode(doc, inbox.nodeId)
+    const surface = node && actorDeliverySurfaceOf(node)
+    const actor = actorRefResolverFromProjection(actorRefs)(inbox)
+    return surface && actor && { doc, actor, bindingId: surface.bindingId }
+  }
+
+  const note = (inbox: SinkRef, { messageId }: Message, actor: ActorRef): Promise<unknown> =>
+    Effect.runPromise(
+      Effect.flatMap(canvases.activeIntentWitness, (witness) =>
+        work.acceptDelivery({
+          sink: inbox,
+          basis: { kind: 'authorial-intent', ...witness },
+          receipt: {
+            deliveryId: messageId,
+            deliveredItem: makeItemRef('message', messageId, inbox),
+            actor,
+            acceptedAt: new Date().toISOString(),
+          },
+        }),
+      ).pipe(Effect.retry({ times: MAX_NOTE_TRIES - 1, while: isOutdated })),
+    )
+
+  const deliverWhere = (isMeant: (canvasName: string, seat: ActorDeliverySurface) => boolean): void => {
+    Effect.runPromise(canvases.liveDocuments).then((documents) => {
+      for (const { canvasName, doc } of documents) {
+        for (const node of doc.nodes) {
+          const seat = actorDeliverySurfaceOf(node)
+          if (seat && isMeant(canvasName, seat)) void deliver({ canvasName, nodeId: node.id })
+        }
+      }
+    }, report)
+  }
+
+  return {
+    onInboxChanged: (canvasName: string, nodeId: string): void => void deliver({ canvasName, nodeId }),
+    onSeatReady: (bindingId: string) => deliverWhere((_canvas, seat) => seat.bindingId === bindingId),
+    onResumed: (resumed: string) => deliverWhere((canvasName) => canvasName === resumed),
+  }
+}
+
+/** The canvases were saved in between. */
+const isOutdated = (error: unknown): boolean =>
+  error instanceof WorkAuthorityError && error.reason === 'causal-conflict'
+
+const report = (error: unknown) => console.error('[mail] delivery failed:', error)

@@ -1,0 +1,54 @@
+import { Effect } from 'effect'
+import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
+import type { WorkApi } from '../../shared/ipc/page-api.ts'
+import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import type { Run } from '../app/subsystem.ts'
+import { runMainAuthoring } from '../canvas/authoring-gate.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import type { CallsOf } from '../ipc/calls.ts'
+import { SettingsService } from '../state/settings-service.ts'
+import { WorkService, WorkServiceError } from './work-service.ts'
+
+type Services = CanvasesService | SettingsService | WorkService
+
+/** What the operator does with work. Whatever goes wrong becomes a result, whose message the page shows. */
+export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
+  const author = (
+    label: string,
+    operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult, unknown, Services>,
+  ): Promise<WorkCallResult> =>
+    runMainAuthoring(`ipc.work.${label}`, () =>
+      run(denyRemoteWork.pipe(Effect.andThen(WorkService.use(operation)))),
+    ).catch((error: Error) => ({ ok: false, code: 'invalid', message: error.message }))
+
+  return {
+    workTaskCreate: (_page, ...task) => author('task-create', (work) => work.workTaskCreate(...task)),
+    workTaskDescribe: (_page, ...task) => author('task-describe', (work) => work.workTaskDescribe(...task)),
+    workTaskTransition: (_page, ...change) =>
+      author('task-transition', (work) => work.workTaskTransition(...change)),
+    workTaskRespond: (_page, ...answer) => author('task-respond', (work) => work.workTaskRespond(...answer)),
+    workTaskClaim: (_page, canvas, nodeId, taskId, agentId) =>
+      author('task-claim', (work) =>
+        Effect.flatMap(actorOf(canvas, agentId), (actor) =>
+          work.workTaskClaim(canvas, nodeId, taskId, actor),
+        ),
+      ),
+    workRequestResolve: (_page, ...answer) =>
+      author('request-resolve', (work) => work.workRequestResolve(...answer)),
+  }
+}
+
+const denyRemoteWork = Effect.gen(function* () {
+  const { station } = yield* SettingsService.use(({ get }) => get)
+  if (station.role !== 'remote') return
+  yield* refuse('Operator work authoring is available only on the Ruvoded Center.')
+})
+
+const actorOf = Effect.fnUntraced(function* (canvasName: string, nodeId: string) {
+  const actorRefs = yield* CanvasesService.use(({ activeActorRefs }) => activeActorRefs)
+  const actor = actorRefResolverFromProjection(actorRefs)({ canvasName, nodeId })
+  const what = 'exactly one compiled actor seat in the current projection'
+  return actor ?? (yield* refuse(`actor ${JSON.stringify(nodeId)} does not identify ${what}`))
+})
+
+const refuse = (message: string) => new WorkServiceError({ code: 'invalid', message })

@@ -1,0 +1,54 @@
+import type { UnsavedEdits } from './unsaved.ts'
+
+/**
+ * Where a page leaves what it has not saved. A save waits until its edits lie here: were this store ever behind the
+ * main process, then old edits would come back after the browser was killed, and undo what was saved since then.
+ */
+
+const NAME = 'unsaved edits'
+const KEY = 'newest'
+
+const opened = new Promise<IDBDatabase | undefined>((resolve) => {
+  const opening = globalThis.indexedDB?.open(NAME)
+  if (!opening) return resolve(undefined)
+  opening.onupgradeneeded = () => opening.result.createObjectStore(NAME)
+  opening.onsuccess = () => resolve(opening.result)
+  // The edits are written in a moment anyway.
+  opening.onerror = () => resolve(undefined)
+})
+
+/** Until the first edits are left, those of an earlier page may lie here. */
+let isEmpty = false
+let latest: Promise<void> = Promise.resolve()
+
+export function leaveEdits(edits: readonly UnsavedEdits[]): void {
+  if (edits.length === 0 && isEmpty) return
+  isEmpty = edits.length === 0
+  latest = store(edits)
+}
+
+/** Settles when everything that was left so far is on the disk. */
+export const editsAreLeft = (): Promise<void> => latest
+
+async function store(edits: readonly UnsavedEdits[]): Promise<void> {
+  const transaction = (await opened)?.transaction(NAME, 'readwrite', { durability: 'strict' })
+  if (!transaction) return
+  const canvases = transaction.objectStore(NAME)
+  if (edits.length > 0) canvases.put(edits, KEY)
+  else canvases.delete(KEY)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  transaction.oncomplete = () => resolve()
+  transaction.onabort = () => resolve()
+  // Without this the end of the page could still take it back.
+  transaction.commit()
+  await promise
+}
+
+export async function findLeftEdits(): Promise<readonly UnsavedEdits[]> {
+  const reading = (await opened)?.transaction(NAME).objectStore(NAME).get(KEY)
+  if (!reading) return []
+  return new Promise((resolve) => {
+    reading.onsuccess = () => resolve(reading.result ?? [])
+    reading.onerror = () => resolve([])
+  })
+}

@@ -1,0 +1,111 @@
+import { Globe } from 'lucide-react'
+import { useEffect } from 'react'
+import type { MouseEvent } from 'react'
+import { useStore } from 'zustand'
+import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
+import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
+import { browser$, refreshBrowserSession, subscribeBrowserSessionEvents } from './browser-sessions.ts'
+import { hostOf } from '../app/canvas/node-text.ts'
+import { dock$ } from '../app/dock.ts'
+import { usePageState } from '../app/state.ts'
+import { Button } from '../ui/button.tsx'
+import { ActivityMarkFromSpec } from '../ui/marks/activity-mark.tsx'
+import { browserActivity } from '../ui/marks/activity.ts'
+import { CardBody, CardLine, oneLine } from '../canvas/cards/card-body.tsx'
+import css from './page-card.module.css'
+import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
+
+const WARM = ['loading', 'ready', 'failed', 'detached']
+
+/** A link that the station's own browser holds open. */
+export function PageCard({ node }: { node: LinkNode }) {
+  const ref = usePageState(({ canvasName }) => pageRef(canvasName, node.id))
+  const browser = node.devev?.browser
+  if (!ref || !browser) return <CardLine dim>page unbound</CardLine>
+  return <BoundPage node={node} pageRef={ref} browser={browser} />
+}
+
+function pageRef(canvasName: string, nodeId: string): string | undefined {
+  try {
+    return formatNodeRef({ canvasName, nodeId })
+  } catch {
+    return undefined
+  }
+}
+
+interface BoundPageProps {
+  node: LinkNode
+  pageRef: string
+  browser: DevevBrowser
+}
+
+function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
+  useEffect(() => void subscribeBrowserSessionEvents(), [])
+  useEffect(() => void refreshBrowserSession(ref), [ref, browser])
+  const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
+  const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])
+  const docked = useStore(dock$, ({ registry }) =>
+    registry.surfaces.some(({ kind, id }) => kind === 'browser' && id === ref),
+  )
+
+  const { state = 'idle', attached = false, title, lastError } = session ?? {}
+  const isWarm = WARM.includes(state)
+  const host = hostOf(node.url)
+  const activity = browserActivity({ state, attaching: docked && !attached })
+  const spec = state === 'failed' && lastError ? { ...activity, label: lastError } : activity
+  const error = stopError || lastError
+  const open = () =>
+    void openDockBrowser(ref, { nodeId: node.id, browser, url: node.url, title: title || host })
+
+  return (
+    <CardBody
+      caption={<span className={css.profile}>{browser.profile}</span>}
+      captionTip={`profile · ${browser.profile}`}
+      aside={<ActivityMarkFromSpec size="inline" spec={spec} />}
+    >
+      <button
+        type="button"
+        className={`${css.title} nodrag nopan`}
+        data-tooltip="Attach browser surface"
+        onClick={alone(open)}
+      >
+        <Globe />
+        <strong>{oneLine((isWarm && title) || host)}</strong>
+      </button>
+      <CardLine dim tip={oneLine(node.url)}>
+        {oneLine(node.url)}
+      </CardLine>
+      <div className={`${css.actions} nodrag nopan`} onPointerDown={(event) => event.stopPropagation()}>
+        <Button size="xs" onClick={alone(open)}>
+          open
+        </Button>
+        {attached && (
+          <Button size="xs" onClick={alone(() => closeDockBrowser(ref))}>
+            detach
+          </Button>
+        )}
+        {isWarm && (
+          <Button
+            size="xs"
+            variant="danger"
+            data-tooltip="Destroy this page runtime; profile cookies remain"
+            onClick={alone(() => void stopDockBrowser(ref))}
+          >
+            stop page
+          </Button>
+        )}
+        {error && (
+          <span className={css.error} data-tooltip={error} role={stopError ? 'alert' : undefined}>
+            {error}
+          </span>
+        )}
+      </div>
+    </CardBody>
+  )
+}
+
+/** The click is for the button, not for the card under it. */
+const alone = (action: () => void) => (event: MouseEvent) => {
+  event.stopPropagation()
+  action()
+}

@@ -1,0 +1,123 @@
+import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
+import { getOrlendApi } from '../app/bridge.ts'
+import { closeWorkbenchSurface, dock$, openWorkbenchSurface } from '../app/dock.ts'
+import type { BrowserSurfacePayload } from '../app/dock.ts'
+import { withoutKey } from '../app/without-key.ts'
+import type { Zone } from '../app/workbench.ts'
+import {
+  browser$,
+  browserSessionIdForRef,
+  cacheBrowserSessionIfUnchanged,
+  clearBrowserSessionIfUnchanged,
+  isCanonicalBrowserRef,
+  isUsableBrowserSession,
+} from './browser-sessions.ts'
+
+let reconciled = false
+
+/** Once per page life: pages that still show from before a reload get their surfaces back. */
+export async function reconcileDockFromLiveSessions(): Promise<void> {
+  if (reconciled) return
+  reconciled = true
+  const list = getOrlendApi()?.browserSessionList
+  if (!list) return
+  const observed = browser$.getState().sessionByRef
+  const answer = await list().catch(() => undefined)
+  if (!answer?.ok) return
+  for (const session of answer.data) {
+    if (!session.attached || !isUsableBrowserSession(session)) continue
+    if (!cacheBrowserSessionIfUnchanged(session, observed[session.ref]?.sessionId)) continue
+    const { ref, nodeId, profile, url, title } = session
+    showPage(ref, { nodeId, browser: { profile }, url, title: title || url }, 'focus')
+  }
+}
+
+export async function openDockBrowser(
+  ref: string,
+  payload: BrowserSurfacePayload,
+  zone: Zone = 'focus',
+): Promise<void> {
+  if (!isCanonicalBrowserRef(ref)) return
+  setStopError(ref)
+  showPage(ref, payload, zone)
+  const open = getOrlendApi()?.browserOpen
+  if (!open) return
+  const observed = browserSessionIdForRef(ref)
+  const answer = await open({ ref }).catch(() => undefined)
+  if (answer?.ok && answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)
+  // There will never be anything to see: the card says why.
+  if (answer?.ok === false && answer.code === 'unsupported_capability') {
+    closeDockBrowser(ref)
+    setStopError(ref, answer.message)
+  }
+}
+
+function showPage(ref: string, payload: BrowserSurfacePayload, zone: Zone): void {
+  dock$.setState(({ browserByRef }) => ({ browserByRef: { ...browserByRef, [ref]: payload } }))
+  openWorkbenchSurface({ id: ref, kind: 'browser' }, zone)
+}
+
+/** The page's session keeps running. */
+export const closeDockBrowser = (ref: string): void => closeWorkbenchSurface(ref)
+
+const RUNTIME_CHANGED = 'Page runtime changed while stopping; retry Stop Page.'
+const UNVERIFIED = 'Could not verify whether this page is still running.'
+
+/** Ends the page's session and closes its surface. On failure the surface stays and shows why. */
+export async function stopDockBrowser(ref: string): Promise<boolean> {
+  setStopError(ref)
+  const failure = await stopPage(ref)
+  setStopError(ref, failure)
+  return failure === undefined
+}
+
+async function stopPage(ref: string): Promise<string | undefined> {
+  const stop = getOrlendApi()?.browserStop
+  if (!stop) return 'Stop Page is unavailable.'
+
+  let sessionId = browserSessionIdForRef(ref)
+  if (!sessionId) {
+    const found = await findLiveSession(ref).catch(() => ({ failure: UNVERIFIED }))
+    if ('failure' in found) return found.failure
+    if (!found.session) return clearStoppedPage(ref, undefined)
+    cacheBrowserSessionIfUnchanged(found.session, undefined)
+    sessionId = found.session.sessionId
+  }
+
+  try {
+    const answer = await stop(sessionId)
+    if (answer.ok) return clearStoppedPage(ref, sessionId)
+    if (answer.code === 'not_found' && getOrlendApi()?.browserSessionList) {
+      const found = await findLiveSession(ref)
+      if ('session' in found && !found.session) return clearStoppedPage(ref, sessionId)
+      if ('session' in found && found.session && found.session.sessionId !== sessionId) {
+        cacheBrowserSessionIfUnchanged(found.session, sessionId)
+        return RUNTIME_CHANGED
+      }
+    }
+    return answer.message || 'Stop Page failed.'
+  } catch {
+    return 'Stop Page failed.'
+  }
+}
+
+async function findLiveSession(
+  ref: string,
+): Promise<{ readonly failure: string } | { readonly session: BrowserSessionInfo | undefined }> {
+  const answer = await getOrlendApi()?.browserSessionList?.()
+  if (!answer?.ok) return { failure: answer?.message || UNVERIFIED }
+  return { session: answer.data.find((session) => session.ref === ref && isUsableBrowserSession(session)) }
+}
+
+/** A session that was started meanwhile is not the one that stopped. */
+function clearStoppedPage(ref: string, sessionId: string | undefined): string | undefined {
+  if (!clearBrowserSessionIfUnchanged(ref, sessionId)) return RUNTIME_CHANGED
+  closeWorkbenchSurface(ref)
+  return undefined
+}
+
+function setStopError(ref: string, message?: string): void {
+  dock$.setState(({ stopErrorByRef }) => ({
+    stopErrorByRef: message ? { ...stopErrorByRef, [ref]: message } : withoutKey(stopErrorByRef, ref),
+  }))
+}

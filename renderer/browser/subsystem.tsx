@@ -1,0 +1,38 @@
+import { useStore } from 'zustand'
+import { getOrlendApi } from '../app/bridge.ts'
+import { dock$ } from '../app/dock.ts'
+import type { PageSubsystem } from '../app/subsystem.ts'
+import { withoutKey } from '../app/without-key.ts'
+import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
+import { PageCard } from './page-card.tsx'
+import { reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
+
+const LABEL_CHARS = 24
+
+/** Web pages that the station's own browser holds open. */
+export const webPages: PageSubsystem = {
+  name: 'web pages',
+  start() {
+    void reconcileDockFromLiveSessions()
+    return subscribeBrowserSessionEvents()
+  },
+  nodes: {
+    page: { Card: ({ node }) => node.type === 'link' && <PageCard node={node} /> },
+  },
+  surfaces: { browser: { useLabel, close } },
+  owners: { pages: { stopDockBrowser } },
+}
+
+function useLabel(ref: string): string {
+  const page = useStore(dock$, ({ browserByRef }) => browserByRef[ref])
+  return page?.title || page?.url || ref.slice(0, LABEL_CHARS)
+}
+
+function close(ref: string): void {
+  dock$.setState(({ browserByRef }) => ({ browserByRef: withoutKey(browserByRef, ref) }))
+  const sessionId = browserSessionIdForRef(ref)
+  if (!sessionId) return
+  getOrlendApi()
+    ?.browserClose?.(sessionId)
+    .catch(() => undefined)
+}

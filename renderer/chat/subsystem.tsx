@@ -1,0 +1,30 @@
+import { useStore } from 'zustand'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { dock$ } from '../app/dock.ts'
+import type { PageSubsystem } from '../app/subsystem.ts'
+import { withoutKey } from '../app/without-key.ts'
+import type { NodeFacts } from '../canvas/card-contract.ts'
+import { AgentActivityMark } from './agent-activity-mark.tsx'
+import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
+
+/** Conversations with agents. */
+export const chats: PageSubsystem = {
+  name: 'chats',
+  nodes: { agent: { Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} /> } },
+  useFacts,
+  surfaces: { chat: { useLabel, close } },
+}
+
+function useFacts(node: CanvasNode): NodeFacts | undefined {
+  const key = agentKeyOf(node)
+  const chat = useStore(chatCoarse$, (known) => (key ? known[key] : undefined))
+  return chat && { clue: clueFromChatCoarse(chat) }
+}
+
+function useLabel(id: string): string {
+  return useStore(dock$, ({ chatById }) => chatById[id]?.title) || 'ACP chat'
+}
+
+function close(id: string): void {
+  dock$.setState(({ chatById }) => ({ chatById: withoutKey(chatById, id) }))
+}

@@ -1,0 +1,66 @@
+import { PanelTopClose, RotateCw, SquareX } from 'lucide-react'
+import { useStore } from 'zustand'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { nodeName } from '../canvas/cards/card-body.tsx'
+import { herdrFacts$ } from './herdr-facts.ts'
+import css from '../canvas/cards/node-actions.module.css'
+import { PressButton } from '../canvas/cards/press-button.tsx'
+import { TwoStepButton } from '../canvas/cards/two-step-button.tsx'
+import { useTwoStep } from '../canvas/cards/two-step.ts'
+
+export function HerdrToolbarActions({ node }: { node: CanvasNode }) {
+  const actions = useStore(herdrFacts$, (facts) => facts.actions)
+  const connection = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.connection)
+  const steps = useTwoStep<string>()
+  const binding = node.devev?.herdr
+  if (!binding || !actions) return null
+  return (
+    <>
+      <PressButton
+        label="Open work surface"
+        tooltip="open work surface"
+        className={css.cyan}
+        onPress={() => actions.open(node.id, binding, nodeName(node) || 'herdr')}
+      >
+        <OpenHerdrMark size={15} />
+      </PressButton>
+      <TwoStepButton label="kill pane" steps={steps} onConfirm={() => actions.killPane(node.id, binding)}>
+        <SquareX />
+      </TwoStepButton>
+      {binding.tabId && (
+        <TwoStepButton label="kill tab" steps={steps} onConfirm={() => actions.killTab(node.id, binding)}>
+          <PanelTopClose />
+        </TwoStepButton>
+      )}
+      {(connection === 'lost' || connection === 'failed') && (
+        <TwoStepButton
+          label="recreate pane"
+          steps={steps}
+          onConfirm={() => actions.recreatePane(node.id, binding)}
+        >
+          <RotateCw />
+        </TwoStepButton>
+      )}
+    </>
+  )
+}
+
+/** The glyph of everything that opens the view of a pane. */
+export function OpenHerdrMark({ size = 14 }: { size?: number }) {
+  return (
+    <svg
+      aria-hidden="true"
+      width={size}
+      height={size}
+      viewBox="0 0 16 16"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={1.35}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    >
+      <rect x={1.75} y={2.5} width={12.5} height={11} rx={2.25} />
+      <path d="M4.75 6.25 7.25 8 4.75 9.75M8 9.75h3.25" />
+    </svg>
+  )
+}

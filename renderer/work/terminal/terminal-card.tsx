@@ -1,0 +1,88 @@
+import { SquareTerminal } from 'lucide-react'
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
+import { agentSeat$, harnessFromSeatState, subscribeAgentSeatState } from './agent-seats.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
+import type { NativeBinding } from '../../app/canvas/terminal-binding.ts'
+import { rememberTerminalSession, terminal$ } from './terminals.ts'
+import { Chip, StatusDot } from '../../ui/captions.tsx'
+import { launchSummary } from '../../ui/card-helpers.ts'
+import { CardLine, oneLine } from '../../canvas/cards/card-body.tsx'
+import css from './terminal-card.module.css'
+
+const POLL_MS = 2500
+
+export function TerminalCard({ node }: { node: CanvasNode }) {
+  const binding = resolveTerminalBinding(node)
+  if (binding?.kind !== 'native') return <CardLine dim>unbound terminal</CardLine>
+  return <BoundTerminal node={node} binding={binding} />
+}
+
+function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBinding }) {
+  const { bindingId, hostId, label, launch } = binding
+  const session = useStore(terminal$, ({ sessionByBindingId }) => sessionByBindingId[bindingId])
+  const seat = useStore(agentSeat$, ({ byBindingId }) => byBindingId[bindingId])
+  const running = session?.status === 'running' || session?.status === 'starting'
+  useTerminalSession(bindingId, hostId, running)
+
+  const name = oneLine(label || (node.type === 'text' && node.text) || 'terminal')
+  const word = seat && harnessFromSeatState(seat.state)
+  const status =
+    word === 'attention' ? 'needs input' : word === 'working' ? 'working' : (session?.status ?? 'stopped')
+  const line = [hostId, status, word !== 'idle' && word !== 'unknown' && word].filter(Boolean).join(' · ')
+  return (
+    <div className={css.card} data-tooltip="double-click to open" data-seat={seat?.state}>
+      <div className={css.row}>
+        <span className={css.tile}>
+          <SquareTerminal />
+        </span>
+        <div className={css.name}>
+          <strong>{name}</strong>
+          <small>{oneLine(launchSummary(launch))}</small>
+        </div>
+        {seat?.state === 'attention' && (
+          <Chip tone="amber" title={seat.reason || 'needs operator input'}>
+            !
+          </Chip>
+        )}
+        <StatusDot {...seatDot(seat?.state, running)} />
+      </div>
+      <CardLine dim>{line}</CardLine>
+    </div>
+  )
+}
+
+export function seatDot(state: SeatState | undefined, running: boolean) {
+  if (state === 'attention') return { tone: 'amber', pulse: true, title: 'needs operator input' } as const
+  if (state === 'working') return { tone: 'cyan', pulse: true, title: 'working' } as const
+  if (running) return { tone: 'green', pulse: true, title: 'running' } as const
+  return { tone: 'dim', pulse: false, title: 'stopped' } as const
+}
+
+/** Keeps the page's record of the session fresh while a card shows it. A failure leaves the last one. */
+function useTerminalSession(bindingId: string, hostId: string, running: boolean): void {
+  useEffect(() => {
+    const api = getOrlendApi()
+    let current = true
+    const refresh = async () => {
+      const answer = await api?.terminalGet?.(bindingId, hostId).catch(() => 'failed' as const)
+      if (current && answer !== 'failed') rememberTerminalSession(bindingId, answer ?? undefined)
+    }
+    subscribeAgentSeatState()
+    void refresh()
+    const unsubscribe = api?.onTerminalEvent?.((event) => {
+      // No further output comes here then.
+      if (event.type === 'output') return false
+      if (event.bindingId === bindingId) void refresh()
+    })
+    const timer = running ? setInterval(refresh, POLL_MS) : undefined
+    return () => {
+      current = false
+      unsubscribe?.()
+      clearInterval(timer)
+    }
+  }, [bindingId, hostId, running])
+}

@@ -1,0 +1,135 @@
+import { createStore } from 'zustand/vanilla'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { SessionSummary } from '../../../shared/ipc/records/terminal.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import { nodeTitle } from '../../app/canvas/node-text.ts'
+import { storedCanvases } from '../../app/canvas/saves.ts'
+import { flushPendingCanvasSave } from '../../app/canvas/saving.ts'
+import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
+import { messageOf } from '../../app/canvas/values.ts'
+import { state$ } from '../../app/state.ts'
+import { withoutKey } from '../../app/without-key.ts'
+import { startFailure } from './terminal-failure.ts'
+import type { Zone } from '../../app/workbench.ts'
+
+type ById<Value> = { readonly [id: string]: Value }
+
+export interface TerminalState {
+  /** The nodes whose native surface is open, as they were when it opened. */
+  readonly openByNodeId: ById<CanvasNode>
+  /** Where the next open of a node lands. The dock takes the entry away when it has placed the surface. */
+  readonly preferredZoneByNodeId: ById<Zone>
+  /** Rises with every open, also when only the zone differs. */
+  readonly openSeq: number
+  readonly sessionByBindingId: ById<SessionSummary | undefined>
+}
+
+export const terminal$ = createStore<TerminalState>()(() => ({
+  openByNodeId: {},
+  preferredZoneByNodeId: {},
+  openSeq: 0,
+  sessionByBindingId: {},
+}))
+
+export function openTerminalSurface(node: CanvasNode, zone: Zone = 'focus'): void {
+  if (!nativeBinding(node)) return
+  terminal$.setState(({ openByNodeId, preferredZoneByNodeId, openSeq }) => ({
+    openByNodeId: { ...openByNodeId, [node.id]: node },
+    preferredZoneByNodeId: { ...preferredZoneByNodeId, [node.id]: zone },
+    openSeq: openSeq + 1,
+  }))
+}
+
+export function closeTerminalSurface(nodeId: string): void {
+  terminal$.setState(({ openByNodeId, preferredZoneByNodeId }) => ({
+    openByNodeId: withoutKey(openByNodeId, nodeId),
+    preferredZoneByNodeId: withoutKey(preferredZoneByNodeId, nodeId),
+  }))
+}
+
+export const terminalNodeIds = (): string[] => Object.keys(terminal$.getState().openByNodeId)
+
+type EnsureResult = { readonly ok: true } | { readonly ok: false; readonly message: string }
+
+/** Only an operator's open starts a session, never the loading of a canvas. */
+export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureResult> {
+  const binding = nativeBinding(node)
+  if (!binding) return { ok: false, message: 'unbound terminal' }
+  const api = getOrlendApi()
+  if (!api?.terminalCreate) {
+    return { ok: false, message: 'terminal API unavailable — restart Orlend Ruvoded' }
+  }
+  const { bindingId, hostId, launch, label, harness, agentKey } = binding
+  if (isLive(terminal$.getState().sessionByBindingId[bindingId])) return { ok: true }
+  const found = await api.terminalGet?.(bindingId, hostId).catch(() => undefined)
+  if (found && isLive(found)) {
+    rememberTerminalSession(bindingId, found)
+    return { ok: true }
+  }
+  const { canvasName } = state$.getState()
+  // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
+  const isStored = storedCanvases.get(canvasName)?.doc?.nodes.some(({ id }) => id === node.id)
+  if (isStored) await flushPendingCanvasSave().catch(() => undefined)
+  // Nobody could stop the program of a card that is gone, or was refused.
+  const isGone = () => canvasName !== '' && state$.getState().canvasName === canvasName && !isShown(node)
+  const gone = { ok: false, message: 'its card is not on the canvas' } as const
+  if (isGone()) return gone
+  try {
+    const session = await api.terminalCreate({
+      bindingId,
+      hostId,
+      launch,
+      canvasName,
+      nodeId: node.id,
+      label,
+      ...(harness && { harness }),
+      ...(agentKey && { agentKey }),
+    })
+    if (isGone()) {
+      await api.terminalKill?.(bindingId, hostId)
+      return gone
+    }
+    rememberTerminalSession(bindingId, session)
+    return { ok: true }
+  } catch (cause) {
+    return { ok: false, message: messageOf(cause) || 'start failed' }
+  }
+}
+
+const isShown = (node: CanvasNode): boolean => state$.getState().doc.nodes.some(({ id }) => id === node.id)
+
+export async function openTerminal(node: CanvasNode, zone: Zone = 'focus'): Promise<void> {
+  const started = await ensureTerminalRunning(node)
+  if (started.ok) return openTerminalSurface(node, zone)
+  console.error('[terminal] open failed', started.message)
+  state$.setState({ error: startFailure(nodeTitle(node), started.message) })
+}
+
+export async function killTerminal(node: CanvasNode): Promise<void> {
+  const binding = nativeBinding(node)
+  const api = getOrlendApi()
+  if (!binding || !api?.terminalKill) return
+  const { bindingId, hostId } = binding
+  try {
+    await api.terminalKill(bindingId, hostId)
+  } catch {
+    return
+  }
+  const session = await api.terminalGet?.(bindingId, hostId).catch(() => undefined)
+  rememberTerminalSession(bindingId, session ?? undefined)
+}
+
+export function rememberTerminalSession(bindingId: string, session: SessionSummary | undefined): void {
+  terminal$.setState(({ sessionByBindingId }) => ({
+    sessionByBindingId: { ...sessionByBindingId, [bindingId]: session },
+  }))
+}
+
+/** That run is over. A remembered session counts as running, and the terminal could not be started again. */
+export function forgetTerminalSession(bindingId: string, epoch: string): void {
+  const remembered = terminal$.getState().sessionByBindingId[bindingId]
+  if (remembered?.epoch === epoch) rememberTerminalSession(bindingId, undefined)
+}
+
+export const isLive = (session: SessionSummary | undefined): boolean =>
+  session?.status === 'running' || session?.status === 'starting'

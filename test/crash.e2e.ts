@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
+import { addNote, becomeCenter } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
+
+/** Pages of the application, not those that the browser keeps for itself. */
+const pageProcesses = (app: RunningApplication) =>
+  app
+    .processes()
+    .filter((line) => line.includes('--type=renderer') && !line.includes('top-chrome'))
+    .map((line) => Number.parseInt(line, 10))
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+test('a page that dies at its first load comes back', async () => {
+  await using app = launch()
+  await until(
+    () => pageProcesses(app).length > 0,
+    () => 'no page was started',
+  )
+  for (const pid of pageProcesses(app)) process.kill(pid, 'SIGKILL')
+  await becomeCenter(await app.connect())
+})
+
+test('programs go on when the page cannot be brought back, and another start opens it again', async () => {
+  await using app = await startApplication()
+  await becomeCenter(app.page)
+  await addNote(app.page, 'kept')
+  const { pid } = await app.page.evaluate(() =>
+    orlend.terminalCreate({ bindingId: 'work', launch: { kind: 'command', argv: ['/bin/sleep', '600'] } }),
+  )
+  for (const reload of [1, 2, 3]) {
+    await app.killPage()
+    await app.logged(`[renderer:gone] in-place reload ${reload}/3`)
+    await app.connect()
+  }
+  await app.killPage()
+  await app.logged('[renderer:gone] reloads exhausted')
+  expect(await launch({ home: app.home }).exited).toEqual({ code: 0, signal: null })
+  await app.connect()
+  await app.page.getByRole('group', { name: 'kept' }).waitFor()
+  expect(isAlive(pid!)).toBe(true)
+})
+
+test('a page that hangs does not keep the application, nor what was drawn', async () => {
+  await using app = await startApplication()
+  await becomeCenter(app.page)
+  await addNote(app.page, 'just before')
+  app.page
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {})
+  app.process.kill('SIGTERM')
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  await using next = await startApplication({ home: app.home })
+  await next.page.getByRole('group', { name: 'just before' }).waitFor()
+})

@@ -1,0 +1,77 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, test } from 'vitest'
+import { revisionOf } from '../main/canvas/generations.ts'
+import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
+import type { CanvasDoc } from '../shared/canvas/types.ts'
+import { type RunningApplication, startApplication } from './harness/application.ts'
+import { drag, spotOf } from './harness/canvas.ts'
+
+const NOTE = {
+  id: 'note',
+  type: 'text',
+  text: 'from the center',
+  x: 0,
+  y: 0,
+  width: 200,
+  height: 80,
+} as const
+
+/** Makes an installation a Remote, with what its Ruvoded Center would have sent. */
+function enroll({ home }: RunningApplication, name: string, doc: CanvasDoc): void {
+  const state = join(home, '.orlend/state')
+  const db = new DatabaseSync(
+    join(
+      state,
+      readdirSync(state).find((file) => file.endsWith('.db'))!,
+    ),
+  )
+  const body = compileStationPortfolioBody(new Map([[name, doc]]), new Map())
+  const sha = revisionOf(body)
+  const insert = (table: string, ...values: (string | number)[]) =>
+    db.prepare(`INSERT INTO ${table} VALUES (${values.map(() => '?').join()})`).run(...values)
+  insert('station_known_installations', 'center', 'now')
+  insert('station_configuration', 1, 'remote', 'box', 'box', 'center', 0, 'now')
+  insert('station_projection_versions', '1', sha, '1', sha, body, 'now', 'now')
+  insert('station_projection_head', 1, '1', sha)
+  db.close()
+}
+
+test('a Remote shows its canvases, takes no edits, says who does, and can be quit', async () => {
+  await using first = await startApplication()
+  await first.stop()
+  enroll(first, 'sent', { nodes: [NOTE], edges: [] })
+
+  await using app = await startApplication({ home: first.home })
+  const { page } = app
+  const refusal = page.getByRole('alert').getByText("A Remote can't edit the canvas")
+  const refused = async (act: () => Promise<unknown>) => {
+    await act()
+    await refusal.waitFor()
+    await page.getByRole('button', { name: 'Dismiss warning' }).click()
+  }
+  const card = page.getByRole('group', { name: 'from the center' })
+  await card.waitFor()
+  await page.getByRole('status').getByText('read only').waitFor()
+
+  const place = await spotOf(card)
+  await refused(() => drag(page, place, { x: place.x + 90, y: place.y + 60 }))
+  await expect.poll(() => spotOf(card)).toEqual(place)
+  await refused(async () => {
+    await page.getByRole('button', { name: 'Add canvas item' }).click()
+    await page.getByRole('button', { name: 'Add note' }).click()
+  })
+  await refused(() => page.getByRole('button', { name: 'Delete node' }).click())
+  await refused(async () => {
+    await card.dblclick()
+    await page.keyboard.type('mine')
+    await page.keyboard.press('Control+Enter')
+  })
+  await card.waitFor()
+  await refused(() => page.getByRole('button', { name: 'New canvas' }).click())
+  expect(await page.locator('.react-flow__node').count()).toBe(1)
+
+  await app.closeWindow()
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+})
