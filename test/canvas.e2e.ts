@@ -430,7 +430,8 @@ test('every kind is added, edited, connected and removed', async () => {
     await card(name).click({ position: { x: 8, y: 8 } })
     await button('Delete node').click()
     await card(name).waitFor({ state: 'detached' })
-    expect(question()).toBe('Delete this node? Connected edges (1) will also be removed.')
+    const fate = add.includes('terminal') ? ' Its program is running and will be stopped.' : ''
+    expect(question()).toBe(`Delete this node? Connected edges (1) will also be removed.${fate}`)
     expect(await edges().count()).toBe(0)
   }
 })

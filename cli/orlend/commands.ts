@@ -1,5 +1,6 @@
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import { LEGAL_TRANSITIONS } from '../../shared/work/task-states.ts'
+import { fail } from './failures.ts'
 import { partsOf } from './parts.ts'
 
 export interface Option {
@@ -26,6 +27,9 @@ export interface Command {
 const NEW_STATES = [...new Set(Object.values(LEGAL_TRANSITIONS).flat())]
 
 const taskToTaskId = ({ task, ...others }: Given): Given => ({ ...others, taskId: task })
+
+const missingQueue = (): never =>
+  fail('InputError', 'orlend artifact publish: --task needs --queue, the id of the node that holds the task')
 
 const question: Pick<Command, 'options' | 'changes'> = {
   options: {
@@ -160,7 +164,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
       ...others,
       artifactId: id,
       parts: partsOf({ text, url, file, parts }),
-      task: task === undefined ? undefined : { target: queue, id: task },
+      task: task === undefined ? undefined : { target: queue ?? missingQueue(), id: task },
     }),
   },
 }

@@ -9,6 +9,7 @@ export const START_ORDER = [
   'installation',
   'seats',
   'settings',
+  'snapshots',
   'usage',
   'work control',
   'canvases',

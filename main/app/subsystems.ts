@@ -7,7 +7,7 @@ import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
 import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
-import { pause } from '../kernel/subsystem.ts'
+import { kernel, pause, snapshots } from '../kernel/subsystem.ts'
 import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
@@ -28,6 +28,8 @@ const subsystems = [
   canvases,
   pause,
   work,
+  snapshots,
+  kernel,
   usage,
   doctor,
   seats,

@@ -30,7 +30,11 @@ export function canvasCalls({ run, snapshots }: Options): CallsOf<CanvasApi> {
 
   return {
     listCanvases: () => canvases(({ list }) => list),
-    readCanvas: (_page, name) => canvases(({ read }) => read(text(name))),
+    readCanvas: async (_page, name, known) => {
+      const current = await canvases(({ read }) => read(text(name)))
+      const isKnown = current.revision === known?.revision && current.workRevision === known.workRevision
+      return isKnown ? undefined : current
+    },
 
     writeCanvas: ({ id }, name, doc, revision, finalWrite) =>
       runRendererCanvasAuthoring('ipc.canvas.write', id, finalWrite, 'canvas.write', () =>

@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { inPlainWords } from '../app/plain-words.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { SnapshotsService } from '../kernel/snapshots-service.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { runMainAuthoring } from './authoring-gate.ts'
@@ -9,14 +10,20 @@ import { CanvasesLive } from './canvases-live.ts'
 import { CanvasesService } from './canvases-service.ts'
 import { type CanvasControlServer, startCanvasControlServer } from './control-server.ts'
 
-const nothingKnown = async () => ({ bundles: [] })
-
 /** The canvases, for the page and for other programs that look at them. */
 export const canvases = {
   services: CanvasesLive,
 
-  open: ({ run, push, controlHome }: Shell<CanvasesService | SettingsService>): OpenSubsystem => {
+  open: ({
+    run,
+    push,
+    controlHome,
+  }: Shell<CanvasesService | SettingsService | SnapshotsService>): OpenSubsystem => {
     let control: CanvasControlServer | undefined
+    const snapshots = {
+      current: () => run(Effect.flatMap(SnapshotsService, ({ current }) => current)),
+      refresh: () => run(SnapshotsService.use(({ refresh }) => refresh())),
+    }
 
     const startStore = async () => {
       const store = await run(CanvasesService)
@@ -35,13 +42,13 @@ export const canvases = {
       control = await startCanvasControlServer({
         home: controlHome,
         run,
-        currentSnapshots: nothingKnown,
+        currentSnapshots: snapshots.current,
         spawnChild: appProcessPlane.spawnChild,
       })
     }
 
     return {
-      calls: canvasCalls({ run, snapshots: { current: nothingKnown, refresh: nothingKnown } }),
+      calls: canvasCalls({ run, snapshots }),
       start: [
         { name: 'canvases', run: startStore },
         {

@@ -1,6 +1,4 @@
 import type {
-  SnapshotsApi,
-  KernelApi,
   ChatApi,
   HerdrApi,
   DemoApi,
@@ -20,17 +18,6 @@ const noBox = { ok: false, code: 'unavailable', message } as const
 
 const refuse = () => {
   throw new Error(NOT_YET)
-}
-
-const snapshots: CallsOf<SnapshotsApi> = {
-  getSnapshots: () => ({ bundles: [] }),
-  refreshSnapshots: () => ({ bundles: [] }),
-}
-
-const kernel: CallsOf<KernelApi> = {
-  getKernelState: () => ({ canvases: {}, pulseLog: [] }),
-  armRegion: () => refused,
-  pulseRegion: refuse,
 }
 
 const chat: CallsOf<ChatApi> = {
@@ -140,8 +127,6 @@ const update = (currentVersion: string): CallsOf<UpdateApi> => {
 export const absent = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     calls: {
-      ...snapshots,
-      ...kernel,
       ...chat,
       ...herdr,
       ...demo,

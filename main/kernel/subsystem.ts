@@ -1,7 +1,14 @@
-import type { PauseApi } from '../../shared/ipc/page-api.ts'
+import { Effect, Layer } from 'effect'
+import type { KernelApi, PauseApi, SnapshotsApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
+import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { type Kernel, KernelLive, KernelService } from './kernel.ts'
+import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
+import { SchedulerRepositoryLive } from './scheduler.ts'
+import { KernelSeats } from './seats.ts'
+import { SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 
 /** Who may act, and who has to rest. */
 export const pause = {
@@ -17,5 +24,52 @@ export const pause = {
         ),
     }
     return { calls }
+  },
+}
+
+/** What is known of the things outside the canvases. */
+export const snapshots = {
+  services: SnapshotsLive,
+
+  open: ({ run, push }: Shell<SnapshotsService>): OpenSubsystem => {
+    const calls: CallsOf<SnapshotsApi> = {
+      getSnapshots: () => run(Effect.flatMap(SnapshotsService, ({ current }) => current)),
+      refreshSnapshots: (_page, hints) => run(SnapshotsService.use(({ refresh }) => refresh(hints))),
+    }
+    const start = async () => {
+      const service = await run(SnapshotsService)
+      service.subscribe((state) => push('snapshotsChanged', state))
+      await run(service.start())
+    }
+    return { calls, start: [{ name: 'snapshots', run: start }] }
+  },
+}
+
+/** The factory: work finds agents by itself while a canvas plays. */
+export const kernel = {
+  services: KernelLive.pipe(
+    Layer.provide([KernelStateRepositoryLive, SchedulerRepositoryLive, KernelSeats.layer]),
+  ),
+
+  open: ({ run, push }: Shell<KernelService>): OpenSubsystem => {
+    let started: Kernel | undefined
+    const calls: CallsOf<KernelApi> = {
+      getKernelState: async () => (await run(KernelService)).getSnapshot(),
+      armRegion: async (_page, canvas, region, armed) =>
+        (await run(KernelService)).armRegion(canvas, region, armed),
+      pulseRegion: async (_page, canvas, region, options) =>
+        (await run(KernelService)).pulseRegion(canvas, region, options),
+    }
+    const start = async () => {
+      started = await run(KernelService)
+      started.subscribe((snapshot) => push('kernelChanged', snapshot))
+      // The agents' tools may be in a place that only the operator's shell knows.
+      void spawnEnvSettled().then(() => started!.start())
+    }
+    return {
+      calls,
+      start: [{ name: 'kernel', run: start, failure: { message: '[kernel] start() failed:' } }],
+      liveWork: () => (started ? { armed: started.armed, nextFire: started.nextFire } : {}),
+    }
   },
 }

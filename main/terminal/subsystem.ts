@@ -16,7 +16,8 @@ export const terminals = {
     start: [
       {
         name: 'terminals',
-        run: async () => (await run(CanvasesService)).subscribeChanges(endProgramsWithCards(termPlane.router)),
+        run: async () =>
+          (await run(CanvasesService)).subscribeChanges(endProgramsWithCards(termPlane.router)),
       },
       {
         name: 'terminal control',

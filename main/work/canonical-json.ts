@@ -1,3 +1,5 @@
+import { ownValue } from '../../shared/canvas/own-value.ts'
+
 /**
  * One text for equal values, whatever the order of their members: the text that is hashed, stored and compared.
  * It is written and not copied into a sorted object, where a member "10" would come before "9", and "__proto__" get lost.
@@ -9,11 +11,21 @@ export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
 
   const source = value as Readonly<Record<string, unknown>>
-  const members: string[] = []
+  let members = ''
   for (const name of Object.keys(source).sort()) {
-    if (source[name] !== undefined) members.push(`${JSON.stringify(name)}:${canonicalJson(source[name])}`)
+    if (source[name] === undefined) continue
+    members += `${members && ','}${JSON.stringify(name)}:${canonicalJson(source[name])}`
   }
-  return `{${members.join(',')}}`
+  return `{${members}}`
 }
 
-export const sameJson = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b)
+/** Whether both have the same text, without writing it. */
+export function sameJson(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (!isObject(a) || !isObject(b) || Array.isArray(a) !== Array.isArray(b)) return false
+  const names = new Set([...Object.keys(a), ...Object.keys(b)])
+  return names.values().every((name) => sameJson(ownValue(a, name), ownValue(b, name)))
+}
+
+const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null

@@ -2,7 +2,7 @@ import type { StateValue, StateWriter } from '../state/state-engine.ts'
 
 export type Columns = Readonly<Record<string, StateValue>>
 
-// A table always gets the same columns in the same order, so each statement is written and prepared once.
+// The columns of a table always come in the same order, so each statement is written and prepared once.
 const inserts = new Map<string, string>()
 const upserts = new Map<string, string>()
 
@@ -20,11 +20,12 @@ export function upsertRow(
   created: Columns,
 ): void {
   const row = { ...key, ...created, ...columns }
+  const name = `${table} ${Object.keys(created).join()}`
   const sql =
-    upserts.get(table) ??
+    upserts.get(name) ??
     remember(
       upserts,
-      table,
+      name,
       `${insertOf(table, row)} ON CONFLICT (${Object.keys(key).join(', ')}) DO UPDATE SET
        ${Object.keys(columns)
          .map((column) => `${column} = excluded.${column}`)
@@ -38,7 +39,7 @@ function insertOf(table: string, row: Columns): string {
   return `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
 }
 
-function remember(statements: Map<string, string>, table: string, sql: string): string {
-  statements.set(table, sql)
+function remember(statements: Map<string, string>, name: string, sql: string): string {
+  statements.set(name, sql)
   return sql
 }

@@ -92,7 +92,7 @@ function decodeIncoming(sender: InstallationId, value: unknown): WorkRecord {
   return record.value
 }
 
-export function validateIncomingHash(sender: InstallationId, record: WorkRecord): void {
+function validateIncomingHash(sender: InstallationId, record: WorkRecord): void {
   const { contentSha256, originAt: _, ...content } = record
   if (workRecordContentSha256(content) === contentSha256) return
   const fault = 'work record semantic content hash does not match'

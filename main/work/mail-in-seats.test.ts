@@ -71,9 +71,7 @@ it('an agent gets all its mail, one by one, however busy it is', async () => {
   const asked = writePrompt('b-w2', 'from the operator')
   await send('three')
   const expected = ['before it started', 'one', 'two', 'three'].map((text) => `[message · user] ${text}`)
-  await expect
-    .poll(() => prompts().filter((text) => text !== 'from the operator'))
-    .toEqual(expected)
+  await expect.poll(() => prompts().filter((text) => text !== 'from the operator')).toEqual(expected)
   expect(await asked).toBe(true)
   // By now a prompt that seemed lost would have been typed again.
   await new Promise((resolve) => setTimeout(resolve, 5500))

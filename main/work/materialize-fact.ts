@@ -57,12 +57,16 @@ function writeTask(
   origin: Origin,
 ): void {
   const before = selectTaskIdentity(db, lane, sink, task.id)
+  const { entity_home, ...fact } = origin
+  // Where a statement may change the home of a task, the database looks through all artifacts for those that name it.
+  const isAdopted = before !== undefined && before.entity_home !== entity_home
   upsertRow(
     db,
     `work_${lane}s`,
     { ...sinkColumns(sink), [`${lane}_id`]: task.id },
     {
-      ...origin,
+      ...fact,
+      ...(isAdopted && { entity_home }),
       actor_seat_id: task.claimedBy ?? null,
       state: task.state,
       brief_message_id: task.history[0]?.messageId ?? task.id,
@@ -72,7 +76,7 @@ function writeTask(
       response: task.response ?? null,
       updated_at: origin.origin_at,
     },
-    { created_at: origin.origin_at },
+    { created_at: origin.origin_at, ...(!isAdopted && { entity_home }) },
   )
 
   // Only now: a thread needs a parent of its own home.

@@ -1,5 +1,4 @@
 import { seatPaused } from '../../shared/canvas/factory-pause.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/managed-pulse.ts'
@@ -7,6 +6,7 @@ import { PausePlane } from '../kernel/pause-plane.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import type { SettingsService } from '../state/settings-service.ts'
 import { termPlane } from '../terminal/term-plane.ts'
+import type { SeatGates } from './control-operations.ts'
 import { startWorkControlServer } from './control-server.ts'
 import type { WorkControlServer } from './control-server.ts'
 import { createMessageDelivery } from './message-delivery.ts'
@@ -14,6 +14,7 @@ import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
 import { workCalls } from './work-calls.ts'
 import { WorkLive } from './work-live.ts'
 import { WorkRepository, WorkRepositoryLive } from './work-repository.ts'
+import type { WorkRepositoryShape } from './work-repository.ts'
 import type { WorkService } from './work-service.ts'
 
 /** What agents were asked to do, and what became of it. */
@@ -31,24 +32,9 @@ export const work = {
 
     const start = async () => {
       const pause = await run(PausePlane)
-      const isPaused = (canvasName: string, doc: CanvasDoc, nodeId: string) =>
+      const isPaused: SeatPaused = (canvasName, doc, nodeId) =>
         seatPaused(pause.stateFor(canvasName), doc, nodeId)
-      const repository = await run(WorkRepository)
-      const mail = createMessageDelivery({
-        canvases: await run(CanvasesService),
-        work: repository,
-        seatPaused: isPaused,
-        type: managedPulseDeliver,
-      })
-      const subscriptions = [
-        repository.subscribeChanges(mail.onInboxChanged),
-        subscribeManagedPulseReady(({ bindingId }) => mail.onSeatReady(bindingId)),
-        termPlane.attached.add(mail.onSeatReady),
-        pause.subscribe((canvasName) => {
-          if (pause.stateFor(canvasName).playing) mail.onResumed(canvasName)
-        }),
-      ]
-      stopMail = () => subscriptions.forEach((unsubscribe) => unsubscribe())
+      stopMail = connectMail(await run(CanvasesService), await run(WorkRepository), pause, isPaused)
       control = await startWorkControlServer({
         run,
         version: installation.version,
@@ -87,4 +73,30 @@ export const work = {
       },
     }
   },
+}
+
+type SeatPaused = SeatGates['seatPaused']
+
+/** Looks after the mail whenever a seat may take some. Answers how to stop that. */
+function connectMail(
+  canvases: CanvasesService['Service'],
+  repository: WorkRepositoryShape,
+  pause: PausePlane['Service'],
+  isPaused: SeatPaused,
+): () => void {
+  const mail = createMessageDelivery({
+    canvases,
+    work: repository,
+    seatPaused: isPaused,
+    type: managedPulseDeliver,
+  })
+  const subscriptions = [
+    repository.subscribeChanges(mail.onInboxChanged),
+    subscribeManagedPulseReady(({ bindingId }) => mail.onSeatReady(bindingId)),
+    termPlane.attached.add(mail.onSeatReady),
+    pause.subscribe((canvasName) => {
+      if (pause.stateFor(canvasName).playing) mail.onResumed(canvasName)
+    }),
+  ]
+  return () => subscriptions.forEach((unsubscribe) => unsubscribe())
 }

@@ -1,13 +1,13 @@
 import { sameSink } from '../../shared/work/refs.ts'
 import { canTransitionTaskState } from '../../shared/work/task-states.ts'
-import type { InstallationId, Message, Task } from '../../shared/work/types.ts'
+import type { InstallationId, Message } from '../../shared/work/types.ts'
 import type { StateReader } from '../state/state-engine.ts'
 import { sameJson } from './canonical-json.ts'
 import { assertCorrelatedCommandFact, exactPendingCommandForFact } from './correlate-outcome.ts'
 import { authorityError } from './failures.ts'
 import type { WorkAuthorityReason } from './failures.ts'
 import * as guard from './guards.ts'
-import { startedBy } from './item-changes.ts'
+import { inState, startedBy, withBrief } from './item-changes.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
 import type { WorkAction, WorkResult } from './record-bodies.ts'
 import { sameId } from './record-ids.ts'
@@ -33,20 +33,18 @@ export function validateIncomingFact(
       return guard.assertNewTask(db, 'task', sink, itemId)
     case 'task.describe': {
       const { task } = itemOfSender(db, 'task', sender, fact)
-      const changesBriefOnly =
-        isSameBut({ history: [] }, task, body.task) &&
-        body.task.history.length === Math.max(1, task.history.length) &&
-        sameJson(body.task.history.slice(1), task.history.slice(1))
-      return accept(changesBriefOnly, 'task.describe fact changed state outside the brief')
+      const [brief] = body.task.history
+      const isBriefOnly = brief !== undefined && sameJson(body.task, withBrief(task, brief))
+      return accept(isBriefOnly, 'task.describe fact changed state outside the brief')
     }
     case 'task.transition': {
       const { task } = itemOfSender(db, 'task', sender, fact)
-      const isLegal =
-        canTransitionTaskState(task.state, body.task.state) &&
-        isSameBut({ state: 'working', history: [] }, task, body.task) &&
-        historyIsSameOrOneAppend(task.history, body.task.history)
-      accept(isLegal, 'task.transition fact is not one legal state transition')
-      return assertNoOtherNote(command, 'task transition', task, body.task)
+      const { state, history } = body.task
+      const note = history[task.history.length]
+      const isStep =
+        canTransitionTaskState(task.state, state) && sameJson(body.task, inState(task, state, note))
+      accept(isStep, 'task.transition fact is not one legal state transition')
+      return assertCommandedNote(command, note, 'task transition')
     }
     case 'task.claim':
       return body.previousHome === sender
@@ -56,13 +54,14 @@ export function validateIncomingFact(
       return guard.assertNewTask(db, 'request', sink, itemId)
     case 'request.resolve': {
       const { task: request } = itemOfSender(db, 'request', sender, fact)
-      const isLegal =
-        canTransitionTaskState(request.state, body.request.state) &&
-        isSameBut({ state: 'working', history: [], response: '' }, request, body.request) &&
-        body.request.response !== undefined &&
-        historyIsSameOrOneAppend(request.history, body.request.history)
-      accept(isLegal, 'request.resolve fact is not one legal retained-claimant resolution')
-      return assertNoOtherNote(command, 'request resolution', request, body.request)
+      const { state, response, history } = body.request
+      const reply = history[request.history.length]
+      const isStep =
+        canTransitionTaskState(request.state, state) &&
+        response !== undefined &&
+        sameJson(body.request, { ...inState(request, state, reply), response })
+      accept(isStep, 'request.resolve fact is not one legal retained-claimant resolution')
+      return assertCommandedNote(command, reply, 'request resolution')
     }
     case 'message.append':
       if (local.role === 'remote') {
@@ -150,18 +149,12 @@ function itemOfSender(
   return current!
 }
 
-const isSameBut = (ignored: Partial<Task>, before: Task, after: Task): boolean =>
-  sameJson({ ...after, ...ignored }, { ...before, ...ignored })
-
-export const historyIsSameOrOneAppend = (current: readonly Message[], next: readonly Message[]): boolean =>
-  next.length <= current.length + 1 && sameJson(next.slice(0, current.length), current)
-
-/** That a commanded note is the last message is known by now. */
-function assertNoOtherNote(action: WorkAction | undefined, what: string, before: Task, after: Task): void {
+/** That a commanded note came back as it was is known by now, but not that there is none without a command for it. */
+function assertCommandedNote(action: WorkAction | undefined, note: Message | undefined, what: string): void {
   if (action === undefined) return
-  const notes = 'message' in action && action.message !== undefined ? 1 : 0
-  const isExact = after.history.length === before.history.length + notes
-  accept(isExact, `${what} fact history differs from the exact pending command`, 'causal-conflict')
+  const isCommanded = 'message' in action && action.message !== undefined
+  const fault = `${what} fact history differs from the exact pending command`
+  accept(isCommanded === (note !== undefined), fault, 'causal-conflict')
 }
 
 function accept(holds: boolean, fault: string, reason: WorkAuthorityReason = 'invalid-transition'): void {

@@ -29,15 +29,13 @@ export function partsAt<At extends keyof Places>(at: At) {
   })
 }
 
-function byKind<Part extends object>(
-  tables: readonly ({ readonly [kind: string]: Part | undefined } | undefined)[],
-): ReadonlyMap<string, Part> {
+function byKind<Part extends object>(tables: readonly (object | undefined)[]): ReadonlyMap<string, Part> {
   const joined = new Map<string, Part>()
-  for (const [kind, part] of tables.flatMap((table) => Object.entries(table ?? {}))) {
+  for (const [kind, part] of tables.flatMap((table) => Object.entries<Part>({ ...table }))) {
     const known = joined.get(kind)
-    const twice = Object.keys(part ?? {}).find((name) => known && name in known)
+    const twice = Object.keys(part).find((name) => known && name in known)
     if (twice) throw new Error(`Two subsystems have a "${twice}" for "${kind}".`)
-    joined.set(kind, { ...known, ...part! })
+    joined.set(kind, { ...known, ...part })
   }
   return joined
 }

@@ -1,5 +1,4 @@
 import type { ComponentType } from 'react'
-import type { WellKnownKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { CommandBarProps, EntityBodyProps, NodeFacts, WorkDetailProps } from '../canvas/card-contract.ts'
 import type { NodeOwners } from './canvas/node-owners.ts'
@@ -17,8 +16,8 @@ export interface PageSubsystem {
   readonly start?: () => () => void
   /** Its parts of the page. */
   readonly places?: Places
-  /** What it does for the nodes of a kind. Several may share one, each with a part of its own. */
-  readonly nodes?: { readonly [Kind in NodeKind]?: NodePart }
+  /** What it does for nodes, by their kind. Several may share a kind, each with parts of its own. */
+  readonly nodes?: NodeParts
   /** What it knows of the thing behind a node. A hook, which every card calls. */
   readonly useFacts?: (node: CanvasNode) => NodeFacts | undefined
   /** The work surfaces that it shows beside the canvas. */
@@ -45,19 +44,33 @@ export interface Places {
   readonly dock?: ComponentType
 }
 
-export type NodeKind = WellKnownKind | 'terminal' | 'herdr'
+export interface NodeParts {
+  readonly agent?: ProgramPart & Pick<NodePart, 'Mark'>
+  readonly terminal?: ProgramPart & Pick<NodePart, 'create'>
+  readonly herdr?: ProgramPart & Pick<NodePart, 'create'>
+  readonly task?: WorkPart
+  readonly requests?: WorkPart
+  readonly artifacts?: WorkPart
+  readonly page?: Pick<NodePart, 'Card'>
+  readonly watcher?: Pick<NodePart, 'Card'>
+  readonly timer?: Pick<NodePart, 'Card'>
+}
+
+export type NodeKind = keyof NodeParts
+type ProgramPart = Pick<NodePart, 'Card' | 'Toolbar' | 'open'>
+type WorkPart = Pick<NodePart, 'Card' | 'Detail'>
 
 export interface NodePart {
   /** The inside of its card. */
   readonly Card?: ComponentType<EntityBodyProps>
-  /** Beside the caption of the card, when somebody else draws that. */
+  /** Beside the caption of the card, for agents without a terminal. */
   readonly Mark?: ComponentType<{ node: CanvasNode }>
-  /** Buttons above the selected card. */
+  /** Buttons above the selected card, when the node stands for a terminal or a pane. */
   readonly Toolbar?: ComponentType<{ node: CanvasNode }>
+  /** Shows that terminal or pane. */
+  readonly open?: (node: CanvasNode) => void
   /** Opens over the page for the work that the node keeps. */
   readonly Detail?: ComponentType<WorkDetailProps>
-  /** Shows what runs behind the node. */
-  readonly open?: (node: CanvasNode) => void
   /** Asks what a new one needs to know and puts it there, by its top left corner. */
   readonly create?: (at: Point) => void
 }

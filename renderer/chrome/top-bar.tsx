@@ -1,5 +1,6 @@
 import { CanvasPicker } from './canvas-picker.tsx'
 import { HelpButton } from './help-button.tsx'
+import { FactoryPauseControl } from './play-switch.tsx'
 import { SaveStatus } from './save-status.tsx'
 import { SearchField } from './search-field.tsx'
 import css from './top-bar.module.css'
@@ -20,7 +21,10 @@ export function TopBar(actions: TopBarProps) {
       <CanvasPicker canvases={canvases} canvasName={canvasName} busy={busy} {...actions} />
       <SearchField canvasName={canvasName} />
       <SaveStatus />
-      <HelpButton />
+      <div className={css.actions}>
+        <FactoryPauseControl key={canvasName} canvasName={canvasName} />
+        <HelpButton />
+      </div>
     </header>
   )
 }

@@ -131,6 +131,7 @@ test('a killed terminal stays in sight and shows the next run when it is started
   await shell()
     .getByText(/^exited/)
     .waitFor()
+  expect(await shell().getByText('keeps running').count()).toBe(0)
   expect(await page.getByRole('button', { name: /kill session/i }).count()).toBe(0)
   await open('shell')
   await page.keyboard.type('back')

@@ -26,7 +26,13 @@ import type {
   BrowserSurfaceConfig,
   BrowserWipeReceipt,
 } from './records/browser.ts'
-import type { CanvasDigest, CanvasRead, CanvasSummary, WorkCallResult } from './records/canvas.ts'
+import type {
+  CanvasDigest,
+  CanvasRead,
+  CanvasSummary,
+  CanvasVersion,
+  WorkCallResult,
+} from './records/canvas.ts'
 import type {
   AgentIdentity,
   AgentMessageResult,
@@ -141,6 +147,8 @@ export interface QuiesceOutcome {
 export interface CanvasApi {
   listCanvases(): Promise<readonly CanvasSummary[]>
   readCanvas(name: string): Promise<CanvasRead>
+  /** Answers nothing when the canvas and its work are still as the page knows them. */
+  readCanvas(name: string, known: CanvasVersion | undefined): Promise<CanvasRead | undefined>
   /** Without an expected revision the write is unconditional. */
   writeCanvas(name: string, doc: CanvasDoc, expectedRevision?: string): Promise<{ readonly revision: string }>
   createCanvas(name: string): Promise<CanvasRead>

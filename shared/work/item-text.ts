@@ -11,18 +11,31 @@ export function taskBrief(task: Task): string {
 
 // What the text node of a sink shows for its items.
 
-export const mirrorTasksText = (tasks: readonly Task[]): string =>
-  tasks.length === 0 ? 'tasks' : tasks.map(taskBrief).join('\n')
+export const mirrorTasksText = remembered<Task>((tasks) =>
+  tasks.length === 0 ? 'tasks' : tasks.map(taskBrief).join('\n'),
+)
 
-export const mirrorRequestsText = (requests: readonly Task[]): string =>
+export const mirrorRequestsText = remembered<Task>((requests) =>
   [
     `${requests.filter(({ state }) => state === 'input-required').length} pending`,
     ...requests.map(taskBrief),
-  ].join('\n')
+  ].join('\n'),
+)
 
-export const mirrorArtifactsText = (artifacts: readonly Artifact[]): string =>
+export const mirrorArtifactsText = remembered<Artifact>((artifacts) =>
   artifacts.length === 0
     ? 'artifacts'
-    : artifacts.map(({ name, artifactId }) => name?.trim() || artifactId).join('\n')
+    : artifacts.map(({ name, artifactId }) => name?.trim() || artifactId).join('\n'),
+)
+
+/** A list may hold thousands of items, and every edit of its canvas asks for its text again. */
+function remembered<Item>(textOf: (items: readonly Item[]) => string): (items: readonly Item[]) => string {
+  const texts = new WeakMap<readonly Item[], string>()
+  return (items) => {
+    const text = texts.get(items) ?? textOf(items)
+    texts.set(items, text)
+    return text
+  }
+}
 
 export const firstLine = (text: string): string => text.split('\n', 1)[0]!.trim()

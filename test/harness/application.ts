@@ -61,7 +61,15 @@ export class RunningApplication implements AsyncDisposable {
     const command = program ?? process.execPath
     const main = program === undefined ? [join(root, 'main', 'main.ts')] : []
     this.process = spawn(command, [...main, `--user-data-dir=${this.userData}`, ...args], {
-      env: { ...process.env, HOME: this.home, SHELL: '/bin/sh', ORLEND_E2E: '1', ...env },
+      env: {
+        ...process.env,
+        // It names a service of which the tests may be a part, but not this run.
+        INVOCATION_ID: undefined,
+        HOME: this.home,
+        SHELL: '/bin/sh',
+        ORLEND_E2E: '1',
+        ...env,
+      },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     running.add(this.process)

@@ -1,6 +1,7 @@
 import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
+import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { getOrlendApi } from '../bridge.ts'
 import type { PageBridge } from '../bridge.ts'
 import { state$ } from '../state.ts'
@@ -67,7 +68,7 @@ export async function rebaseLocalOverDisk({ name, doc }: SaveRequest): Promise<v
   const rebase = (edited: CanvasDoc) => roundDoc(rebaseCanvas(base, roundDoc(edited), disk.doc))
 
   const merged = rebase(local)
-  const { revision } = await api.writeCanvas(name, merged, disk.revision)
+  const { revision } = await api.writeCanvas(name, stripRuntimeWorkProjection(merged), disk.revision)
   storedCanvases.set(name, { revision, doc: merged })
 
   // Edits that came in meanwhile are repeated on the same ground.
@@ -93,7 +94,7 @@ export async function recoverRevisionConflict({ name, doc }: SaveRequest): Promi
   const local = pendingSaves.get(name)?.doc ?? doc
   const copy = await createRecoveryCanvas(name, api.createCanvas)
   const rounded = roundDoc(local)
-  const { revision } = await api.writeCanvas(copy.name, rounded, copy.revision)
+  const { revision } = await api.writeCanvas(copy.name, stripRuntimeWorkProjection(rounded), copy.revision)
   storedCanvases.set(copy.name, { revision, doc: rounded })
   abandonedNames.delete(copy.name)
 

@@ -6,12 +6,27 @@ import { replaceOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { loadDoc } from './document.ts'
 import { createFlowIdentityCache, toFlow } from './flow.ts'
-import { editText } from './setters.ts'
+import { flushPendingCanvasSave } from './saving.ts'
+import { editText, syncPositions } from './setters.ts'
 
 const NODES = 2000
 const context = executionGraphContextFromActorRefs('factory', [])
 
-function openLargeCanvas(): CanvasDoc {
+/** A task list with so many tasks of five messages each. */
+function taskList(tasks: number): CanvasNode {
+  const items = Array.from({ length: tasks }, (_, task) => {
+    const history = Array.from({ length: 5 }, (_message, index) => ({
+      messageId: `m${task}-${index}`,
+      role: 'user' as const,
+      parts: [{ kind: 'text' as const, text: 'Have a look at the login page.' }],
+    }))
+    return { id: `t${task}`, state: 'submitted' as const, history }
+  })
+  const devev = { entity: { kind: 'task' }, tasks: { items } }
+  return { id: 'queue', type: 'text', text: 'tasks', x: 0, y: 0, width: 240, height: 100, devev }
+}
+
+function openLargeCanvas(more: readonly CanvasNode[] = []): CanvasDoc {
   const nodes = Array.from({ length: NODES }, (_, index): CanvasNode => {
     const place = { x: (index % 50) * 300, y: Math.floor(index / 50) * 160, width: 240, height: 100 }
     const devev = { entity: { kind: 'agent', name: `local:${index}` }, flags: ['parked'] as const }
@@ -20,9 +35,14 @@ function openLargeCanvas(): CanvasDoc {
   const edges = nodes
     .slice(1)
     .map((node, index) => ({ id: `e${index}`, fromNode: `n${index}`, toNode: node.id }))
-  const doc = { nodes, edges }
-  // Saves are queued as in the real page.
-  replaceOrlendApi({ writeCanvas: async () => ({ revision: 'r' }) })
+  const doc = { nodes: [...nodes, ...more], edges }
+  // Saves are queued as in the real page, and copied on their way.
+  replaceOrlendApi({
+    writeCanvas: async (_, written) => {
+      structuredClone(written)
+      return { revision: 'r' }
+    },
+  })
   state$.setState({ canvasName: 'factory' })
   loadDoc(doc, 'r')
   return doc
@@ -54,6 +74,22 @@ export default [
         return toFlow(state$.getState().doc, context, null, known)
       }
       return { ours: await timeOf(() => build(cache)), yardstick: await timeOf(() => build()), unit: 'ms' }
+    },
+  },
+  {
+    name: 'a task list is moved and saved with 5,000 tasks for what it costs without any',
+    limit: 1.25,
+    async measure() {
+      let round = 0
+      const timeWith = async (tasks: number) => {
+        openLargeCanvas([taskList(tasks)])
+        return timeOf(async () => {
+          syncPositions(new Map([['queue', { x: round++, y: 0 }]]))
+          await flushPendingCanvasSave()
+        })
+      }
+      const yardstick = await timeWith(0)
+      return { ours: await timeWith(5000), yardstick, unit: 'ms' }
     },
   },
 ] satisfies Benchmark[]

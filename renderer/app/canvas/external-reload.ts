@@ -1,5 +1,5 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
+import type { CanvasRead, CanvasVersion } from '../../../shared/ipc/records/canvas.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { loadDoc, takeCanvasWork } from './document.ts'
@@ -10,7 +10,8 @@ import { messageOf, roundDoc, sameValue } from './values.ts'
 export interface ExternalReloadDeps {
   /** Saves what waits. It must leave open editors and the focus alone: notices come all the time. */
   readonly flushLocalEdits: () => Promise<void>
-  readonly readCanvas: (name: string) => Promise<CanvasRead>
+  /** Answers nothing when the canvas is still as the page knows it. */
+  readonly readCanvas: (name: string, known?: CanvasVersion) => Promise<CanvasRead | undefined>
   readonly currentCanvasName: () => string
   readonly currentDoc: () => CanvasDoc
   readonly currentDocEpoch: () => number
@@ -44,10 +45,12 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
     const workRevision = workRevisions.get(name)
     const epoch = deps.currentDocEpoch()
 
-    const result = await deps.readCanvas(name)
+    const known =
+      revision === undefined || workRevision === undefined ? undefined : { revision, workRevision }
+    const result = await deps.readCanvas(name, known)
     if (!isCurrent()) return
     if (deps.hasPendingChanges(name)) return deps.flushLocalEdits()
-    if (deps.currentRevision(name) !== revision || deps.currentDocEpoch() !== epoch) return
+    if (!result || deps.currentRevision(name) !== revision || deps.currentDocEpoch() !== epoch) return
 
     if (result.revision === revision) {
       if (result.workRevision === workRevision) return
@@ -78,10 +81,10 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
 /** The page's own coordinator. */
 export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
   flushLocalEdits: flushPendingCanvasSave,
-  readCanvas: async (name) => {
+  readCanvas: async (name, known) => {
     const read = getOrlendApi()?.readCanvas
     if (!read) throw new Error('the application bridge is not available')
-    return read(name)
+    return read(name, known)
   },
   currentCanvasName: () => state$.getState().canvasName,
   currentDoc: () => state$.getState().doc,

@@ -1,4 +1,5 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
@@ -74,7 +75,11 @@ async function write({ name, doc }: SaveRequest): Promise<void> {
     const rounded: CanvasDoc = roundDoc(doc)
     const writeCanvas = getOrlendApi()?.writeCanvas
     if (!writeCanvas) throw new Error('cannot write the canvas: the application bridge is not available')
-    const { revision } = await writeCanvas(name, rounded, storedCanvases.get(name)?.revision)
+    const { revision } = await writeCanvas(
+      name,
+      stripRuntimeWorkProjection(rounded),
+      storedCanvases.get(name)?.revision,
+    )
     if (!abandonedNames.has(name)) storedCanvases.set(name, { revision, doc: rounded })
     showSaveProgress()
   } catch (cause) {

@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 import type { CanvasDoc, CanvasNode, TextNode } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
+import { projectWorkSnapshots } from '../../../shared/work/canvas-projection.ts'
 import type { PageBridge } from '../bridge.ts'
 
 /** Keeps canvases as the main process does: a write needs the current revision, work moves on its own. */
@@ -52,7 +53,7 @@ export class FakeStore {
       if (expected !== undefined && expected !== `r${stored?.revision}`) {
         throw new Error(`orlend:write-canvas: canvas "${name}" revision conflict; reload before saving`)
       }
-      this.put(name, structuredClone(doc))
+      this.put(name, withWorkOf(structuredClone(doc), stored?.doc))
       return { revision: `r${this.canvases.get(name)!.revision}` }
     },
     createCanvas: async (name) => {
@@ -66,6 +67,17 @@ export class FakeStore {
       return { name }
     },
   }
+}
+
+/** Work is no part of what is written: it stays as it was. */
+function withWorkOf(doc: CanvasDoc, stored: CanvasDoc = { nodes: [], edges: [] }): CanvasDoc {
+  const none = { items: [] }
+  const snapshots = stored.nodes.flatMap(({ id, devev }) => {
+    const { tasks = none, requests = none, messages = none, artifacts = none } = devev ?? {}
+    const isEmpty = [tasks, requests, messages, artifacts].every((list) => list === none)
+    return isEmpty ? [] : [{ canvasName: '', nodeId: id, tasks, requests, messages, artifacts }]
+  })
+  return projectWorkSnapshots(doc, snapshots)
 }
 
 /** A page that has just started: its modules keep their state for the page's whole life. */

@@ -1,4 +1,5 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { leaveEdits } from './left-store.ts'
 import { rebaseCanvas } from './merge.ts'
 
@@ -25,10 +26,13 @@ export function keepUnsaved(
 function editsOf(name: string, doc: CanvasDoc, stored: CanvasDoc = { nodes: [], edges: [] }): UnsavedEdits {
   return {
     name,
-    before: { nodes: unlike(stored.nodes, doc.nodes), edges: unlike(stored.edges, doc.edges) },
-    after: { nodes: unlike(doc.nodes, stored.nodes), edges: unlike(doc.edges, stored.edges) },
+    before: authoredUnlike(stored, doc),
+    after: authoredUnlike(doc, stored),
   }
 }
+
+const authoredUnlike = (doc: CanvasDoc, other: CanvasDoc): CanvasDoc =>
+  stripRuntimeWorkProjection({ nodes: unlike(doc.nodes, other.nodes), edges: unlike(doc.edges, other.edges) })
 
 function unlike<Item extends object>(items: readonly Item[], others: readonly Item[]): Item[] {
   const known = new Set(others)

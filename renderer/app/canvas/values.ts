@@ -1,4 +1,5 @@
 import type { CanvasDoc, CanvasEdge, CanvasNode } from '../../../shared/canvas/types.ts'
+import { WORK_PROJECTION_KEYS } from '../../../shared/work/canvas-projection.ts'
 
 type Fields = { readonly [name: string]: unknown }
 
@@ -24,6 +25,9 @@ function roundNode(node: CanvasNode): CanvasNode {
   return withoutAbsent(whole ? node : { ...node, x, y, width, height }) as CanvasNode
 }
 
+/** These may hold thousands of items. They come from the main process, which leaves no absent field in them. */
+const workLists: ReadonlySet<string> = new Set(WORK_PROJECTION_KEYS)
+
 /** The same object when it holds no absent field at any depth. */
 function withoutAbsent(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
@@ -34,7 +38,7 @@ function withoutAbsent(value: unknown): unknown {
   let changed = false
   const result: { [name: string]: unknown } = {}
   for (const [name, field] of Object.entries(value)) {
-    const clean = withoutAbsent(field)
+    const clean = workLists.has(name) ? field : withoutAbsent(field)
     if (clean !== field || clean === undefined) changed = true
     if (clean !== undefined) result[name] = clean
   }

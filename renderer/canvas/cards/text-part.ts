@@ -55,8 +55,7 @@ function quickLength(most: number, part: (size: number) => string): number {
     return timeFor(text) < SLOW_MS || timeFor(text) < SLOW_MS
   }
   let size = SHORT_CHARS
-  for (let next = 2 * size; size < most && isQuick(Math.min(most, next)); next *= 2)
-    size = Math.min(most, next)
+  while (size < most && isQuick(Math.min(most, 2 * size))) size = Math.min(most, 2 * size)
   field.remove()
   return size
 }

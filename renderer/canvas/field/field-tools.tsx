@@ -35,7 +35,8 @@ export function CanvasFieldTools() {
     <div role="group" aria-label="Canvas field tools" className={css.tools}>
       <Button
         ref={setButton}
-        {...PALETTE_SURFACE}
+        // Closed, it is no part of a palette: a press on it ends whatever menu is open elsewhere.
+        {...(isOpen && PALETTE_SURFACE)}
         aria-label="Add canvas item"
         aria-haspopup="true"
         aria-expanded={isOpen}

@@ -6,14 +6,17 @@ export interface CanvasSummary {
   readonly modifiedAt: string
 }
 
-export interface CanvasRead {
-  readonly name: string
-  readonly doc: CanvasDoc
-  readonly actorRefs: readonly ActorRef[]
+export interface CanvasVersion {
   /** SHA-256 of the stored document. It does not move when only work changes. */
   readonly revision: string
   /** Count of the canvas's work events, in decimal. */
   readonly workRevision: string
+}
+
+export interface CanvasRead extends CanvasVersion {
+  readonly name: string
+  readonly doc: CanvasDoc
+  readonly actorRefs: readonly ActorRef[]
 }
 
 export interface CanvasDigest {

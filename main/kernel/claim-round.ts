@@ -1,0 +1,161 @@
+import { Effect } from 'effect'
+import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
+import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import { findNode } from '../../shared/canvas/work-target.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import { claimedByOf } from '../../shared/work/task-states.ts'
+import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
+import { WorkAuthorityError } from '../work/failures.ts'
+import {
+  boardOf,
+  busyActorSeatIds,
+  claimPrompt,
+  type FactoryClaim,
+  isClaimableTaskSink,
+  managedTaskDeliveryId,
+  selectFactoryClaims,
+} from './claims.ts'
+import type { Factory } from './factory.ts'
+import type { KernelServices } from './kernel.ts'
+
+type Services = Pick<KernelServices, 'canvases' | 'work' | 'repository' | 'seats'>
+
+/** Somebody else was faster, and that is all. */
+const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
+const MAX_RECEIPT_TRIES = 8
+
+/** Gives open tasks to free agents, and tells each agent once of what it has got. */
+export class ClaimRound {
+  readonly #factory: Factory
+  readonly #services: Services
+  /** Deliveries that have their receipt. */
+  readonly #delivered = new Set<string>()
+  /** Typed, but without a receipt yet: not to be typed again. */
+  readonly #typed = new Set<string>()
+  /** Which installation owns a task, as long as the task stays the same. */
+  readonly #homes = new WeakMap<Task, InstallationId | undefined>()
+  readonly #localSeats = new WeakMap<CanvasNode, { readonly actor: ActorRef; readonly isLocal: boolean }>()
+
+  constructor(factory: Factory, services: Services) {
+    this.#factory = factory
+    this.#services = services
+  }
+
+  async claim(): Promise<void> {
+    const { docs, station } = this.#factory
+    const pending = await Effect.runPromise(this.#services.repository.pendingClaims)
+    const reserved = new Set(pending.map(({ sink, taskId }) => JSON.stringify([sink, taskId])))
+    const busy = new Set(pending.map(({ seatId }) => seatId))
+    for (const doc of docs.values()) for (const seatId of busyActorSeatIds(doc)) busy.add(seatId)
+
+    for (const [canvasName, doc] of Array.from(docs)) {
+      if (!this.#factory.plays(canvasName)) continue
+      const claims = selectFactoryClaims({
+        doc,
+        canvasName,
+        busy,
+        isPaused: (nodeId) => this.#factory.isPaused(canvasName, nodeId),
+        freeActor: (node) => this.#localActor(canvasName, node),
+        isOurs: (sink, task) =>
+          resolveNodeHostId(sink) === station.hostId &&
+          !reserved.has(JSON.stringify([{ canvasName, nodeId: sink.id }, task.id])) &&
+          this.#homeOf(canvasName, sink, task) === station.installationId,
+      })
+      for (const claim of claims) if (await this.#claimTask(claim)) busy.add(claim.actor.seatId)
+    }
+  }
+
+  async #claimTask({ sink: { canvasName, nodeId }, taskId, actor }: FactoryClaim): Promise<boolean> {
+    const result = await Effect.runPromise(
+      this.#services.work.workTaskClaim(canvasName, nodeId, taskId, actor),
+    )
+    if (!result.ok && !EXPECTED_FAILURES.includes(result.code)) {
+      console.error(`[kernel] claim tick failed for ${canvasName}/${nodeId}/${taskId}: ${result.message}`)
+    }
+    return result.ok
+  }
+
+  async deliver(): Promise<void> {
+    for (const [canvasName, doc] of Array.from(this.#factory.docs)) {
+      if (!this.#factory.plays(canvasName)) continue
+      for (const sink of doc.nodes.filter(isClaimableTaskSink)) {
+        for (const task of boardOf(sink).working) await this.#deliverTask(canvasName, doc, sink, task)
+      }
+    }
+  }
+
+  async #deliverTask(canvasName: string, doc: CanvasDoc, sinkNode: CanvasNode, task: Task): Promise<void> {
+    const { repository, seats } = this.#services
+    const seatId = claimedByOf(task)
+    const actor = seatId && this.#factory.actors.actorOnCanvas(seatId, canvasName)
+    const node = actor && findNode(doc, actor.nodeId)
+    if (!node || !this.#localActor(canvasName, node) || this.#factory.isPaused(canvasName, node.id)) return
+
+    const sink = { canvasName, nodeId: sinkNode.id }
+    const deliveryId = managedTaskDeliveryId(sink, task.id, actor.seatId)
+    if (this.#delivered.has(deliveryId)) return
+    if (await Effect.runPromise(repository.hasAcceptedDelivery(sink, deliveryId))) {
+      this.#delivered.add(deliveryId)
+      return
+    }
+    seats.ensureRunning(canvasName, doc, node, this.#factory.authorityFor(canvasName, node)!)
+    const { bindingId } = actorDeliverySurfaceOf(node)!
+    // Typing and noting are one: a quit waits for both, or prevents both.
+    const typeAndNote = async () => {
+      if (!this.#typed.has(deliveryId)) {
+        if (!(await seats.type(bindingId, claimPrompt(task)))) return
+        this.#typed.add(deliveryId)
+      }
+      await this.#note(sink, task, deliveryId, actor)
+      this.#typed.delete(deliveryId)
+      this.#delivered.add(deliveryId)
+    }
+    await runMainAuthoring('delivery.factory-claim', typeAndNote).catch((error: unknown) => {
+      if (!(error instanceof MainAuthoringRefused)) throw error
+    })
+  }
+
+  /** The canvases may be saved while the prompt is typed, and a receipt names the canvases that it stands on. */
+  #note(sink: FactoryClaim['sink'], task: Task, deliveryId: string, actor: ActorRef): Promise<unknown> {
+    const { canvases, repository } = this.#services
+    const kind = this.#factory.station.role === 'remote' ? 'projected-intent' : 'authorial-intent'
+    const receipt = {
+      deliveryId,
+      deliveredItem: makeItemRef('task', task.id, sink),
+      actor,
+      acceptedAt: new Date().toISOString(),
+    }
+    return Effect.runPromise(
+      Effect.flatMap(canvases.activeIntentWitness, (witness) =>
+        repository.acceptDelivery({ sink, basis: { kind, ...witness }, receipt }),
+      ).pipe(
+        Effect.retry({
+          times: MAX_RECEIPT_TRIES - 1,
+          while: (error) => error instanceof WorkAuthorityError && error.reason === 'causal-conflict',
+        }),
+      ),
+    )
+  }
+
+  /** The seat behind a node, when it runs on this station. */
+  #localActor(canvasName: string, node: CanvasNode): ActorRef | undefined {
+    const authority = this.#factory.authorityFor(canvasName, node)
+    if (!authority) return undefined
+    const { actor } = authority
+    const known = this.#localSeats.get(node)
+    const isLocal =
+      known?.actor === actor ? known.isLocal : this.#services.seats.isLocal(canvasName, node, authority)
+    this.#localSeats.set(node, { actor, isLocal })
+    return isLocal ? actor : undefined
+  }
+
+  #homeOf(canvasName: string, sink: CanvasNode, task: Task): InstallationId | undefined {
+    if (!this.#homes.has(task)) {
+      const home = this.#services.repository.itemHome('task', canvasName, sink.id, task.id)
+      this.#homes.set(task, Effect.runSync(home))
+    }
+    return this.#homes.get(task)
+  }
+}

@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto'
+import { admitPure } from '../../shared/canvas/admission.ts'
+import { canvasDocToCapabilityView, type CapabilityView } from '../../shared/canvas/capability-view.ts'
+import { roleOfNode, specOfNode } from '../../shared/canvas/kinds.ts'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import { workRoleOf } from '../../shared/canvas/work-roles.ts'
+import { taskBrief } from '../../shared/work/item-text.ts'
+import { claimedByOf, isClaimedState } from '../../shared/work/task-states.ts'
+import type { ActorRef, ActorSeatId, SinkRef, Task } from '../../shared/work/types.ts'
+
+/** One order for all machines, as a reader would sort names. */
+const { compare } = new Intl.Collator('en')
+
+export interface FactoryClaim {
+  readonly sink: SinkRef
+  readonly taskId: string
+  readonly actor: ActorRef
+}
+
+/** The part of a queue that the kernel acts on. Lists of work stay the same object until they change. */
+interface Board {
+  /** Nobody's yet, in the order in which they are given out. */
+  readonly open: readonly Task[]
+  readonly working: readonly Task[]
+  readonly busySeats: readonly ActorSeatId[]
+}
+
+const boards = new WeakMap<readonly Task[], Board>()
+const views = new WeakMap<CanvasDoc, CapabilityView>()
+
+export function boardOf(sink: CanvasNode): Board {
+  const items = sink.devev?.tasks?.items ?? NO_TASKS
+  const known = boards.get(items)
+  if (known) return known
+  const claimed = items.filter(({ state }) => isClaimedState(state))
+  const copies = Map.groupBy(items, ({ id }) => id)
+  const board = {
+    open: items
+      .filter((task) => task.state === 'submitted' && !claimedByOf(task) && copies.get(task.id)!.length === 1)
+      .toSorted((a, b) => compare(a.id, b.id)),
+    working: claimed.filter(({ state }) => state === 'working'),
+    busySeats: claimed.flatMap((task) => claimedByOf(task) ?? []),
+  }
+  boards.set(items, board)
+  return board
+}
+
+const NO_TASKS: readonly Task[] = []
+
+export const isClaimableTaskSink = (node: CanvasNode): boolean =>
+  roleOfNode(node) === 'sink' && specOfNode(node).offers.has('tasks.claim')
+
+export const busyActorSeatIds = (doc: CanvasDoc): ReadonlySet<ActorSeatId> =>
+  new Set(doc.nodes.filter(isClaimableTaskSink).flatMap((sink) => boardOf(sink).busySeats))
+
+interface Selection {
+  readonly doc: CanvasDoc
+  readonly canvasName: string
+  /** The seat behind an agent that can take work now; nothing for any other. */
+  readonly freeActor: (node: CanvasNode) => ActorRef | undefined
+  readonly isPaused: (nodeId: string) => boolean
+  /** Whether this installation can give out the task. */
+  readonly isOurs: (sink: CanvasNode, task: Task) => boolean
+  readonly busy: ReadonlySet<ActorSeatId>
+}
+
+/** Gives every open task to the first free agent that is joined to its queue, and each agent one task. */
+export function selectFactoryClaims(selection: Selection): readonly FactoryClaim[] {
+  const { doc, canvasName, freeActor, isPaused, isOurs } = selection
+  const sinks = doc.nodes
+    .filter((node) => isClaimableTaskSink(node) && boardOf(node).open.length > 0 && !isPaused(node.id))
+    .toSorted((a, b) => compare(a.id, b.id))
+  if (sinks.length === 0) return []
+
+  const view = views.get(doc) ?? canvasDocToCapabilityView(doc)
+  views.set(doc, view)
+  const busy = new Set(selection.busy)
+  const agents = doc.nodes
+    .filter((node) => roleOfNode(node) === 'actor')
+    .flatMap((node) => {
+      const actor = freeActor(node)
+      return actor && !busy.has(actor.seatId) && !isPaused(node.id) ? { node, actor } : []
+    })
+    .toSorted((a, b) => compare(a.node.id, b.node.id))
+
+  return sinks.flatMap((sink) => {
+    const role = workRoleOf(sink)
+    const free = agents.filter(({ node, actor }) => {
+      const own = workRoleOf(node)
+      const fits = !busy.has(actor.seatId) && (!role || !own || role === own)
+      return fits && admitPure(view, node.id, sink.id, 'tasks.claim')._tag === 'Granted'
+    })
+    const claims: FactoryClaim[] = []
+    for (const task of boardOf(sink).open) {
+      if (free.length === 0) break
+      if (!isOurs(sink, task)) continue
+      const { actor } = free.shift()!
+      busy.add(actor.seatId)
+      claims.push({ sink: { canvasName, nodeId: sink.id }, taskId: task.id, actor })
+    }
+    return claims
+  })
+}
+
+/** The same for the same task and seat, whenever it is asked for: it marks what was typed before. */
+export function managedTaskDeliveryId(sink: SinkRef, taskId: string, seatId: ActorSeatId): string {
+  const identity = ['orlend/managed-task-delivery/v1', sink.canvasName, sink.nodeId, taskId, seatId]
+  return `delivery_${createHash('sha256').update(JSON.stringify(identity)).digest('hex')}`
+}
+
+export const claimPrompt = (task: Task): string =>
+  [
+    `[factory claim] task ${task.id}: ${taskBrief(task)}`,
+    '',
+    'You claimed this task from the factory pull queue.',
+    'Run `orlend onboard`, do the work, and update it with `orlend tasks update`.',
+    'If blocked on a human, use `orlend escalate` or create a request.',
+  ].join('\n')

@@ -1,0 +1,310 @@
+import { Effect, Layer, ManagedRuntime } from 'effect'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
+import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
+import { temporaryHome } from '../state/home.fixture.ts'
+import { StateEngine } from '../state/state-engine.ts'
+import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
+import { Kernel } from './kernel.ts'
+import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
+import { PausePlane, PausePlaneLive } from './pause-plane.ts'
+import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
+import { makeKernelSeats } from './seats.ts'
+import { EntitySource, SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
+
+let home: string
+let plant: Awaited<ReturnType<typeof open>>
+
+/** The whole kernel over a real database. Only the terminals are missing: a seat takes what is typed unless it is busy. */
+async function open(entities: () => Promise<SnapshotBundle> = async () => healthy({})) {
+  const factory: OpenFactory = await openFactory(home)
+  const runtime = ManagedRuntime.make(
+    Layer.mergeAll(PausePlaneLive, KernelStateRepositoryLive, SchedulerRepositoryLive, SnapshotsLive).pipe(
+      Layer.provide(Layer.succeed(EntitySource)(entities)),
+      Layer.provide(Layer.succeed(StateEngine)(factory.state)),
+    ),
+  )
+  const run = runtime.runPromise.bind(runtime)
+  const typed: { readonly seat: string; readonly text: string }[] = []
+  const busy = new Set<string>()
+  let wake = () => {}
+  const pause = await run(PausePlane)
+  const snapshots = await run(SnapshotsService)
+  const kernel = new Kernel({
+    ...factory,
+    pause,
+    snapshots,
+    kernelState: await run(KernelStateRepository),
+    scheduler: await run(SchedulerRepository),
+    seats: {
+      ensureRunning: () => 'running',
+      isLocal: isManagedSeatRuntimeLocal,
+      type: async (seat, text) => {
+        if (busy.has(seat)) return false
+        typed.push({ seat, text })
+        return true
+      },
+      onWake: (listener) => void (wake = listener),
+    },
+  })
+  const cycle = async () => {
+    wake()
+    await kernel.settled()
+  }
+  return {
+    ...factory,
+    kernel,
+    pause,
+    snapshots,
+    typed,
+    busy,
+    cycle,
+    start: async () => {
+      await kernel.start()
+      await kernel.settled()
+    },
+    play: async (playing = true) => {
+      await run(pause.setPlaying('factory', playing))
+      await kernel.settled()
+    },
+    add: (brief: string, queue = 'todo') => done(factory.work.workTaskCreate('factory', queue, brief)),
+    draw: async (change: (doc: CanvasDoc) => CanvasDoc) => {
+      await Effect.runPromise(factory.canvases.mutate('factory', change))
+      await kernel.settled()
+    },
+    prompts: () => typed.filter(({ text }) => text.startsWith('[factory claim]')),
+    close: async () => {
+      await kernel.settled()
+      await runtime.dispose()
+      await factory.close()
+    },
+  }
+}
+
+const healthy = (stats: Record<string, string | number>): SnapshotBundle => {
+  const fetchedAt = new Date().toISOString()
+  const entity = { source: 'hermes', key: 'local:coder', kind: 'agent', stats, updatedAt: fetchedAt } as const
+  return { source: 'hermes', fetchedAt, ok: true, entities: [entity] }
+}
+
+const again = async () => {
+  await plant.close()
+  plant = await open()
+  await plant.start()
+}
+
+beforeEach(async () => {
+  home = temporaryHome()
+  plant = await open()
+  await plant.start()
+})
+afterEach(() => plant.close())
+
+describe('work', () => {
+  test('finds free agents once the canvas plays, and each hears of its own once, also after a restart', async () => {
+    const tasks = [
+      await plant.add('paint the door'),
+      await plant.add('oil the hinge'),
+      await plant.add('sweep'),
+    ]
+    await plant.kernel.settled()
+    expect(plant.prompts()).toEqual([])
+    await plant.play()
+    expect(plant.prompts().map(({ seat }) => seat)).toEqual(['b-w1', 'b-w2'])
+    expect(plant.prompts()[0]!.text).toBe(
+      [
+        `[factory claim] task ${tasks[0]!.id}: paint the door`,
+        '',
+        'You claimed this task from the factory pull queue.',
+        'Run `orlend onboard`, do the work, and update it with `orlend tasks update`.',
+        'If blocked on a human, use `orlend escalate` or create a request.',
+      ].join('\n'),
+    )
+    await plant.cycle()
+    await again()
+    expect(plant.prompts()).toEqual([])
+
+    await done(plant.work.workTaskTransition('factory', 'todo', tasks[0]!.id, 'completed'))
+    await plant.kernel.settled()
+    expect(plant.prompts()).toMatchObject([{ seat: 'b-w1', text: expect.stringContaining('sweep') }])
+  })
+
+  test('waits for an agent that is busy, paused or asked for by somebody else', async () => {
+    plant.busy.add('b-w1').add('b-w2')
+    await plant.add('one')
+    await plant.play()
+    expect(plant.prompts()).toEqual([])
+    plant.busy.clear()
+    await Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'w1' }, true))
+    await plant.kernel.settled()
+    expect(plant.prompts()).toEqual([])
+    await Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'w1' }, false))
+    await plant.kernel.settled()
+    expect(plant.prompts()).toMatchObject([{ seat: 'b-w1' }])
+  })
+
+  test('is not held up by a queue that belongs to another station, or by an agent there', async () => {
+    await plant.draw((doc) => ({
+      ...doc,
+      nodes: doc.nodes.map((node) =>
+        node.id === 'far' ? ({ ...node, devev: { ...node.devev, host: 'local' } } as CanvasNode) : node,
+      ),
+    }))
+    await plant.add('for the studio', 'far')
+    await plant.draw(() => drawn)
+    await plant.add('for us')
+    await plant.play()
+    expect(plant.prompts().map(({ seat, text }) => [seat, text.split('\n', 1)[0]!.split(': ')[1]])).toEqual([
+      ['b-w1', 'for us'],
+    ])
+  })
+
+  test('goes to agents of its own role, or to those without any', async () => {
+    const withRole = (roles: Record<string, string>) => (doc: CanvasDoc) => ({
+      ...doc,
+      nodes: doc.nodes.map((node) =>
+        roles[node.id]
+          ? ({ ...node, devev: { ...node.devev, workRole: roles[node.id] } } as CanvasNode)
+          : node,
+      ),
+    })
+    await plant.draw(withRole({ w1: 'painter', todo: 'joiner' }))
+    await plant.add('build a chair')
+    await plant.play()
+    expect(plant.prompts()).toMatchObject([{ seat: 'b-w2' }])
+  })
+})
+
+describe('a region', () => {
+  const box = { x: 0, y: 0, width: 40, height: 20 }
+  const pulsing = (extra: CanvasNode['devev']): CanvasDoc => ({
+    nodes: [
+      {
+        ...box,
+        width: 1000,
+        height: 1000,
+        id: 'yard',
+        type: 'group',
+        label: 'yard',
+        devev: { region: { instruction: 'Look around.' } },
+      },
+      { ...box, x: 10, y: 10, id: 'source', type: 'text', text: 'source', devev: extra },
+      ...drawn.nodes
+        .filter(({ id }) => id === 'w1' || id === 'w2')
+        .map((node) => ({ ...node, x: 100, y: 100, width: 10, height: 10 })),
+    ],
+    edges: [{ id: 'e', fromNode: 'source', toNode: 'w1' }],
+  })
+  const log = () => plant.kernel.getSnapshot().pulseLog.map(({ summary, dry }) => [summary, dry])
+  const timer = pulsing({ entity: { kind: 'timer' }, timer: { everyMinutes: 10 } })
+
+  beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000_000 }))
+  afterEach(() => vi.useRealTimers())
+  const pass = async (minutes: number) => {
+    vi.setSystemTime(Date.now() + minutes * 60_000)
+    await plant.cycle()
+  }
+
+  test('pulses on its timer while it is armed, once for all that was missed, and then cools down', async () => {
+    await plant.draw(() => timer)
+    await plant.play()
+    expect(plant.kernel.getSnapshot().canvases['factory']!.nextFire).toEqual({ source: Date.now() + 600_000 })
+    await pass(10)
+    expect(log()).toEqual([['timer fired · every 10m', true]])
+
+    expect(await plant.kernel.armRegion('factory', 'yard', true)).toEqual({ ok: true })
+    await again()
+    await pass(33)
+    expect(plant.typed).toMatchObject([{ seat: 'b-w1' }])
+    expect(plant.typed[0]!.text).toMatch(
+      /^\[pulse\] timer fired · every 10m · 2 missed interval\(s\) coalesced\n\nLook around\.\n\nexecution\n/,
+    )
+    await plant.kernel.pulseRegion('factory', 'yard')
+    await pass(6)
+    await plant.kernel.pulseRegion('factory', 'yard', { summary: 'wake up' })
+    expect(log().map(([summary]) => summary)).toEqual([
+      'timer fired · every 10m · 2 missed interval(s) coalesced',
+      'manual pulse (cooldown · 5m min spacing)',
+      'wake up',
+    ])
+    expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w1', 'b-w2'])
+  })
+
+  test('keeps a pulse for agents that are busy, until it is disarmed', async () => {
+    await plant.draw(() => timer)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    plant.busy.add('b-w1')
+    await pass(10)
+    await plant.cycle()
+    expect(log()).toEqual([
+      ['timer fired · every 10m (delivery pending)', true],
+      ['timer fired · every 10m (delivery pending)', true],
+    ])
+    plant.busy.clear()
+    await plant.cycle()
+    expect(log().at(-1)).toEqual(['timer fired · every 10m', false])
+
+    plant.busy.add('b-w1')
+    await pass(10)
+    await plant.kernel.armRegion('factory', 'yard', false)
+    plant.busy.clear()
+    await plant.cycle()
+    expect(plant.typed).toHaveLength(1)
+  })
+
+  test('that is deleted stays armed for whoever undoes that', async () => {
+    await plant.draw(() => timer)
+    await plant.kernel.armRegion('factory', 'yard', true)
+    await plant.draw((doc) => ({ nodes: doc.nodes.slice(1), edges: doc.edges }))
+    expect(plant.kernel.getSnapshot()).toMatchObject({ orphanedArming: ['factory::yard'] })
+    await plant.draw(() => timer)
+    expect(plant.kernel.getSnapshot()).not.toHaveProperty('orphanedArming')
+  })
+
+  test('is pulsed by a watcher when what it waits for comes to pass, and not for what was so before', async () => {
+    let running: string | number = 1
+    await plant.close()
+    plant = await open(async () => healthy({ running }))
+    await plant.start()
+    const watch = {
+      kind: 'stat_threshold',
+      source: 'hermes',
+      key: 'local:coder',
+      stat: 'running',
+      op: 'eq',
+      value: 1,
+    } as const
+    await plant.draw(() => pulsing({ entity: { kind: 'watcher' }, watch }))
+    const status = async (next: string | number) => {
+      running = next
+      await Effect.runPromise(plant.snapshots.refresh())
+      await plant.cycle()
+      return plant.kernel.getSnapshot().canvases['factory']!.watchers['source']
+    }
+    expect(await status(1)).toEqual({ status: 'satisfied', detail: 'running 1 = 1' })
+    expect(await status('n/a')).toEqual({ status: 'unknown', detail: 'running not numeric' })
+    expect(await status(0)).toEqual({ status: 'pending', detail: 'running 0 = 1' })
+    expect(log()).toEqual([])
+    await status('1')
+    await status(1)
+    expect(log()).toEqual([['running 1 = 1', true]])
+  })
+})
+
+test('a seat that ends at once is not started over and over', () => {
+  vi.useFakeTimers()
+  let now = 0
+  const createAgentSeat = vi.fn()
+  const seats = makeKernelSeats({ get: () => ({ status: 'exited' }), createAgentSeat }, () => now)
+  const node = drawn.nodes[0]!
+  const actor = plant.actor('w1')
+  const authority = { actor, installationId: plant.installationId, hostId: 'local' }
+  const starts = [0, 100, 24_000, 26_000, 30_000].map((at) => {
+    now = at
+    return seats.ensureRunning('factory', drawn, node, authority)
+  })
+  expect(starts).toEqual(['started', 'elsewhere', 'elsewhere', 'started', 'elsewhere'])
+  vi.useRealTimers()
+})

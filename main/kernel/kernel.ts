@@ -1,0 +1,330 @@
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { Context, Effect, Layer } from 'effect'
+import type { ExecutionGraph } from '../../shared/canvas/execution-graph.ts'
+import { identityHints } from '../../shared/canvas/snapshots.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { findNode } from '../../shared/canvas/work-target.ts'
+import type { DoctorResult } from '../../shared/ipc/records/application.ts'
+import type {
+  ExecutionSnapshot,
+  KernelCanvasEntry,
+  KernelSnapshot,
+  PulseOptions,
+} from '../../shared/ipc/records/factory.ts'
+import { Subscribers } from '../app/subscribers.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { StateEngine } from '../state/state-engine.ts'
+import { WorkRepository } from '../work/work-repository.ts'
+import { WorkService } from '../work/work-service.ts'
+import { ActorRegistry } from './actor-registry.ts'
+import { ClaimRound } from './claim-round.ts'
+import { createCycles } from './cycles.ts'
+import { Factory, factoryKey, splitFactoryKey, UNCONFIGURED } from './factory.ts'
+import { DEBUG_PULSE_RING_SIZE, KernelStateRepository } from './kernel-state.ts'
+import { PausePlane } from './pause-plane.ts'
+import { Pulses } from './pulses.ts'
+import { SchedulerRepository } from './scheduler.ts'
+import { KernelSeats } from './seats.ts'
+import { SnapshotsService } from './snapshots-service.ts'
+import { readStationScope } from './station-scope.ts'
+import { Timers } from './timers.ts'
+import { Watchers } from './watchers.ts'
+
+const SAFETY_INTERVAL_MS = 30_000
+const PULSE_LOG_POLL_MS = 3000
+const OBSERVATION_PREFIX = '[orlend:kernel-observation] '
+
+type ArmResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
+
+/** Makes the canvases run: seats start, work finds free agents, timers and watchers wake them. */
+export class KernelService extends Context.Service<KernelService, Kernel>()('@orlend/KernelService') {}
+
+export const KernelLive = Layer.effect(KernelService)(
+  Effect.gen(function* () {
+    return new Kernel({
+      canvases: yield* CanvasesService,
+      snapshots: yield* SnapshotsService,
+      kernelState: yield* KernelStateRepository,
+      pause: yield* PausePlane,
+      scheduler: yield* SchedulerRepository,
+      state: yield* StateEngine,
+      work: yield* WorkService,
+      repository: yield* WorkRepository,
+      seats: yield* KernelSeats,
+    })
+  }),
+)
+
+export interface KernelServices {
+  readonly canvases: CanvasesService['Service']
+  readonly snapshots: SnapshotsService['Service']
+  readonly kernelState: KernelStateRepository['Service']
+  readonly pause: PausePlane['Service']
+  readonly scheduler: SchedulerRepository['Service']
+  readonly state: StateEngine['Service']
+  readonly work: Pick<WorkService['Service'], 'workTaskClaim'>
+  readonly repository: Pick<
+    WorkRepository['Service'],
+    'pendingClaims' | 'hasAcceptedDelivery' | 'acceptDelivery' | 'itemHome'
+  >
+  readonly seats: KernelSeats['Service']
+}
+
+export class Kernel {
+  readonly #services: KernelServices
+  readonly #factory: Factory
+  readonly #pulses: Pulses
+  readonly #watchers: Watchers
+  readonly #timers: Timers
+  readonly #claims: ClaimRound
+  readonly #cycles = createCycles(() => this.#runCycle())
+  readonly #subscribers = new Subscribers<KernelSnapshot>('[kernel] snapshot listener failed:')
+  readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
+  /** Canvases that are to be read before the next cycle. One that cannot be read stays here. */
+  readonly #changed = new Set<string>()
+  #started = false
+  #isListed = false
+  #armingFault: string | undefined
+  #publishedPulses: unknown
+
+  constructor(services: KernelServices) {
+    this.#services = services
+    const factory = new Factory(services.pause.stateFor)
+    const pulses = new Pulses({
+      factory,
+      send: services.seats.type,
+      onLiveWatcherPulse: (canvasName, nodeId, at) => this.#watchers.markFired(canvasName, nodeId, at),
+    })
+    const fire = pulses.fire.bind(pulses)
+    this.#factory = factory
+    this.#pulses = pulses
+    this.#watchers = new Watchers({ factory, fire })
+    this.#timers = new Timers({ factory, scheduler: services.scheduler, fire })
+    this.#claims = new ClaimRound(factory, services)
+  }
+
+  get doctor(): DoctorResult {
+    const detail = `${this.#factory.docs.size} canvas(es) hydrated`
+    return { id: 'kernel', label: 'Kernel', status: 'ok', detail }
+  }
+
+  get armed(): ReadonlyMap<string, boolean> {
+    return this.#factory.armed
+  }
+
+  get nextFire(): ReadonlyMap<string, number> {
+    return this.#timers.nextFire
+  }
+
+  async start(): Promise<void> {
+    if (this.#started) return
+    this.#started = true
+    const { canvases, snapshots, pause, seats, kernelState } = this.#services
+    await Effect.runPromise(kernelState.listArmedRegions).then(
+      (regions) => {
+        for (const { canvasName, regionId } of regions) {
+          this.#factory.armed.set(factoryKey(canvasName, regionId), true)
+        }
+      },
+      ({ message }: Error) => {
+        this.#armingFault = `arming state unreadable (${message}) — armed regions were NOT resumed and arming changes will fail until the SQLite state is repaired; nothing was overwritten`
+        console.error(`[kernel] ${this.#armingFault}`)
+      },
+    )
+    canvases.subscribeChanges((name) => {
+      this.#changed.add(name)
+      this.#cycles.schedule()
+    })
+    snapshots.subscribe(this.#cycles.schedule)
+    pause.subscribe(this.#cycles.schedule)
+    seats.onWake(this.#cycles.schedule)
+    setInterval(this.#cycles.schedule, SAFETY_INTERVAL_MS).unref()
+    // Pulses that wait their turn are logged after the cycle that fired them.
+    setInterval(
+      () => this.#pulses.log !== this.#publishedPulses && this.#publish(),
+      PULSE_LOG_POLL_MS,
+    ).unref()
+    this.#cycles.schedule()
+  }
+
+  /** For tests: resolves once nothing is left to do. */
+  settled(): Promise<void> {
+    return this.#cycles.settled()
+  }
+
+  subscribe(listener: (snapshot: KernelSnapshot) => void): () => void {
+    return this.#subscribers.add(listener)
+  }
+
+  async armRegion(canvasName: string, regionId: string, armed: boolean): Promise<ArmResult> {
+    if (this.#armingFault !== undefined) return { ok: false, error: this.#armingFault }
+    const stored = this.#services.kernelState.setRegionArmed(canvasName, regionId, armed)
+    return Effect.runPromise(stored).then(
+      () => {
+        this.#factory.armed.set(factoryKey(canvasName, regionId), armed)
+        this.#publish()
+        return { ok: true }
+      },
+      ({ message }: Error) => ({
+        ok: false,
+        error: `arming not saved (${message}) — nothing changed; the region stays as it was`,
+      }),
+    )
+  }
+
+  async pulseRegion(
+    canvasName: string,
+    regionId: string,
+    { summary = 'manual pulse', dry }: PulseOptions = {},
+  ): Promise<void> {
+    const source = { canvasName, sourceNodeId: regionId, regionId }
+    await this.#pulses.deliver({ ...source, kind: 'manual', summary, forceDry: dry })
+    this.#publish()
+  }
+
+  getSnapshot(): KernelSnapshot {
+    const { docs, armed } = this.#factory
+    const canvases = Object.fromEntries(
+      [...docs].map(([canvasName, doc]): [string, KernelCanvasEntry] => {
+        const ofCanvas = <Value>(entries: Iterable<readonly [string, Value]>) =>
+          Object.fromEntries(
+            [...entries].flatMap(([key, value]) => {
+              const [canvas, id] = splitFactoryKey(key) ?? []
+              return canvas === canvasName && id !== undefined ? [[id, value]] : []
+            }),
+          )
+        return [
+          canvasName,
+          {
+            watchers: ofCanvas(this.#watchers.runtimes),
+            armed: ofCanvas([...armed].filter((entry): entry is [string, true] => entry[1])),
+            nextFire: ofCanvas(this.#timers.nextFire),
+            execution: this.#executionOf(canvasName, doc),
+          },
+        ]
+      }),
+    )
+    const orphanedArming = this.#orphanedArming()
+    return {
+      canvases,
+      pulseLog: this.#pulses.log,
+      ...(this.#armingFault !== undefined && { fault: this.#armingFault }),
+      ...(orphanedArming.length > 0 && { orphanedArming }),
+    }
+  }
+
+  async #runCycle(): Promise<void> {
+    const { canvases, snapshots, state } = this.#services
+    const factory = this.#factory
+    const scope = await Effect.runPromise(
+      state.read('kernel.station-scope', readStationScope).pipe(Effect.orElseSucceed(() => undefined)),
+    )
+    factory.station = scope ?? UNCONFIGURED
+    await this.#readChanged()
+    const refs = factory.station.role === '' ? [] : await Effect.runPromise(canvases.activeActorRefs)
+    if (!factory.actors.holds(refs)) factory.actors = new ActorRegistry(refs)
+    factory.snapshots = await Effect.runPromise(snapshots.current)
+
+    await this.#startSeats()
+    this.#pulses.retryWaiting()
+    // Without the station's own name every timer would count as somebody else's.
+    const timers = scope && this.#timers.check(this.#isListed && this.#changed.size === 0)
+    await Promise.all([this.#watchers.evaluateAll(), timers])
+    if (factory.station.role !== '') {
+      await this.#claims.claim()
+      await this.#claims.deliver()
+    }
+    this.#watchers.reconcile((canvasName, id) => this.#carries(canvasName, id, 'watch'))
+    this.#timers.reconcile((canvasName, id) => this.#carries(canvasName, id, 'timer'))
+    this.#publish()
+  }
+
+  async #readChanged(): Promise<void> {
+    const { canvases, snapshots } = this.#services
+    const { docs } = this.#factory
+    if (this.#isListed && this.#changed.size === 0) return
+    const listed = (await Effect.runPromise(canvases.list)).map(({ name }) => name)
+    if (!this.#isListed) for (const name of listed) this.#changed.add(name)
+    this.#isListed = true
+    for (const name of Array.from(this.#changed)) {
+      this.#changed.delete(name)
+      if (!listed.includes(name)) {
+        docs.delete(name)
+        for (const part of [this.#watchers, this.#timers, this.#pulses]) part.purge(name)
+        continue
+      }
+      try {
+        docs.set(name, (await Effect.runPromise(canvases.read(name))).doc)
+      } catch (error) {
+        this.#changed.add(name)
+        console.error(`[kernel] canvas ${name} could not be read:`, error)
+      }
+      await setImmediate()
+    }
+    void Effect.runPromise(snapshots.refresh(identityHints([...docs.values()], this.#factory.snapshots)))
+  }
+
+  async #startSeats(): Promise<void> {
+    const factory = this.#factory
+    for (const [canvasName, doc] of Array.from(factory.docs)) {
+      if (!factory.plays(canvasName)) continue
+      for (const node of doc.nodes) {
+        const authority = factory.authorityFor(canvasName, node)
+        if (!authority || factory.isPaused(canvasName, node.id)) continue
+        // A start holds up everything else for a moment.
+        if (this.#services.seats.ensureRunning(canvasName, doc, node, authority) === 'started') await sleep(5)
+      }
+    }
+  }
+
+  #carries(canvasName: string, nodeId: string, what: 'watch' | 'timer'): boolean {
+    const doc = this.#factory.docs.get(canvasName)
+    const node = doc && findNode(doc, nodeId)
+    return doc === undefined || (node?.type === 'text' && node.devev?.[what] !== undefined)
+  }
+
+  #publish(): void {
+    const { log } = this.#pulses
+    const snapshot = this.getSnapshot()
+    const isLogNew = this.#publishedPulses !== log
+    this.#publishedPulses = log
+    this.#subscribers.tell(snapshot)
+    if (isLogNew) {
+      const stored = this.#services.kernelState.replaceDebugPulseRing(log)
+      Effect.runPromise(Effect.ignore(stored)).catch(() => undefined)
+    }
+    if (process.env.ORLEND_KERNEL_OBSERVATIONS === '1') {
+      const pulseLog = log.slice(-DEBUG_PULSE_RING_SIZE)
+      process.stdout.write(`${OBSERVATION_PREFIX}${JSON.stringify({ pulseLog })}\n`)
+    }
+  }
+
+  /** Armed regions that are gone. They stay armed: an undone deletion brings them back. */
+  #orphanedArming(): readonly string[] {
+    const { docs, armed } = this.#factory
+    if (docs.size === 0) return []
+    return [...armed].flatMap(([key, isArmed]) => {
+      const [canvasName = '', id = ''] = splitFactoryKey(key) ?? []
+      const isUnread = this.#changed.has(canvasName) && !docs.has(canvasName)
+      if (!isArmed || id === '' || isUnread) return []
+      const doc = docs.get(canvasName)
+      return doc && findNode(doc, id) ? [] : [key]
+    })
+  }
+
+  /** The same object as long as the canvas stays the same. */
+  #executionOf(canvasName: string, doc: CanvasDoc): ExecutionSnapshot {
+    const graph = this.#factory.graphOf(canvasName, doc)
+    const known = this.#executions.get(graph)
+    if (known) return known
+    const execution = {
+      phaseByEdgeId: Object.fromEntries(graph.phaseByEdgeId),
+      detailByEdgeId: Object.fromEntries(graph.detailByEdgeId),
+      blocked: [...graph.blocked],
+      blockedEdgeIds: [...graph.blockedEdgeIds],
+      reasonsByNodeId: Object.fromEntries(graph.reasonsByNodeId),
+    }
+    this.#executions.set(graph, execution)
+    return execution
+  }
+}

@@ -1,0 +1,67 @@
+import { Context, Layer } from 'effect'
+import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/managed-pulse.ts'
+import {
+  ensureManagedSeatRunning,
+  isManagedSeatRuntimeLocal,
+  type SeatHost,
+  type SeatRuntimeAuthority,
+} from '../harness/managed-spawn.ts'
+import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { termPlane } from '../terminal/term-plane.ts'
+
+/** A new run of a seat, for whatever reason. */
+const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigured']
+
+/**
+ * A program that ends at once would otherwise be started over and over. Less than the interval in which the kernel looks
+ * by itself, or every second look would come a moment too early.
+ */
+const RESTART_PAUSE_MS = 25_000
+
+/** What the kernel does with the seats of agents. */
+export class KernelSeats extends Context.Service<
+  KernelSeats,
+  {
+    readonly ensureRunning: (
+      canvasName: string,
+      doc: CanvasDoc,
+      node: CanvasNode,
+      authority: SeatRuntimeAuthority,
+    ) => 'running' | 'started' | 'elsewhere'
+    readonly isLocal: typeof isManagedSeatRuntimeLocal
+    /** Types into a seat that is free at this moment. */
+    readonly type: (bindingId: string, text: string) => Promise<boolean>
+    /** Called whenever a seat may take something new. */
+    readonly onWake: (listener: () => void) => void
+  }
+>()('@orlend/KernelSeats') {
+  static readonly layer = Layer.sync(KernelSeats)(() => makeKernelSeats(termPlane.host))
+}
+
+export function makeKernelSeats(host: SeatHost, now = Date.now): KernelSeats['Service'] {
+  const lastStarts = new Map<string, number>()
+
+  return {
+    ensureRunning(canvasName, doc, node, authority) {
+      const bindingId = actorDeliverySurfaceOf(node)?.bindingId
+      if (bindingId === undefined || !isManagedSeatRuntimeLocal(canvasName, node, authority))
+        return 'elsewhere'
+      const status = host.get(bindingId)?.status
+      if (status === 'running' || status === 'starting') return 'running'
+      if (now() - (lastStarts.get(bindingId) ?? -Infinity) < RESTART_PAUSE_MS) return 'elsewhere'
+      lastStarts.set(bindingId, now())
+      return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'
+    },
+    isLocal: isManagedSeatRuntimeLocal,
+    type: managedPulseDeliver,
+    onWake(listener) {
+      subscribeManagedPulseReady(listener)
+      seatStateRuntime.subscribe(({ state, reason }) => {
+        if (state === 'idle' || state === 'gone' || (state === 'unknown' && NEW_RUN.includes(reason)))
+          listener()
+      })
+    },
+  }
+}

@@ -1,0 +1,14 @@
+import type { InstallationId } from '../../shared/work/types.ts'
+import type { StateReader } from '../state/state-engine.ts'
+import { selectStationConfiguration } from '../state/station-configuration.ts'
+import { type StationScope, UNCONFIGURED } from './factory.ts'
+
+/** Read anew for each cycle: the operator may configure the station at any time. */
+export function readStationScope(db: StateReader): StationScope {
+  const configuration = selectStationConfiguration(db)?.configuration
+  const installation = db.get<{ readonly id: InstallationId }>(SELECT_INSTALLATION)
+  if (!configuration || !installation) return UNCONFIGURED
+  return { installationId: installation.id, hostId: configuration.hostId, role: configuration.role }
+}
+
+const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'

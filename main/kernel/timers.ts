@@ -1,0 +1,106 @@
+import { Effect } from 'effect'
+import { isNodeEligibleOnStation, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { type Factory, factoryKey, splitFactoryKey } from './factory.ts'
+import { intervalMillisecondsOf } from './interval-timer.ts'
+import type { PulseKind } from './pulses.ts'
+import type { SchedulerRepository } from './scheduler.ts'
+
+interface Options {
+  readonly factory: Factory
+  readonly scheduler: SchedulerRepository['Service']
+  readonly fire: (
+    canvasName: string,
+    doc: CanvasDoc,
+    nodeId: string,
+    kind: PulseKind,
+    summary: string,
+  ) => void
+}
+
+/** Fire in their interval, also over restarts and while the machine slept: then once for all that was missed. */
+export class Timers {
+  readonly #options: Options
+  readonly #nextFire = new Map<string, number>()
+  /** What was said about a timer: once is enough. */
+  readonly #complaints = new Map<string, string>()
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  /** By canvas and node, in epoch milliseconds. */
+  get nextFire(): ReadonlyMap<string, number> {
+    return this.#nextFire
+  }
+
+  /** `isWhole` says whether every canvas could be read: only then can a timer count as gone. */
+  async check(isWhole: boolean, nowEpochMs = Date.now()): Promise<void> {
+    const { factory, scheduler, fire } = this.#options
+    const { hostId } = factory.station
+    const timers = [...factory.docs].flatMap(([canvasName, doc]) =>
+      doc.nodes.flatMap((node) => {
+        const timer = node.type === 'text' ? node.devev?.timer : undefined
+        if (!timer || !isNodeEligibleOnStation(node, hostId)) return []
+        const { everyMinutes } = timer
+        return { canvasName, doc, node, everyMinutes, key: factoryKey(canvasName, node.id) }
+      }),
+    )
+    if (isWhole) {
+      const gone = scheduler.reconcileHome(
+        hostId,
+        timers.map(({ key }) => key),
+      )
+      const problem = await Effect.runPromise(
+        Effect.match(gone, { onFailure: (e) => e, onSuccess: () => undefined }),
+      )
+      if (problem) {
+        console.error('[kernel] timer reconciliation failed — timers are disabled for this pass:', problem)
+        return
+      }
+    }
+    for (const { canvasName, doc, node, everyMinutes, key } of timers) {
+      if (intervalMillisecondsOf(everyMinutes) === undefined) {
+        this.#disable(key, `invalid timer everyMinutes (${everyMinutes}) on ${key} — disabled until fixed`)
+        continue
+      }
+      try {
+        const homeStationIds = [resolveNodeHostId(node)]
+        const input = { timerKey: key, localStationId: hostId, homeStationIds, nowEpochMs, everyMinutes }
+        const decision = await Effect.runPromise(scheduler.claimInterval(input))
+        if (decision._tag === 'Ineligible') {
+          this.#disable(key, `timer ${key} is ineligible (${decision.reason})`)
+          continue
+        }
+        this.#complaints.delete(key)
+        const state = decision._tag === 'Firing' ? decision.nextState : decision.state
+        this.#nextFire.set(key, state.nextDueAtEpochMs)
+        if (decision._tag !== 'Firing') continue
+        const missed = decision.coalescedMissedSlots
+        const suffix = missed === '0' ? '' : ` · ${missed} missed interval(s) coalesced`
+        fire(canvasName, doc, node.id, 'timer', `timer fired · every ${everyMinutes}m${suffix}`)
+      } catch (error) {
+        this.#disable(key, `timer claim failed for ${key} — disabled for this pass:`, error)
+      }
+    }
+  }
+
+  reconcile(isTimer: (canvasName: string, nodeId: string) => boolean): void {
+    for (const key of this.#nextFire.keys()) {
+      const place = splitFactoryKey(key)
+      if (place && !isTimer(...place)) this.#nextFire.delete(key)
+    }
+  }
+
+  purge(canvasName: string): void {
+    for (const key of this.#nextFire.keys()) if (key.startsWith(`${canvasName}::`)) this.#nextFire.delete(key)
+  }
+
+  #disable(key: string, complaint: string, error?: unknown): void {
+    this.#nextFire.delete(key)
+    const said = `${complaint}${error instanceof Error ? error.message : ''}`
+    if (this.#complaints.get(key) === said) return
+    this.#complaints.set(key, said)
+    console.error(...[`[kernel] ${complaint}`, error].filter((part) => part !== undefined))
+  }
+}

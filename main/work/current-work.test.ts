@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { seatOf } from '../../shared/canvas/fixtures.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import type { Message, Task } from '../../shared/work/types.ts'
+import { tamper, temporaryHome } from '../state/home.fixture.ts'
+import { CurrentWork } from './current-work.ts'
+import { newTask, openWork, sinkOf } from './work.fixture.ts'
+
+const [queue, desk, library] = [sinkOf('queue'), sinkOf('desk'), sinkOf('library')]
+const ada = seatOf('ada')
+const message = (messageId: string, taskId?: string): Message => ({
+  messageId,
+  role: 'agent',
+  parts: [{ kind: 'text', text: 'Well?' }],
+  ...(taskId !== undefined && { taskId }),
+})
+
+test('follows every change, loads only what changed, and is safe from its readers', () => {
+  const path = join(temporaryHome(), 'state', 'orlend.db')
+  const { state, work, run, basis, close } = openWork(path)
+  onTestFinished(close)
+  const current = new CurrentWork()
+  work.subscribeChanges((canvasName, nodeId) => current.changed(canvasName, nodeId))
+  const read = (from = current) => run(state.read('read', (db) => from.read(db, 'factory')))
+  const task = (id: string) =>
+    read()
+      .snapshots.find(({ nodeId }) => nodeId === 'queue')!
+      .tasks.items.find((item) => item.id === id)!
+
+  const at = { sink: queue, basis: basis() }
+  run(work.createTask({ ...at, task: newTask('quiet') }))
+  run(work.createTask({ ...at, task: newTask('busy') }))
+  const quiet = task('quiet')
+
+  const thread = { kind: 'task', itemId: 'busy' } as const
+  const deliveredItem = makeItemRef('message', 'mail', desk)
+  const receipt = { deliveryId: 'mail', deliveredItem, actor: ada, acceptedAt: 'today' }
+  const request: Task = { ...newTask('r'), state: 'input-required', claimedBy: ada.seatId }
+  const answer = { response: 'Yes', disposition: 'completed' } as const
+  const changes = [
+    work.describeTask({ ...at, taskId: 'busy', message: message('brief', 'busy') }),
+    work.appendMessage({ ...at, message: message('hint', 'busy'), sentBy: ada, destination: thread }),
+    work.claimLocalTask({ ...at, taskId: 'busy', actor: ada }),
+    work.publishArtifact({
+      ...at,
+      sink: library,
+      artifact: { artifactId: 'a', parts: [] },
+      publishedBy: ada,
+    }),
+    work.createRequest({ ...at, request, raisedBy: ada }),
+    work.resolveRequest({ ...at, requestId: 'r', ...answer }),
+    work.appendMessage({
+      ...at,
+      sink: desk,
+      message: message('mail'),
+      sentBy: ada,
+      destination: { kind: 'mailbox' },
+    }),
+    work.acceptDelivery({ ...at, sink: desk, receipt }),
+    work.transitionTask({ ...at, taskId: 'busy', state: 'completed' }),
+  ]
+  for (const change of changes) {
+    const before = read()
+    expect(read()).toBe(before)
+    run<unknown, unknown>(change)
+    const { snapshots, workRevision } = read()
+    const anew = read(new CurrentWork())
+    expect(workRevision).toBe(anew.workRevision)
+    expect(snapshots).toHaveLength(anew.snapshots.length)
+    expect(snapshots).toEqual(expect.arrayContaining([...anew.snapshots]))
+    expect(task('quiet')).toBe(quiet)
+  }
+
+  expect(() => ((quiet.history as Message[])[0] = message('forged'))).toThrow(TypeError)
+  expect(() => ((task('busy') as { state: string }).state = 'submitted')).toThrow(TypeError)
+
+  tamper(path, (database) => database.exec(`UPDATE work_tasks SET reason = 'by hand'`))
+  expect(task('quiet').reason).toBe('by hand')
+})

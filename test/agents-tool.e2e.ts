@@ -1,0 +1,86 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { edge, note } from '../shared/canvas/fixtures.ts'
+import type { CanvasDoc } from '../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { addAgent, HomeWithAgents, screen } from './harness/agents.ts'
+import { startApplication, until } from './harness/application.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
+
+test('an agent finds its work, writes to a colleague, asks the operator and hands in a result', async () => {
+  using home = new HomeWithAgents()
+  const log = join(home.path, 'agents.log')
+  const env = { ORLEND_DIALOGS: home.dialogs, STAND_IN_LOG: log }
+  await using app = await startApplication({ home: home.path, env })
+  const { page } = app
+  await becomeCenter(page)
+  const colleague = await addAgent(page, 'Codex', 'gpt-small')
+  await expect.poll(() => screen(page)).toContain('›')
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await addAgent(page, 'Claude Code', 'opus', 'high')
+  await expect.poll(() => screen(page)).toContain('❯')
+  await colleague.waitFor()
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
+
+  const doc = await app.canvas()
+  const [other, me] = doc.nodes.map(({ id }) => id) as [string, string]
+  await writeAside(page, withSinks(doc, me, other))
+  const task = await page.evaluate(async () => {
+    await orlend.factoryPauseSet('factory', { kind: 'canvas' }, false)
+    const result = await orlend.workTaskCreate('factory', 'todo', 'Write a report', {})
+    return result.ok ? result.data.id : result.message
+  })
+
+  let calls = 0
+  /** As the program of an agent runs a command. */
+  const run = async (line: string): Promise<any> => {
+    const file = join(home.path, `call-${++calls}`)
+    await page.keyboard.type(`/run ${line} > ${file} 2>&1; touch ${file}.done`)
+    await page.keyboard.press('Enter')
+    await until(
+      () => existsSync(`${file}.done`),
+      () => `"${line}" never ended`,
+    )
+    await expect.poll(() => screen(page)).toMatch(/● Exit code 0\n[^●]*❯ *\n[^●]*$/)
+    return JSON.parse(readFileSync(file, 'utf8'))
+  }
+  expect(await run('orlend onboard')).toMatchObject({ node: { id: me } })
+  expect(await run('orlend tasks list --target todo')).toMatchObject({ items: [{ id: task }] })
+  expect(await run(`orlend tasks claim --target todo --task ${task}`)).toMatchObject({ state: 'working' })
+  const letter = `orlend msg send --target ${other} --text "Are you there?"`
+  expect(await run(letter)).toMatchObject({ disposition: 'applied' })
+  await until(
+    () => readFileSync(log, 'utf8').includes(`[factory mail from ${me}] Are you there?"`),
+    () => 'The colleague never got the message',
+  )
+
+  const { request } = await run('orlend escalate --target ask --brief "How long?"')
+  expect(await run('orlend tasks list --target todo')).toMatchObject({ error: 'Blocked' })
+  await page.evaluate(
+    (id) => orlend.workRequestResolve('factory', 'ask', id, 'A page.', 'completed'),
+    request.id,
+  )
+  expect(JSON.stringify(await run(`orlend msg list --target ask --task ${request.id}`))).toContain('A page.')
+
+  await run(`orlend artifact publish --target results --text Done --task ${task} --queue todo`)
+  expect(await run(`orlend tasks update --target todo --task ${task} --state completed`)).toMatchObject({
+    state: 'completed',
+  })
+  expect(app.complaints()).toBe('')
+})
+
+/** A queue, a place for questions and one for results, all joined to the agent, and its colleague. */
+function withSinks(doc: CanvasDoc, me: string, other: string): CanvasDoc {
+  const sinks = Object.entries({ todo: 'task', ask: 'requests', results: 'artifacts' })
+  return {
+    ...doc,
+    nodes: [
+      ...doc.nodes,
+      ...sinks.map(([id, kind], index) => note(id, { entity: { kind } }, { x: 200 * index, y: 900 })),
+    ],
+    edges: [...sinks.map(([id]) => edge(me, id)), edge(me, other, { ports: ['msg.send'] })],
+  }
+}
