@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util'
 import { Effect, Layer } from 'effect'
 import type { KernelApi, PauseApi, SnapshotsApi } from '../../shared/ipc/page-api.ts'
+import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
@@ -62,7 +64,11 @@ export const kernel = {
     }
     const start = async () => {
       started = await run(KernelService)
-      started.subscribe((snapshot) => push('kernelChanged', snapshot))
+      let pushed: KernelSnapshot | undefined
+      started.subscribe((snapshot) => {
+        // Most cycles find nothing new, and a page with many canvases has better things to do.
+        if (!isDeepStrictEqual(snapshot, pushed)) push('kernelChanged', (pushed = snapshot))
+      })
       // The agents' tools may be in a place that only the operator's shell knows.
       void spawnEnvSettled().then(() => started!.start())
     }

@@ -3,13 +3,24 @@ import type { FramletApi } from '../../../shared/ipc/page-api.ts'
 import type { DoctorReport } from '../../../shared/ipc/records/application.ts'
 import { type OpenSubsystem, type Shell, TheApplication } from '../../app/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { UsageService } from '../../harness/usage/usage-service.ts'
 import type { CallsOf } from '../../ipc/calls.ts'
+import { KernelService } from '../../kernel/kernel.ts'
+import { SnapshotsService } from '../../kernel/snapshots-service.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { CodexService } from './codex-service.ts'
 import { FolderService } from './folder-service.ts'
 import { TavikService } from './tavik-service.ts'
 
-type Services = FolderService | TavikService | CodexService | CanvasesService | SettingsService
+type Services =
+  | FolderService
+  | TavikService
+  | CodexService
+  | CanvasesService
+  | SnapshotsService
+  | KernelService
+  | UsageService
+  | SettingsService
 
 /** Folders that the page shows, and whether everything that the application stands on works. */
 export const doctor = {
@@ -43,8 +54,18 @@ export const doctor = {
 
 const buildDoctorReport = Effect.gen(function* () {
   const [folders, tavik, codex] = [yield* FolderService, yield* TavikService, yield* CodexService]
-  const [canvases, settings] = [yield* CanvasesService, yield* SettingsService]
-  const checks = [folders.doctor, tavik.doctor, codex.doctor, canvases.doctor, settings.doctor]
+  const [canvases, snapshots] = [yield* CanvasesService, yield* SnapshotsService]
+  const [kernel, usage, settings] = [yield* KernelService, yield* UsageService, yield* SettingsService]
+  const checks = [
+    folders.doctor,
+    tavik.doctor,
+    codex.doctor,
+    canvases.doctor,
+    snapshots.doctor,
+    Effect.sync(() => kernel.doctor),
+    usage.doctor,
+    settings.doctor,
+  ]
   const services = yield* Effect.all(checks, { concurrency: 'unbounded' })
   return {
     checkedAt: new Date().toISOString(),
