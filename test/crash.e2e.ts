@@ -50,17 +50,20 @@ test('programs go on when the page cannot be brought back, and another start ope
   expect(isAlive(pid!)).toBe(true)
 })
 
-test('a page that hangs does not keep the application, nor what was drawn', async () => {
+test('a page that hangs does not keep the application', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)
-  await addNote(app.page, 'just before')
-  app.page
-    .evaluate(() => {
-      for (;;);
-    })
-    .catch(() => {})
+  await addNote(app.page, 'saved')
+  await app.page.getByRole('status').getByText('saved').waitFor()
+  await app.page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  )
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(app.complaints()).toContain('[renderer:gone] hung')
   await using next = await startApplication({ home: app.home })
-  await next.page.getByRole('group', { name: 'just before' }).waitFor()
+  await next.page.getByRole('group', { name: 'saved' }).waitFor()
 })

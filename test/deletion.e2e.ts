@@ -106,7 +106,7 @@ test('the programs of a canvas end with it', async () => {
   await button('New canvas').click()
   await page.keyboard.type('night-shift')
   await page.keyboard.press('Enter')
-  await page.getByText('This canvas is empty.').waitFor()
+  await page.getByText('empty canvas').waitFor()
 
   const before = agents().length
   await addRunning('Claude Code', 'opus', 'high')

@@ -20,7 +20,7 @@ test('a new user draws, edits, connects, undoes, and finds everything again', as
   const { page } = first
   const { button, card, textbox, edges, saved } = controls(page)
   await becomeCenter(page)
-  await page.getByText('This canvas is empty.').waitFor()
+  await page.getByText('empty canvas').waitFor()
 
   // At once, while the canvas still opens. What a new note says gives way to the first word.
   await button('Add canvas item').click()
@@ -165,7 +165,7 @@ test('the keyboard reaches everything, and one always sees where it is', async (
   await page.waitForTimeout(300)
   expect(await page.getByRole('tooltip').count()).toBe(0)
   await press('Enter')
-  await page.getByText('This canvas is empty.').waitFor()
+  await page.getByText('empty canvas').waitFor()
 
   await tabTo('New canvas')
   await press('Enter')

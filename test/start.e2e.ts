@@ -15,7 +15,7 @@ test('a first start asks for the role and has a canvas; later starts open what w
   await first.page.getByRole('button', { name: 'New canvas' }).click()
   await first.page.getByRole('textbox', { name: 'Canvas name' }).fill('aside')
   await first.page.keyboard.press('Enter')
-  await first.page.getByText('This canvas is empty.').waitFor()
+  await first.page.getByText('empty canvas').waitFor()
 
   // A second start hands its reference over and ends; the window shows the node.
   const ref = formatNodeRef({ canvasName: 'factory', nodeId: note!.id })

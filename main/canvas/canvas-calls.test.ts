@@ -55,6 +55,14 @@ test('a canvas is made, written under its revision, read and removed', async () 
   expect(await call('listCanvases')).toEqual([])
 })
 
+test('a page that knows a canvas gets it again only when it has changed', async () => {
+  const { revision, workRevision } = (await call('createCanvas', 'a')) as CanvasRead
+  expect(await call('readCanvas', 'a', { revision, workRevision })).toBeUndefined()
+  expect(await call('readCanvas', 'a', { revision, workRevision: '1' })).toMatchObject({ revision })
+  await call('writeCanvas', 'a', DOC, revision)
+  expect(await call('readCanvas', 'a', { revision, workRevision })).toMatchObject({ doc: DOC })
+})
+
 test.each([
   ['a name that is no text', 'readCanvas', [{}]],
   ['a name that is none', 'createCanvas', ['../a']],

@@ -167,6 +167,23 @@ test('the current work is laid onto the canvas when it is read', async () => {
   })
 })
 
+test('what one reader does to a canvas reaches no other', async () => {
+  const { run, service } = canvases
+  await run(service.write('plan', doc(note('a', { entity: { kind: 'agent' } }))))
+  const spoil = (given: CanvasDoc) => {
+    expect(() => ((given.nodes as CanvasNode[])[0] = note('forged'))).toThrow(TypeError)
+    expect(() => ((given.nodes[0] as { x: number }).x = 1)).toThrow(TypeError)
+    expect(() => ((given.nodes[0]!.devev!.entity as { kind: string }).kind = 'task')).toThrow(TypeError)
+    return given
+  }
+  spoil((await run(service.read('plan'))).doc)
+  spoil((await run(service.liveDocuments))[0]!.doc)
+  spoil((await run(service.authoritySnapshot)).documents.get('plan')!)
+  await run(service.mutate('plan', spoil))
+  await restart()
+  spoil((await canvases.run(canvases.service.read('plan'))).doc)
+})
+
 test('a listener that fails keeps no other from hearing', async () => {
   const { run, service } = canvases
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})

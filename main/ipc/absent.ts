@@ -116,8 +116,13 @@ const fleet: CallsOf<FleetApi> = {
 }
 
 const update = (currentVersion: string): CallsOf<UpdateApi> => {
-  const nothingNew = () => ({ phase: 'idle', currentVersion, canInstall: false }) as const
-  return { updateGetState: nothingNew, updateCheck: nothingNew, updateRestartAndInstall: nothingNew }
+  const status = { currentVersion, canInstall: false }
+  const cannot = () => ({ ...status, phase: 'error', error: { code: 'unknown', message } }) as const
+  return {
+    updateGetState: () => ({ ...status, phase: 'idle' }),
+    updateCheck: cannot,
+    updateRestartAndInstall: cannot,
+  }
 }
 
 /**

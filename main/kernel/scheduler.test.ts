@@ -91,9 +91,15 @@ test('armed regions and the newest pulses outlast a restart', async () => {
   await expect(run(kept.setRegionArmed('Main', 'a', true))).rejects.toThrow()
 
   const pulse = (n: number) => ({
-    ...{ id: `pulse-${n}`, at: n, sourceNodeId: 't', kind: 'timer', summary: 's', canvasName: 'main' },
+    id: `pulse-${n}`,
+    at: n,
+    sourceNodeId: 't',
+    kind: 'timer',
+    summary: 's',
+    canvasName: 'main',
     ...(n % 2 === 0 && { regionId: 'a' }),
-    ...{ delivered: ['local:claude'], dry: false },
+    delivered: ['local:claude'],
+    dry: false,
   })
   const pulses = Array.from({ length: 25 }, (_, n) => pulse(n))
   await run(kept.replaceDebugPulseRing(pulses))

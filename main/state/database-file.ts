@@ -1,5 +1,6 @@
 import { closeSync, constants, openSync, readSync } from 'node:fs'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { STATE_GONE } from '../../shared/canvas/state-gone.ts'
 import { identityOf, look, names } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 import { runInThread } from './run-in-thread.ts'
@@ -44,12 +45,12 @@ export class DatabaseFile {
     if (this.#checked) return
     if (!names(this.#path, this.#identity)) {
       throw new Error(
-        `the state database was moved, deleted or replaced; nothing is saved until it is back: ${this.#path}`,
+        `the state database was moved, deleted or replaced; ${STATE_GONE} it is back: ${this.#path}`,
       )
     }
     if (this.isOverwritten()) {
       throw new Error(
-        `another program has overwritten the state database; nothing is saved until the next start: ${this.#path}`,
+        `another program has overwritten the state database; ${STATE_GONE} the next start: ${this.#path}`,
       )
     }
     this.#checked = true

@@ -6,7 +6,6 @@ import type { Columns } from './insert-row.ts'
 import type { ThreadDestination, WorkOperation, WorkResult } from './record-bodies.ts'
 import { idColumns } from './record-log.ts'
 import type { WorkFact } from './records.ts'
-import { selectTaskIdentity } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
 /**
@@ -56,10 +55,10 @@ function writeTask(
   operation: WorkOperation,
   origin: Origin,
 ): void {
-  const before = selectTaskIdentity(db, lane, sink, task.id)
+  const last = db.get<LastTransition>(LAST_TRANSITION, [sink.canvasName, sink.nodeId, task.id, lane])!
   const { entity_home, ...fact } = origin
   // Where a statement may change the home of a task, the database looks through all artifacts for those that name it.
-  const isAdopted = before !== undefined && before.entity_home !== entity_home
+  const isAdopted = last.entity_home !== null && last.entity_home !== entity_home
   upsertRow(
     db,
     `work_${lane}s`,
@@ -89,12 +88,12 @@ function writeTask(
   insertRow(db, 'work_task_transitions', {
     ...sinkColumns(sink),
     item_id: task.id,
-    ordinal: nextNumber(db, NEXT_TRANSITION, [sink.canvasName, sink.nodeId, task.id, lane]),
+    ordinal: last.ordinal + 1,
     lane,
     ...origin,
     actor_seat_id: task.claimedBy ?? null,
     operation,
-    from_state: before?.state ?? null,
+    from_state: last.to_state,
     to_state: task.state,
   })
 }
@@ -209,5 +208,11 @@ const NEXT_IN_THREAD = `SELECT coalesce(max(position), -1) + 1 AS next FROM work
   WHERE canvas_name = ? AND node_id = ? AND parent_lane = ? AND item_id = ?`
 const NEXT_IN_INBOX = `SELECT coalesce(max(position), -1) + 1 AS next FROM work_messages
   WHERE canvas_name = ? AND node_id = ?`
-const NEXT_TRANSITION = `SELECT coalesce(max(ordinal), -1) + 1 AS next FROM work_task_transitions
-  WHERE canvas_name = ? AND node_id = ? AND item_id = ? AND lane = ?`
+/** All null but the number when the item is new. */
+interface LastTransition {
+  readonly ordinal: number
+  readonly to_state: string | null
+  readonly entity_home: string | null
+}
+const LAST_TRANSITION = `SELECT coalesce(max(ordinal), -1) AS ordinal, to_state, entity_home
+  FROM work_task_transitions WHERE canvas_name = ? AND node_id = ? AND item_id = ? AND lane = ?`

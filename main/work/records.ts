@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { displayTimestamp, storedText, workItemRef } from '../../shared/work/decoders.ts'
 import {
   choice,
@@ -257,7 +257,7 @@ type ContentOf<Type extends WorkRecord> = Type extends WorkRecord
   : never
 
 export const workRecordContentSha256 = (content: ContentOf<WorkRecord>): string =>
-  createHash('sha256').update(canonicalJson(content)).digest('hex')
+  hash('sha256', canonicalJson(content))
 
 export const recordWithHash = <Type extends WorkRecord>(content: ContentOf<Type>, originAt: string): Type =>
   decoded(workRecord, {

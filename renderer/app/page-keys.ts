@@ -1,6 +1,4 @@
 import { listedSubsystems } from './listed.ts'
-import { closeSettings } from './settings.ts'
-import { state$ } from './state.ts'
 
 /** Keys typed there belong to the text. */
 export function isTextEntry(target: EventTarget | null): boolean {
@@ -10,6 +8,14 @@ export function isTextEntry(target: EventTarget | null): boolean {
   )
 }
 
+/** In a panel over the page or an open menu, where plain keys press what has the focus. */
+export function isInPanel(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[aria-modal], [role=listbox], [role=menu]') !== null
+}
+
+/** While a dialog lies over the page, no key reaches what is under it. */
+export const isCovered = (): boolean => document.querySelector('[aria-modal="true"]') !== null
+
 /** The keys that work everywhere on the page; answers how to stop listening. */
 export function listenForPageKeys(): () => void {
   window.addEventListener('keydown', onKeyDown)
@@ -17,17 +23,9 @@ export function listenForPageKeys(): () => void {
 }
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (event.defaultPrevented || isTextEntry(event.target)) return
-  const isUsed =
-    leaveSettings(event) ||
-    listedSubsystems()
-      .toReversed()
-      .some(({ onKey }) => onKey?.(event))
+  if (event.defaultPrevented || isTextEntry(event.target) || isCovered()) return
+  const isUsed = listedSubsystems()
+    .toReversed()
+    .some(({ onKey }) => onKey?.(event))
   if (isUsed) event.preventDefault()
-}
-
-function leaveSettings({ key }: KeyboardEvent): boolean {
-  const isOpen = key === 'Escape' && state$.getState().settingsOpen
-  if (isOpen) closeSettings()
-  return isOpen
 }

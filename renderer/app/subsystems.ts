@@ -3,7 +3,11 @@ import { canvas } from '../canvas/subsystem.tsx'
 import { chats } from '../chat/subsystem.tsx'
 import { stationBar } from '../chrome/subsystem.tsx'
 import { herdrPanes } from '../herdr/subsystem.tsx'
+import { commandBar } from '../inspector/subsystem.tsx'
+import { artifacts } from '../work/artifacts/subsystem.tsx'
+import { requests } from '../work/requests/subsystem.tsx'
 import { workbench } from '../work/subsystem.ts'
+import { tasks } from '../work/tasks/subsystem.tsx'
 import { terminals } from '../work/terminal/subsystem.tsx'
 import type { PageSubsystem } from './subsystem.ts'
 
@@ -11,7 +15,11 @@ import type { PageSubsystem } from './subsystem.ts'
 export const subsystems: readonly PageSubsystem[] = [
   canvas,
   stationBar,
+  commandBar,
   terminals,
+  tasks,
+  requests,
+  artifacts,
   webPages,
   herdrPanes,
   chats,

@@ -43,6 +43,7 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
         title={busy ? 'opening canvas…' : 'switch canvas'}
         placeholder="select canvas"
         emptyLabel="no canvases"
+        className={css.dropdown}
         triggerClassName={css.trigger}
         uppercase
       />

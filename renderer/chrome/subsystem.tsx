@@ -1,13 +1,27 @@
 import { createCanvas, deleteCanvas, openCanvas } from '../app/navigation.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
-import { EmptyField } from './empty-field.tsx'
+import { CanvasChrome } from './field/canvas-chrome.tsx'
+import { Fleet } from './fleet/door.tsx'
+import { KernelStatus } from './kernel-status.tsx'
+import { Settings } from './settings/door.tsx'
 import { TopBar } from './top-bar.tsx'
 
-/** The bar across the window, and what is said over a field that shows nothing. */
+/** The bar across the window with what it opens, and what is said over the field. */
 export const stationBar: PageSubsystem = {
   name: 'station bar',
   places: {
-    top: () => <TopBar onOpen={openCanvas} onCreate={createCanvas} onDelete={deleteCanvas} />,
-    onField: EmptyField,
+    top: () => (
+      <>
+        <TopBar onOpen={openCanvas} onCreate={createCanvas} onDelete={deleteCanvas} />
+        <KernelStatus />
+      </>
+    ),
+    onField: CanvasChrome,
+    stage: () => (
+      <>
+        <Fleet />
+        <Settings />
+      </>
+    ),
   },
 }

@@ -12,7 +12,7 @@ const TYPES: Record<string, string> = {
 
 interface OpenOptions {
   /** A page of this folder, without ".html". */
-  readonly name: 'gallery' | 'shell' | 'cards' | 'workbench'
+  readonly name: 'gallery' | 'shell' | 'cards' | 'workbench' | 'work'
   readonly executablePath: string | undefined
   readonly viewport?: { readonly width: number; readonly height: number }
   readonly reducedMotion?: 'reduce' | 'no-preference'

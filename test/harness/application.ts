@@ -137,17 +137,21 @@ export class RunningApplication implements AsyncDisposable {
 
   /** Finds the page again, also after it lost its process or the window was made anew. */
   async connect(): Promise<Page> {
-    await this.#browser?.close()
     // The port of an earlier run may still be written there.
     const reach = async () => chromium.connectOverCDP(`http://127.0.0.1:${await testPort(this.userData)}`)
+    const ours = () =>
+      this.#browser
+        ?.contexts()[0]
+        ?.pages()
+        .find((page) => page.url().includes('renderer.orlend-app'))
+    // A page that is just coming back from a crash stays hidden from whoever connects then.
     await until(
-      async () => (this.#browser = await reach().catch(() => undefined)) !== undefined,
-      () => 'no browser',
-    )
-    const context = this.#browser!.contexts()[0]!
-    const ours = () => context.pages().find((page) => page.url().includes('renderer.orlend-app'))
-    await until(
-      () => ours() !== undefined,
+      async () => {
+        await this.#browser?.close()
+        this.#browser = await reach().catch(() => undefined)
+        for (let looks = 0; looks < 40 && this.#browser && !ours(); looks++) await sleep(50)
+        return ours() !== undefined
+      },
       () => 'no page of the application',
     )
     this.#page = ours()!

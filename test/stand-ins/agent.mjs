@@ -25,6 +25,7 @@
 //                     first; exit 1: end at once with that code;
 //                     deaf 2000: show nothing and lose all input for so many milliseconds
 //   STAND_IN_WORK_MS  how long an ordinary prompt takes (300)
+//   STAND_IN_FACTORY  1: works on the tasks that the factory types, as factory-worker.mjs says
 //   STAND_IN_SESSIONS the folder that remembers the sessions (.stand-in-sessions in HOME)
 
 import { spawn } from 'node:child_process'
@@ -33,6 +34,7 @@ import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { claimOf, overlooks, unfinished, workOn } from './factory-worker.mjs'
 import { printed, tools } from './tools.mjs'
 
 const [toolName, ...argv] = process.argv.slice(2)
@@ -83,6 +85,7 @@ if (start === 'trust') {
   if (startValue) await sleep(Number(startValue))
   show((await ask('Do you trust the files in this folder?')) ? '● Trusted' : '● Not trusted')
 }
+if (env.STAND_IN_FACTORY && unfinished()) await workForFactory(unfinished())
 if (options.prompt) await submit(options.prompt)
 
 function readOptions() {
@@ -166,6 +169,8 @@ async function submit(text) {
   mkdirSync(sessions, { recursive: true })
   writeFileSync(join(sessions, sessionId), '')
   show(...text.split('\n').map((line, row) => `${row === 0 ? '> ' : '  '}${line}`))
+  const task = env.STAND_IN_FACTORY && claimOf(text)
+  if (task) return overlooks(task) ? show() : workForFactory(task)
   const [command, ...words] = text.trim().split(' ')
   const [value] = words
   if (command === '/exit') end(Number(value ?? 0))
@@ -175,6 +180,14 @@ async function submit(text) {
   if (command === '/run') return run(words.join(' '))
   const isDone = await work(command === '/work' ? Number(value) * 1000 : Number(env.STAND_IN_WORK_MS ?? 300))
   show(isDone ? `● Done: ${text.split('\n')[0].slice(0, 60)}` : '● Interrupted', '')
+}
+
+async function workForFactory(task) {
+  const working = become('working')
+  await workOn(task, end)
+  settle(true)
+  await working
+  show(`● Done: ${task.brief}`)
 }
 
 async function work(ms) {

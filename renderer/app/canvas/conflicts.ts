@@ -1,4 +1,5 @@
 import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
+import { STATE_GONE } from '../../../shared/canvas/state-gone.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
@@ -40,7 +41,8 @@ export async function handleSaveFailure(name: string, request: SaveRequest, caus
     showSaveProgress()
     return state$.setState({ error: message })
   }
-  const failed = message.includes(`cannot write canvas "${name}"`) ? 'refused' : 'for now'
+  const isRefused = message.includes(`cannot write canvas "${name}"`)
+  const failed = isRefused ? 'refused' : message.includes(STATE_GONE) ? 'no database' : 'for now'
   if (!pendingSaves.has(name)) pendingSaves.set(name, { doc: request.doc, failed })
   showSaveFailure(name, message)
   throw failure

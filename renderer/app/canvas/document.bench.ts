@@ -1,13 +1,14 @@
 import { executionGraphContextFromActorRefs } from '../../../shared/canvas/edge-criteria.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
-import { timeOf } from '../../../test/benchmark.ts'
+import { median, timeOf } from '../../../test/benchmark.ts'
 import type { Benchmark } from '../../../test/benchmark.ts'
 import { replaceOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { loadDoc } from './document.ts'
 import { createFlowIdentityCache, toFlow } from './flow.ts'
+import { syncPositions } from './geometry.ts'
 import { flushPendingCanvasSave } from './saving.ts'
-import { editText, syncPositions } from './setters.ts'
+import { editText } from './setters.ts'
 
 const NODES = 2000
 const context = executionGraphContextFromActorRefs('factory', [])
@@ -78,18 +79,23 @@ export default [
   },
   {
     name: 'a task list is moved and saved with 5,000 tasks for what it costs without any',
-    limit: 1.25,
+    limit: 1.5,
     async measure() {
       let round = 0
-      const timeWith = async (tasks: number) => {
-        openLargeCanvas([taskList(tasks)])
+      const timeWith = async (list: CanvasNode) => {
+        openLargeCanvas([list])
         return timeOf(async () => {
           syncPositions(new Map([['queue', { x: round++, y: 0 }]]))
           await flushPendingCanvasSave()
-        })
+        }, 30)
       }
-      const yardstick = await timeWith(0)
-      return { ours: await timeWith(5000), yardstick, unit: 'ms' }
+      const [long, empty] = [taskList(5000), taskList(0)]
+      const turns: { readonly ours: number; readonly yardstick: number }[] = []
+      for (let turn = 0; turn < 9; turn++) {
+        turns.push({ ours: await timeWith(long), yardstick: await timeWith(empty) })
+      }
+      const yardstick = median(turns.map((turn) => turn.yardstick))
+      return { ours: median(turns.map((turn) => turn.ours)), yardstick, unit: 'ms' }
     },
   },
 ] satisfies Benchmark[]

@@ -1,6 +1,7 @@
 import type { CanvasDoc, CanvasEdge, CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
 import { commitDoc } from './document.ts'
+import { sameValue } from './values.ts'
 
 // Only the edited node or edge becomes a new object: everything that draws the canvas tells by identity
 // what has changed.
@@ -11,13 +12,24 @@ export function editNode(id: string, edit: (node: CanvasNode) => CanvasNode): vo
 
 export function editNodes(ids: ReadonlySet<string>, edit: (node: CanvasNode) => CanvasNode): void {
   const { doc } = state$.getState()
-  if (!doc.nodes.some(({ id }) => ids.has(id))) return
-  commitDoc({ ...doc, nodes: doc.nodes.map((node) => (ids.has(node.id) ? edit(node) : node)) })
+  const nodes = edited(doc.nodes, ids, edit)
+  if (nodes) commitDoc({ ...doc, nodes })
 }
 
 export function editEdge(id: string, edit: (edge: CanvasEdge) => CanvasEdge): void {
   const { doc } = state$.getState()
-  commitDoc({ ...doc, edges: doc.edges.map((edge) => (edge.id === id ? edit(edge) : edge)) })
+  const edges = edited(doc.edges, new Set([id]), edit)
+  if (edges) commitDoc({ ...doc, edges })
+}
+
+/** Nothing when all stays as it was: an undo of that would seem to do nothing. */
+function edited<Item extends { readonly id: string }>(
+  items: readonly Item[],
+  ids: ReadonlySet<string>,
+  edit: (item: Item) => Item,
+): readonly Item[] | undefined {
+  const next = items.map((item) => (ids.has(item.id) ? edit(item) : item))
+  return next.every((item, index) => sameValue(item, items[index])) ? undefined : next
 }
 
 export function nodeById(doc: CanvasDoc, id: string): CanvasNode | undefined {

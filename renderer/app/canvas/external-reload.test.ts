@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { containsWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { canvas, note, startPage, taskQueue, withNode } from './test-page.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -44,6 +45,20 @@ it("shows another writer's document, but not the page's own save", async () => {
   await settle()
   expect(page.store.writes.at(-1)?.expected).toBe('r4')
   expect(page.state().saveState).toBe('saved')
+})
+
+it('sends no work along with a save, and gets none back for it', async () => {
+  const page = await startPage({ factory: canvas(note('a'), taskQueue('queue', 'fix login')) })
+  page.canvasExternalReload.accept(page.store.read('factory'))
+  const queue = page.node('queue')
+  const read = vi.spyOn(page.store.bridge, 'readCanvas')
+  page.editText('a', 'mine')
+  await settle()
+  expect(page.store.writes).toMatchObject([{ doc: { nodes: [{ text: 'mine' }, { text: 'tasks' }] } }])
+  expect(containsWorkProjection(page.store.writes[0]!.doc)).toBe(false)
+  await page.canvasExternalReload.changed('factory')
+  await expect(read.mock.results[0]!.value).resolves.toBeUndefined()
+  expect(page.node('queue')).toBe(queue)
 })
 
 it('saves an edit made during the reading instead of reloading over it', async () => {

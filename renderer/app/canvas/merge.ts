@@ -1,4 +1,5 @@
 import type { CanvasDoc, CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
+import type { WorkList } from '../../../shared/work/types.ts'
 import { isWorkStoreKind, isWorkSurfaceKind } from '../../../shared/canvas/kinds.ts'
 import { sameValue, without } from './values.ts'
 
@@ -35,10 +36,28 @@ export function mergeDevev(
   work: DevevNodeExtension | undefined,
 ): DevevNodeExtension | undefined {
   const fresh = WORK_LISTS.filter((list) => work?.[list] && !sameValue(local?.[list], work[list]))
+  const merged = fresh.map((list) => [list, withKnownItems(local?.[list], work![list]!)])
   const entity = !local?.entity && work?.entity ? { entity: work.entity } : undefined
   if (fresh.length === 0 && !entity) return local && Object.keys(local).length > 0 ? local : undefined
-  return { ...local, ...entity, ...Object.fromEntries(fresh.map((list) => [list, work?.[list]])) }
+  return { ...local, ...entity, ...Object.fromEntries(merged) }
 }
+
+/** Items that are as they were stay the same objects: what draws thousands of them tells by that what has changed. */
+function withKnownItems<Item extends object>(
+  ours: WorkList<Item> | undefined,
+  theirs: WorkList<Item>,
+): WorkList<Item> {
+  const known = new Map(ours?.items.map((item) => [idOf(item), item]))
+  return {
+    items: theirs.items.map((item) => {
+      const before = known.get(idOf(item))
+      return before && sameValue(before, item) ? before : item
+    }),
+  }
+}
+
+const idOf = (item: { id?: string; artifactId?: string; messageId?: string }): string | undefined =>
+  item.id ?? item.artifactId ?? item.messageId
 
 /** An older document that comes back keeps the work lists of today: work is never undone. */
 export function keepCurrentWork(restored: CanvasDoc, current: CanvasDoc): CanvasDoc {

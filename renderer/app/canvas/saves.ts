@@ -15,7 +15,7 @@ export interface SaveRequest {
  */
 export const pendingSaves = new Map<
   string,
-  { readonly doc: CanvasDoc; readonly failed?: 'for now' | 'refused' }
+  { readonly doc: CanvasDoc; readonly failed?: keyof typeof HELP }
 >()
 
 /** The revision that the main process holds, and its document as far as the page has seen it. */
@@ -40,6 +40,15 @@ export function clearAbandonedCanvas(name: string): void {
 
 let shownFailure = ''
 
+/** What becomes of edits whose save has failed. */
+const HELP = {
+  'for now':
+    'are not saved yet. They are safe as long as this window stays open. Retry the save before you quit; your next ' +
+    'edit tries again as well.',
+  refused: 'cannot be saved as they are. Undo or correct them; the next start shows them again.',
+  'no database': 'are not saved. They wait until there is a database again, also for the next start.',
+} as const
+
 /** Shows "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
 export function showSaveProgress(): void {
   keepUnsaved(pendingSaves, storedCanvases)
@@ -57,14 +66,10 @@ export function showSaveProgress(): void {
 export function showSaveFailure(name: string, message: string): void {
   keepUnsaved(pendingSaves, storedCanvases)
   shownFailure = message
-  const changes = `Your latest changes to canvas "${name}"`
+  const help = HELP[pendingSaves.get(name)?.failed ?? 'for now']
   state$.setState({
     saveState: 'error',
     error: message,
-    saveHelp:
-      pendingSaves.get(name)?.failed === 'refused'
-        ? `${changes} cannot be saved as they are. Undo or correct them; the next start shows them again.`
-        : `${changes} are not saved yet. They are safe as long as this window stays open. Retry the save before ` +
-          'you quit; your next edit tries again as well.',
+    saveHelp: `Your latest changes to canvas "${name}" ${help}`,
   })
 }

@@ -50,12 +50,13 @@ export async function flushPendingCanvasSave(): Promise<void> {
   for (const cause of failures.values()) throw cause
 }
 
-/** Edits that are refused as they are hold up no end of the page: the next one finds them, and shows them. */
+/** Edits that no retry would save hold up no end of the page: the next one finds them. */
 export async function flushBeforeEnd(): Promise<void> {
   try {
     await flushPendingCanvasSave()
   } catch (cause) {
-    if ([...pendingSaves.values()].some(({ failed }) => failed !== 'refused')) throw cause
+    const mayYetBeSaved = ({ failed = 'for now' }: { readonly failed?: string }) => failed === 'for now'
+    if ([...pendingSaves.values()].some(mayYetBeSaved)) throw cause
   }
 }
 

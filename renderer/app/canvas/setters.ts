@@ -124,6 +124,11 @@ export function setRegionHold(id: string, hold: boolean): void {
   editNode(id, (node) => withRegion(node, 'hold', hold || undefined))
 }
 
+/** What the region's agents are told when it pulses. */
+export function commitRegionInstruction(id: string, instruction: string): void {
+  editTyped('group', id, (node) => withRegion(node, 'instruction', filled(instruction)))
+}
+
 export function setRegionDefaults(id: string, defaults?: DevevRegionDefaults): void {
   editTyped('group', id, (node) => withRegion(node, 'defaults', stripEmptyRegionDefaults(defaults)))
 }

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import type { CanvasDoc, CanvasNode, TextNode } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { projectWorkSnapshots } from '../../../shared/work/canvas-projection.ts'
+import type { OrlendRendererApi } from '../../../shared/ipc/page-api.ts'
 import type { PageBridge } from '../bridge.ts'
 
 /** Keeps canvases as the main process does: a write needs the current revision, work moves on its own. */
@@ -41,11 +42,12 @@ export class FakeStore {
 
   readonly bridge: PageBridge = {
     listCanvases: async () => [...this.canvases.keys()].toSorted().map((name) => ({ name, modifiedAt: '' })),
-    readCanvas: async (name) => {
+    readCanvas: (async (name, known) => {
       const read = this.read(name)
       await this.beforeRead(name)
-      return read
-    },
+      const isKnown = read.revision === known?.revision && read.workRevision === known.workRevision
+      return isKnown ? undefined : read
+    }) as OrlendRendererApi['readCanvas'],
     writeCanvas: async (name, doc, expected) => {
       this.writes.push({ name, doc, expected })
       await this.beforeWrite(name)

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { AgentIdentity } from '../../../shared/ipc/records/chat.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 
@@ -14,3 +15,20 @@ function askedOnce<Answer>(ask: (key: string) => Promise<Answer | null> | undefi
 /** A data URI. */
 export const getAgentAvatar = askedOnce<string>((key) => getOrlendApi()?.agentAvatar?.(key))
 export const getAgentIdentity = askedOnce<AgentIdentity>((key) => getOrlendApi()?.agentIdentity?.(key))
+
+/** What the main process says of an agent; nothing until it answers, and when it fails. */
+export function useAgentAnswer<Answer>(
+  agentKey: string,
+  ask: (key: string) => Promise<Answer | null>,
+): Answer | undefined {
+  const [held, setHeld] = useState<{ readonly key: string; readonly answer: Answer | null }>()
+  useEffect(() => {
+    if (!agentKey) return
+    let current = true
+    void ask(agentKey).then((answer) => current && setHeld({ key: agentKey, answer }))
+    return () => {
+      current = false
+    }
+  }, [agentKey, ask])
+  return (held?.key === agentKey && held.answer) || undefined
+}

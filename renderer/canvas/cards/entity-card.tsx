@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
@@ -9,7 +8,7 @@ import { usePageState } from '../../app/state.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { accentColor } from '../../ui/palette.ts'
-import { getAgentAvatar, getAgentIdentity } from './agent-identity.ts'
+import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from './agent-identity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from './card-body.tsx'
 import css from './entity-card.module.css'
 
@@ -87,21 +86,4 @@ function ChatMarks({ node, agentKey }: { node: CanvasNode; agentKey: string }) {
 function Avatar({ agentKey }: { agentKey: string }) {
   const image = useAgentAnswer(agentKey, getAgentAvatar)
   return image ? <img className={css.avatar} src={image} alt="" /> : <i className={css.avatar} />
-}
-
-/** What the main process says of an agent; nothing until it answers, and when it fails. */
-function useAgentAnswer<Answer>(
-  agentKey: string,
-  ask: (key: string) => Promise<Answer | null>,
-): Answer | undefined {
-  const [held, setHeld] = useState<{ readonly key: string; readonly answer: Answer | null }>()
-  useEffect(() => {
-    if (!agentKey) return
-    let current = true
-    void ask(agentKey).then((answer) => current && setHeld({ key: agentKey, answer }))
-    return () => {
-      current = false
-    }
-  }, [agentKey, ask])
-  return (held?.key === agentKey && held.answer) || undefined
 }

@@ -7,7 +7,7 @@ import { nodePart } from '../../app/listed.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
 import type { CardProps } from '../card-contract.ts'
 import { TextEditor } from './card-editors.tsx'
-import { useEditRequest, useWorkDetailRequest } from './card-requests.ts'
+import { openWorkDetail, useEditRequest } from './card-requests.ts'
 import { editNote } from './note-editor.tsx'
 import { NoteMarkdown } from './note-markdown.tsx'
 import { NodeShell } from './node-shell.tsx'
@@ -95,7 +95,7 @@ const CARD_KINDS: ReadonlySet<string> = new Set<NodeKind>([
 
 function EntityNode({ node, blocked, selected }: TextCardProps) {
   /** `text` is the editor in the card, `name` the rename of a card that has its own. */
-  const [open, setOpen] = useState<'text' | 'name' | 'detail'>()
+  const [open, setOpen] = useState<'text' | 'name'>()
   const close = () => setOpen(undefined)
 
   const kind = kindOf(node)!
@@ -107,14 +107,13 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   const { Card = PlainCard, Detail, Toolbar, open: openProgram } = nodePart(kind)
   const openEditor = () => {
     if (isHerdr) setOpen('name')
-    else if (isWork) setOpen('detail')
+    else if (isWork) openWorkDetail(node.id)
     else if (isQuickToEdit(node.text)) setOpen('text')
     else editNote(node.id)
   }
 
   // A queue that was just made has nothing to edit yet.
   useEditRequest(node.id, () => !isTerminal && !isWork && openEditor())
-  useWorkDetailRequest(node.id, () => isWork && setOpen('detail'))
 
   const onDoubleClick = (event: MouseEvent) => {
     event.preventDefault()
@@ -124,35 +123,32 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   }
 
   return (
-    <>
-      <NodeShell
-        node={node}
-        selected={selected}
-        blocked={blocked}
-        onEdit={isTerminal || (isWork && !Detail) ? undefined : openEditor}
-        onFarDoubleClick={onDoubleClick}
-        inlineEdit={!isHerdr}
-        toolbarExtras={hasProgram && Toolbar && <Toolbar node={node} />}
-      >
-        {open === 'text' ? (
-          <InlineText node={node} onClose={close} />
-        ) : (
-          <div className={css.entity} data-double-click="" onDoubleClick={onDoubleClick}>
-            {CARD_KINDS.has(kind) ? (
-              <Card
-                node={node}
-                selected={selected}
-                renaming={open === 'name'}
-                onRequestRename={() => setOpen('name')}
-                onRenameDone={close}
-              />
-            ) : (
-              <NoteMarkdown source={node.text} />
-            )}
-          </div>
-        )}
-      </NodeShell>
-      {open === 'detail' && Detail && <Detail node={node} onClose={close} />}
-    </>
+    <NodeShell
+      node={node}
+      selected={selected}
+      blocked={blocked}
+      onEdit={isTerminal || (isWork && !Detail) ? undefined : openEditor}
+      onFarDoubleClick={onDoubleClick}
+      inlineEdit={!isHerdr}
+      toolbarExtras={hasProgram && Toolbar && <Toolbar node={node} />}
+    >
+      {open === 'text' ? (
+        <InlineText node={node} onClose={close} />
+      ) : (
+        <div className={css.entity} data-double-click="" onDoubleClick={onDoubleClick}>
+          {CARD_KINDS.has(kind) ? (
+            <Card
+              node={node}
+              selected={selected}
+              renaming={open === 'name'}
+              onRequestRename={() => setOpen('name')}
+              onRenameDone={close}
+            />
+          ) : (
+            <NoteMarkdown source={node.text} />
+          )}
+        </div>
+      )}
+    </NodeShell>
   )
 }

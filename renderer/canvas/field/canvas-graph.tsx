@@ -18,6 +18,7 @@ import { Placed } from '../../app/placed.tsx'
 import { usePageState } from '../../app/state.ts'
 import { FailureBoundary } from '../../ui/failure-boundary.tsx'
 import { NoteEditor } from '../cards/note-editor.tsx'
+import { WorkDetail } from '../cards/work-detail.tsx'
 import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
@@ -118,6 +119,7 @@ export function CanvasGraph() {
       {menu?.kind === 'connect' && <TargetConnectMenu {...menu} onClose={closeMenus} />}
       {ON_FIELD}
       <NoteEditor />
+      <WorkDetail />
     </>
   )
 }

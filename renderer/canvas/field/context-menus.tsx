@@ -132,16 +132,16 @@ export function MultiSelectMenu({ at, onClose }: MenuProps) {
   )
 }
 
-export function createRegionAround(ids: readonly string[]): void {
+/** Answers the region's id. */
+export function createRegionAround(ids: readonly string[]): string | undefined {
   const wanted = new Set(ids)
   const box = boundsOf(state$.getState().doc.nodes.filter(({ id }) => wanted.has(id)))
-  if (!box) return
+  if (!box) return undefined
   const width = box.width + 2 * REGION_MARGIN
   const height = box.height + 2 * REGION_MARGIN
-  addNode(makeGroupNode(box.x - REGION_MARGIN, box.y - REGION_MARGIN, { width, height }), {
-    edit: false,
-    focus: false,
-  })
+  const region = makeGroupNode(box.x - REGION_MARGIN, box.y - REGION_MARGIN, { width, height })
+  addNode(region, { edit: false, focus: false })
+  return region.id
 }
 
 function boundsOf(boxes: readonly Rectangle[]): Rectangle | undefined {

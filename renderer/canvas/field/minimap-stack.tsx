@@ -9,7 +9,7 @@ import { animated, fitReadableField } from './camera.ts'
 import css from './minimap-stack.module.css'
 import { Minimap, nodeAt, seenPart } from './minimap.ts'
 
-const SIZE = { width: 168, height: 112 }
+const SIZE = { width: 144, height: 96 }
 const NODES_EVERY_MS = 250
 const DOUBLE_CLICK_MS = 320
 const DOUBLE_CLICK_DISTANCE = 40

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla'
+import type { WorkSurfaceStatus } from '../../../shared/canvas/region-rollups.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
@@ -15,12 +16,6 @@ export interface AgentSeatState {
 export const agentSeat$ = createStore<AgentSeatState>()(() => ({ byBindingId: {}, bindingIdByNodeId: {} }))
 
 export type SeatHarness = 'attention' | 'working' | 'idle' | 'unknown'
-
-export interface WorkSurfaceStatus {
-  readonly session: 'starting' | 'running' | 'exited' | 'missing'
-  readonly harness?: SeatHarness | 'blocked'
-  readonly source?: 'orlend-cli' | 'herdr' | 'native'
-}
 
 const SEAT_STATES: ReadonlySet<unknown> = new Set<SeatState>([
   'idle',

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import type { HostTestResult } from '../../shared/ipc/records/hosts.ts'
+import { replaceOrlendApi } from './bridge.ts'
+import { probeHost, refreshFleet } from './fleet.ts'
+import { state$ } from './state.ts'
+
+test.each<[string, () => Promise<HostTestResult>, object]>([
+  ['answers', async () => ({ ok: true, detail: 'up', latencyMs: 0 }), { status: 'reachable', latencyMs: 0 }],
+  [
+    'answers, but is not what it should be',
+    async () => ({ ok: false, detail: 'no herdr', reachability: 'reachable' }),
+    { status: 'reachable', detail: 'no herdr' },
+  ],
+  [
+    'says nothing',
+    async () => ({ ok: false, detail: '' }),
+    { status: 'unreachable', detail: 'probe failed' },
+  ],
+  ['breaks off', () => Promise.reject(new Error('late')), { status: 'unreachable', detail: 'late' }],
+])('a machine that %s', async (_, hostsTest, probe) => {
+  replaceOrlendApi({ hostsTest })
+  await probeHost('studio')
+  expect(state$.getState().fleetProbe.studio).toMatchObject(probe)
+})
+
+test('machines stay known when the registry cannot be read', async () => {
+  const studio = { id: 'studio', label: 'studio', kind: 'remote', capabilities: [] } as const
+  replaceOrlendApi({ hostsList: async () => ({ ok: true, hosts: [studio] }) })
+  await refreshFleet()
+  replaceOrlendApi({ hostsList: () => Promise.reject(new Error('late')) })
+  await refreshFleet()
+  expect(state$.getState()).toMatchObject({ fleetHosts: [studio], fleetLoading: false })
+})

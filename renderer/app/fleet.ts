@@ -1,0 +1,45 @@
+import type { HostTestResult } from '../../shared/ipc/records/hosts.ts'
+import { getOrlendApi } from './bridge.ts'
+import { messageOf } from './canvas/values.ts'
+import { state$ } from './state.ts'
+import type { HostProbe } from './state.ts'
+
+/** Reads the machines anew. What cannot be read stays as it was. */
+export async function refreshFleet(): Promise<void> {
+  const api = getOrlendApi()
+  if (!api?.hostsList) return
+  state$.setState({ fleetLoading: true })
+  try {
+    const hosts = await api.hostsList()
+    if (hosts.ok) state$.setState({ fleetHosts: hosts.hosts })
+    const peers = await api.hostsDiscoverPeers?.()
+    if (peers?.ok) state$.setState({ fleetPeers: peers.peers })
+  } catch {
+    // The next opening tries again.
+  } finally {
+    state$.setState({ fleetLoading: false })
+  }
+}
+
+/** Whether a machine can be reached; the answer lands in `state$.fleetProbe`. */
+export async function probeHost(id: string): Promise<void> {
+  const test = getOrlendApi()?.hostsTest
+  if (!test) return setProbe(id, { status: 'unreachable', detail: 'hosts test API unavailable' })
+  setProbe(id, { status: 'probing' })
+  setProbe(
+    id,
+    await test(id).then(probeFrom, (cause) => ({ status: 'unreachable', detail: messageOf(cause) }) as const),
+  )
+}
+
+function setProbe(id: string, probe: HostProbe): void {
+  state$.setState(({ fleetProbe }) => ({ fleetProbe: { ...fleetProbe, [id]: probe } }))
+}
+
+function probeFrom({ ok, detail, message, latencyMs, reachability, protocol }: HostTestResult): HostProbe {
+  const known = protocol && { protocol }
+  const isReachable = reachability ? reachability === 'reachable' : ok
+  return isReachable
+    ? { status: 'reachable', detail, ...(latencyMs !== undefined && { latencyMs }), ...known }
+    : { status: 'unreachable', detail: detail || message || 'probe failed', ...known }
+}

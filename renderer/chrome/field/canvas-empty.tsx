@@ -1,0 +1,77 @@
+import type { ReactNode } from 'react'
+import { clearGraphFilters } from '../../app/state.ts'
+import { Button } from '../../ui/button.tsx'
+import { Eyebrow } from '../../ui/captions.tsx'
+import css from './canvas-empty.module.css'
+import type { EmptyReason } from './empty-reason.ts'
+
+interface CanvasEmptyProps {
+  reason: EmptyReason
+  searchQuery: string
+  filterLabel: string
+}
+
+export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyProps) {
+  if (reason === 'search') {
+    return (
+      <Notice caption="no matching node" title="canvas quiet">
+        No node matches
+        <br />
+        <strong>{searchQuery}</strong>.
+      </Notice>
+    )
+  }
+  if (reason === 'flag') {
+    return (
+      <Notice
+        caption="filter returned nothing"
+        title="canvas quiet"
+        action={
+          <Button aria-label="Clear filters" onClick={clearGraphFilters}>
+            clear filters
+          </Button>
+        }
+      >
+        No nodes matched
+        <br />
+        <strong>{filterLabel}</strong>.
+      </Notice>
+    )
+  }
+  return (
+    <Notice title="empty canvas">
+      Right-click or click Add item
+      <br />
+      to create your first node.
+    </Notice>
+  )
+}
+
+interface NoticeProps {
+  caption?: string
+  title: string
+  action?: ReactNode
+  children: ReactNode
+}
+
+function Notice({ caption, title, action, children }: NoticeProps) {
+  return (
+    <div role="status" className={css.notice}>
+      <Reticle />
+      {caption && <Eyebrow>{caption}</Eyebrow>}
+      <h2>{title}</h2>
+      <p>{children}</p>
+      {action}
+    </div>
+  )
+}
+
+function Reticle() {
+  return (
+    <svg viewBox="0 0 48 48" className={css.reticle} aria-hidden="true">
+      <circle cx="24" cy="24" r="13" />
+      <circle cx="24" cy="24" r="1" />
+      <path d="M24 3v10M24 35v10M3 24h10M35 24h10" />
+    </svg>
+  )
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react'
+import type { ComponentType } from 'react'
+import { setError } from '../../app/navigation.ts'
+import { probeHost, refreshFleet } from '../../app/fleet.ts'
+import { state$, usePageState } from '../../app/state.ts'
+import css from './door.module.css'
+
+type Surface = ComponentType<{ onClose: () => void }>
+
+let surface: Surface | undefined
+let loading: Promise<unknown> | undefined
+
+function load(): Promise<unknown> {
+  return (loading ??= import('./fleet-overview.tsx').then(
+    ({ FleetOverview }) => (surface = FleetOverview),
+    (cause) => {
+      // The next one who comes tries again.
+      loading = undefined
+      throw cause
+    },
+  ))
+}
+
+/** For whoever points at the door: inside is ready when he comes in. */
+export function prefetchFleetChunk(): void {
+  load().catch(() => undefined)
+}
+
+export async function openFleet(): Promise<void> {
+  prefetchFleetChunk()
+  state$.setState({ fleetOpen: true })
+  await refreshFleet()
+  for (const { id, kind } of state$.getState().fleetHosts) if (kind === 'remote') void probeHost(id)
+}
+
+export function closeFleet(): void {
+  state$.setState({ fleetOpen: false })
+}
+
+export function Fleet() {
+  const isOpen = usePageState((state) => state.fleetOpen)
+  return isOpen && <OpenFleet />
+}
+
+function OpenFleet() {
+  const [Inside, setInside] = useState(() => surface)
+  useEffect(() => {
+    load().then(
+      () => setInside(() => surface),
+      (cause) => {
+        closeFleet()
+        setError(cause)
+      },
+    )
+  }, [])
+  if (Inside) return <Inside onClose={closeFleet} />
+  return (
+    <div role="status" className={css.opening}>
+      Opening Ruvoded Fleet…
+    </div>
+  )
+}

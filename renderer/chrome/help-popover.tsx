@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { RefObject } from 'react'
+import { CanvasInteractionMap } from '../canvas/field/interaction-map.tsx'
+
+interface HelpPopoverProps {
+  /** A press inside leaves it open. */
+  group: RefObject<HTMLElement | null>
+  onClose: () => void
+}
+
+export function HelpPopover({ group, onClose }: HelpPopoverProps) {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    // It lies on top: what is under it keeps its selection and its text.
+    event.preventDefault()
+    event.stopPropagation()
+    onClose()
+  })
+  const onPointerDown = useEffectEvent(({ target }: PointerEvent) => {
+    if (!group.current?.contains(target as Node)) onClose()
+  })
+  useEffect(() => {
+    const listeners = new AbortController()
+    const options = { capture: true, signal: listeners.signal }
+    window.addEventListener('keydown', (event) => onKeyDown(event), options)
+    window.addEventListener('pointerdown', (event) => onPointerDown(event), options)
+    return () => listeners.abort()
+  }, [])
+  return <CanvasInteractionMap onClose={onClose} />
+}

@@ -1,0 +1,36 @@
+import { Check } from 'lucide-react'
+import type { ReactNode } from 'react'
+import css from './field-row.module.css'
+import type { Outcome } from './use-stored.ts'
+
+interface FieldRowProps {
+  label: string
+  hint?: string
+  outcome?: Outcome
+  children: ReactNode
+}
+
+/** A press on the text works the control. A refusal stands in place of the hint, so that nothing moves. */
+export function FieldRow({ label, hint, outcome, children }: FieldRowProps) {
+  const refusal = outcome && plainReason(outcome.refusal)
+  return (
+    <label className={css.row}>
+      <span className={css.text}>
+        <b>{label}</b>
+        <small data-refused={refusal ? true : undefined}>{refusal || hint}</small>
+      </span>
+      <span role="status" className={css.stored}>
+        {outcome?.isStored && (
+          <>
+            <Check aria-hidden="true" />
+            stored
+          </>
+        )}
+      </span>
+      <span className={css.control}>{children}</span>
+    </label>
+  )
+}
+
+/** The message without its place in the record, which says nothing that the row does not. */
+const plainReason = (message: string) => message.replace(/^settings patch invalid: |\n[^]*$/g, '')

@@ -1,0 +1,114 @@
+import { useEffect, useState } from 'react'
+import type { DeployAuthorizationRequest, RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
+import { getOrlendApi } from '../../../app/bridge.ts'
+import { patchSettings } from '../../../app/settings.ts'
+import { usePageState } from '../../../app/state.ts'
+import { Note, Notice } from '../notes.tsx'
+import { ToggleSetting } from '../setting-rows.tsx'
+import { DeployAuthorization } from './deploy-authorization.tsx'
+import type { DeployPresentation } from './deploy-answer.ts'
+import { HostCard } from './host-card.tsx'
+import { draftOf, emptyHostDraft, hostFrom } from './host-draft.ts'
+import { HostEditor } from './host-editor.tsx'
+import css from './hosts-section.module.css'
+import { useHosts } from './use-hosts.ts'
+
+/** The machines that this station knows. */
+export function HostsSection() {
+  const isCenter = usePageState((state) => state.settings.station.role === 'command-center')
+  const remoteManagedInstalls = usePageState((state) => state.settings.fleet.remoteManagedInstalls)
+  const registry = useHosts()
+  const { hosts, busy } = registry
+  const [draft, setDraft] = useState(emptyHostDraft)
+  const [edited, setEdited] = useState<RemoteHost>()
+  const [request, setRequest] = useState<DeployAuthorizationRequest>()
+
+  const edit = (host?: RemoteHost) => {
+    setEdited(host)
+    setDraft(host ? draftOf(host) : emptyHostDraft())
+  }
+  const save = async () => {
+    const host = hostFrom(draft, hosts, edited)
+    if (typeof host === 'string') registry.fail(host)
+    else if (await registry.save(host, edited !== undefined)) edit()
+  }
+  const remove = async (id: string) => {
+    if ((await registry.remove(id)) && edited?.id === id) edit()
+  }
+  const present = (id: string, { line, notice, request: next }: DeployPresentation) => {
+    registry.say(id, line)
+    if (notice) registry.setNotice(notice)
+    setRequest(next)
+  }
+
+  return (
+    <>
+      <ToggleSetting
+        label="Allow remote managed installs"
+        hint="Fleet kill-switch for deploying Orlend to enrolled Remotes. Off by default; main re-gates every invoke."
+        value={remoteManagedInstalls}
+        store={(value) => patchSettings({ fleet: { remoteManagedInstalls: value } })}
+      />
+      <HostsNote isCenter={isCenter} />
+      {registry.loading ? (
+        <Note>Loading hosts…</Note>
+      ) : (
+        <ul aria-label="Configured hosts" className={css.hosts}>
+          {hosts.map((host) => (
+            <HostCard
+              key={host.id}
+              host={host}
+              line={registry.lines[host.id]}
+              busy={busy}
+              isCenter={isCenter}
+              onTest={() => registry.test(host.id)}
+              onEnroll={() => registry.enroll(host.id)}
+              onEdit={() => edit(host)}
+              onRemove={() => void remove(host.id)}
+            />
+          ))}
+        </ul>
+      )}
+      <HostEditor
+        draft={draft}
+        editingId={edited?.id}
+        busy={busy}
+        onChange={setDraft}
+        onSave={() => void save()}
+        onCancel={() => edit()}
+      />
+      <Notice notice={registry.notice} />
+      {request && (
+        <DeployAuthorization request={request} onAnswer={present} onCancel={() => setRequest(undefined)} />
+      )}
+    </>
+  )
+}
+
+function HostsNote({ isCenter }: { isCenter: boolean }) {
+  const missing = useMissingFleet()
+  return (
+    <Note>
+      Use an SSH config <code>Host</code> alias, <code>user@hostname</code>, or an IPv6 literal. Configure
+      custom ports in <code>~/.ssh/config</code>. Agent keys for Hermes use the host id (or optional hermes
+      id). Expand <b>Services</b> on a host to list its served URLs and open them as canvas pages.
+      {isCenter &&
+        ' On Ruvoded Center: Enroll fresh Remote stages station role on a pristine target (manual .deb install first). Managed package deploy remains release-gated.'}
+      {missing && <strong className={css.missing}>Other machines: {missing}</strong>}
+    </Note>
+  )
+}
+
+/** Why this station can do nothing with other machines, where that is so. */
+function useMissingFleet(): string {
+  const [missing, setMissing] = useState('')
+  useEffect(() => {
+    getOrlendApi()
+      ?.hostsDeployCapabilities?.()
+      .then(
+        (answer) => setMissing(answer.ok ? '' : answer.message),
+        () => undefined,
+      )
+  }, [])
+  return missing
+}

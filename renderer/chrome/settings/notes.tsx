@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import css from './notes.module.css'
+
+export const Note = ({ children }: { children: ReactNode }) => <p className={css.note}>{children}</p>
+
+/** Under settings that are kept for later. */
+export const Unused = () => (
+  <Note>Orlend keeps this for later. The present version does not act on it yet.</Note>
+)
+
+export interface SectionNotice {
+  readonly kind: 'error' | 'success' | 'status'
+  readonly message: string
+}
+
+/** What became of the last thing that was asked for. */
+export function Notice({ notice }: { notice: SectionNotice | undefined }) {
+  return (
+    <p
+      key={notice?.kind}
+      role={notice?.kind === 'error' ? 'alert' : 'status'}
+      className={css.notice}
+      data-kind={notice?.kind}
+    >
+      {notice?.message}
+    </p>
+  )
+}

@@ -1,0 +1,83 @@
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { WorkApi } from '../../shared/ipc/page-api.ts'
+import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import { canTransitionTaskState } from '../../shared/work/task-states.ts'
+import type { Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
+import type { FakeStation } from './fake-bridge.ts'
+
+type Lane = 'tasks' | 'requests'
+
+let count = 0
+
+export const said = (role: Message['role'], text: string): Message => ({
+  messageId: `m${++count}`,
+  role,
+  parts: [{ kind: 'text', text }],
+})
+
+/** What the main process does with work, in a few lines. */
+export function makeFakeWork({ canvases, failures }: FakeStation) {
+  /** Also for what agents do: then the page learns of it as it does of everything that it did not ask for. */
+  const change = (
+    canvas: string,
+    nodeId: string,
+    lane: Lane,
+    edit: (items: readonly Task[]) => readonly Task[],
+  ) => {
+    const { doc, revision } = canvases.get(canvas)!
+    const withWork = (node: CanvasNode): CanvasNode => {
+      if (node.id !== nodeId) return node
+      const items = edit(node.devev?.[lane]?.items ?? [])
+      return { ...node, devev: { ...node.devev, [lane]: { items } } }
+    }
+    const next: CanvasDoc = structuredClone({ ...doc, nodes: doc.nodes.map(withWork) })
+    canvases.set(canvas, { doc: next, revision })
+    return { doc: next, revision: `r${revision}` }
+  }
+
+  const changeTask = async (
+    canvas: string,
+    nodeId: string,
+    lane: Lane,
+    id: string,
+    edit: (task: Task) => Task | string,
+  ): Promise<WorkCallResult> => {
+    const { doc } = canvases.get(canvas)!
+    const items = doc.nodes.find((node) => node.id === nodeId)?.devev?.[lane]?.items ?? []
+    const task = items.find((item) => item.id === id)
+    const changed = failures.get('work') ?? (task ? edit(task) : `task "${id}" not found`)
+    if (typeof changed === 'string') return { ok: false, code: 'illegal_transition', message: changed }
+    const replace = (all: readonly Task[]) => all.map((one) => (one.id === id ? changed : one))
+    return { ok: true, data: changed, disposition: 'applied', ...change(canvas, nodeId, lane, replace) }
+  }
+
+  const step =
+    (state: TaskState, ...more: Message[]) =>
+    (task: Task): Task | string =>
+      canTransitionTaskState(task.state, state)
+        ? { ...task, state, history: [...task.history, ...more] }
+        : `task "${task.id}" cannot go from ${task.state} to ${state}`
+
+  const calls: WorkApi = {
+    workTaskCreate: async (canvas, nodeId, brief, metadata?: Metadata) => {
+      const message = failures.get('work')
+      if (message) return { ok: false, code: 'invalid', message }
+      const data: Task = { id: `t${++count}`, state: 'submitted', history: [said('user', brief)], metadata }
+      const answer = change(canvas, nodeId, 'tasks', (tasks) => [...tasks, data])
+      return { ok: true, data, disposition: 'applied', ...answer }
+    },
+    workTaskDescribe: (canvas, nodeId, id, brief) =>
+      changeTask(canvas, nodeId, 'tasks', id, (task) => ({
+        ...task,
+        history: [said('user', brief), ...task.history.slice(1)],
+      })),
+    workTaskTransition: (canvas, nodeId, id, state) => changeTask(canvas, nodeId, 'tasks', id, step(state)),
+    workTaskRespond: (canvas, nodeId, id, text, state) =>
+      changeTask(canvas, nodeId, 'tasks', id, step(state, said('user', text))),
+    workTaskClaim: (canvas, nodeId, id) =>
+      changeTask(canvas, nodeId, 'tasks', id, () => 'only agents claim tasks'),
+    workRequestResolve: (canvas, nodeId, id, text, state) =>
+      changeTask(canvas, nodeId, 'requests', id, step(state, said('user', text))),
+  }
+  return { calls, change }
+}

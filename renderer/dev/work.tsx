@@ -1,0 +1,227 @@
+import '../ui/theme.css'
+import { createRoot } from 'react-dom/client'
+import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
+import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
+import { replaceOrlendApi } from '../app/bridge.ts'
+import { showCanvas, takeCanvasWork } from '../app/canvas/document.ts'
+import { listSubsystems } from '../app/listed.ts'
+import { listenForPageKeys } from '../app/page-keys.ts'
+import { Placed } from '../app/placed.tsx'
+import { state$ } from '../app/state.ts'
+import { subsystems } from '../app/subsystems.ts'
+import { openWorkDetail } from '../canvas/cards/card-requests.ts'
+import { TooltipLayer } from '../ui/tooltip-layer.tsx'
+import { AgentMessagesPane } from '../work/mail/index.ts'
+import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
+import { makeFakeWork, said } from './fake-work.ts'
+
+// The lists of work over a fake main process. "#empty" has none, "#2000" fills the board with as many tasks.
+
+const station = makeFakeStation()
+const work = makeFakeWork(station)
+replaceOrlendApi({ ...makeFakeBridge(station), ...work.calls })
+
+const seat = (digit: string) => `seat_${digit.repeat(64)}`
+const actorRefs: ActorRef[] = [
+  { seatId: seat('a'), canvasName: 'factory', nodeId: 'builder' },
+  { seatId: seat('b'), canvasName: 'factory', nodeId: 'reviewer' },
+]
+
+const task = (
+  id: string,
+  state: TaskState,
+  title: string,
+  {
+    by,
+    role,
+    details,
+    thread = [],
+  }: { by?: string; role?: string; details?: string; thread?: Message[] } = {},
+): Task => ({
+  id,
+  state,
+  ...(by && { claimedBy: seat(by) }),
+  history: [said('user', title), ...thread],
+  metadata: { title, ...(role && { workRole: role }), ...(details && { details }) },
+})
+
+const TASKS: Task[] = [
+  task('01K5A1', 'working', 'Port the cart totals to integer cents', {
+    by: 'a',
+    role: 'backend',
+    details: 'Rounding happens per line, tax per basket.\n\nDone when both failing orders add up.',
+    thread: [
+      said('agent', 'Half of the tests pass.'),
+      said('agent', 'All but the two failing orders add up.'),
+    ],
+  }),
+  task('01K5A2', 'input-required', 'Choose the rounding rule for refunds', {
+    by: 'b',
+    thread: [
+      said(
+        'agent',
+        'The old system rounds half to even, the bank expects half up. Which one do refunds follow? Both pass the current tests.',
+      ),
+    ],
+  }),
+  task('01K5A3', 'submitted', 'Write the migration notes', { role: 'writer' }),
+  task(
+    '01K5A4',
+    'submitted',
+    'Measure the basket page with 400 lines and find out what takes so long when a voucher is removed',
+  ),
+  task('01K5A5', 'auth-required', 'Run the migration on staging', {
+    by: 'b',
+    role: 'operations',
+    thread: [said('agent', 'Needs `db:migrate` on staging. It locks the orders table for about 40 s.')],
+  }),
+  task('01K5A6', 'working', 'Update the currency table', { by: 'f' }),
+  task('01K5A7', 'completed', 'Reproduce both failing orders', { by: 'a', thread: [said('agent', 'Done.')] }),
+  task('01K5A8', 'canceled', 'Rewrite the voucher parser'),
+  task('01K5A9', 'failed', 'Upgrade the payment client', {
+    by: 'b',
+    thread: [said('agent', 'The sandbox refuses the new key.')],
+  }),
+]
+
+const request = (
+  id: string,
+  state: TaskState,
+  title: string,
+  details?: string,
+  ...more: Message[]
+): Task => ({
+  id,
+  state,
+  claimedBy: seat('a'),
+  history: [said('user', title), ...more],
+  ...(details && { metadata: { details } }),
+})
+
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+const REQUESTS: Task[] = [
+  request(
+    '01K6B1',
+    'completed',
+    'May I delete the old migrations?',
+    undefined,
+    said('user', 'Yes, all before 2024.'),
+  ),
+  request(
+    '01K6B2',
+    'input-required',
+    'Which of the two schemas is right?',
+    'They differ in the type of `total`.',
+    {
+      messageId: 'with-parts',
+      role: 'agent',
+      parts: [
+        { kind: 'url', url: 'https://example.com/schemas/diff' },
+        { kind: 'data', data: { orders: { total: ['numeric(12,2)', 'integer'] } } },
+      ],
+    },
+  ),
+  request('01K6B3', 'input-required', 'Is a shorter session timeout fine for admins?'),
+  request('01K6B4', 'rejected', 'Can I open a port to the outside?', undefined, said('user', 'No.')),
+]
+
+const ARTIFACTS: Artifact[] = [
+  {
+    artifactId: '01K7C1',
+    name: 'Why totals drift',
+    parts: [
+      {
+        kind: 'text',
+        text: 'Rounding happens per line, tax per basket.\n\nTwo orders fail because of it: 1042 and 1077.',
+      },
+    ],
+    task: { kind: 'task', itemId: '01K5A7', sink: { canvasName: 'factory', nodeId: 'tasks' } },
+    metadata: { commit: '4f2a91c', tests: 212, flags: ['slow'] },
+  },
+  {
+    artifactId: '01K7C2',
+    name: 'Basket page',
+    parts: [
+      { kind: 'raw', bytesBase64: PIXEL, mediaType: 'image/png' },
+      { kind: 'raw', bytesBase64: 'AAEC', mediaType: 'application/zip' },
+      { kind: 'url', url: 'javascript:document.title="hurt"' },
+      { kind: 'url', url: 'https://example.com/pull/12' },
+    ],
+  },
+  { artifactId: '01K7C3', name: '  ', parts: [{ kind: 'data', data: { orders: [1042, 1077], ok: false } }] },
+]
+
+const MAIL: Message[] = [
+  { ...said('user', 'The parser is ready for you.'), metadata: { deliveredAt: 1_750_000_000_000 } },
+  said('agent', 'Thanks, I take it.'),
+  said('user', 'Also look at the tests.'),
+]
+
+const many = (count: number): Task[] =>
+  Array.from({ length: count }, (_, index) => {
+    const example = TASKS[index % TASKS.length]!
+    return {
+      ...structuredClone(example),
+      id: `many-${index}`,
+      metadata: { ...example.metadata, title: `${index}` },
+    }
+  })
+
+const size = Number(location.hash.slice(1))
+const isEmpty = location.hash === '#empty'
+const items = <Item,>(list: readonly Item[]) => ({ items: isEmpty ? [] : list })
+
+const node = (id: string, x: number, y: number, devev: DevevNodeExtension, text = id): CanvasNode => ({
+  id,
+  type: 'text',
+  text,
+  x,
+  y,
+  width: 300,
+  height: 130,
+  devev,
+})
+const nodes: CanvasNode[] = [
+  node('tasks', 0, 0, {
+    entity: { kind: 'task' },
+    workRole: 'backend',
+    tasks: items(size ? many(size) : TASKS),
+  }),
+  node('requests', 340, 0, { entity: { kind: 'requests' }, requests: items(REQUESTS) }),
+  node('artifacts', 680, 0, { entity: { kind: 'artifacts' }, artifacts: items(ARTIFACTS) }),
+  node('builder', 0, 180, { entity: { kind: 'agent' }, messages: items(MAIL) }, 'Builder'),
+  node('reviewer', 340, 180, { entity: { kind: 'agent' }, workRole: 'reviewer' }, 'Reviewer'),
+]
+station.canvases.set('factory', { doc: { nodes, edges: [] }, revision: 1 })
+
+/** As the page reads it after a notice. */
+const read = () => {
+  const { doc, revision } = station.canvases.get('factory')!
+  return {
+    name: 'factory',
+    doc: structuredClone(doc),
+    revision: `r${revision}`,
+    workRevision: '0',
+    actorRefs,
+  }
+}
+showCanvas(read())
+
+/** An agent does something with the tasks, and the page learns of it. */
+const agentDoes = (edit: (tasks: readonly Task[]) => readonly Task[]) => {
+  work.change('factory', 'tasks', 'tasks', edit)
+  takeCanvasWork(read())
+}
+Object.assign(window, { state$, station, agentDoes, openWorkDetail, said })
+
+listSubsystems(subsystems)
+listenForPageKeys()
+createRoot(document.getElementById('root')!).render(
+  <main style={{ position: 'relative', height: '100%' }}>
+    <Placed at="field" />
+    {location.hash === '#mail' && <AgentMessagesPane node={nodes[3]!} />}
+    <TooltipLayer />
+  </main>,
+)

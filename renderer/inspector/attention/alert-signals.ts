@@ -1,0 +1,53 @@
+import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import type { ExecutionSnapshot, RegionRollup } from '../../../shared/ipc/records/factory.ts'
+import { agentKeyOf } from '../../chat/index.ts'
+import type { ChatCoarseByKey } from '../../chat/index.ts'
+import type { HerdrFacts } from '../../herdr/index.ts'
+import { terminalStatusByNodeIdFromSeats } from '../../work/terminal/index.ts'
+import type { AgentSeatState } from '../../work/terminal/index.ts'
+import type { AlertKind, AlertSignal } from './alert-queue.ts'
+
+export interface AlertSources {
+  readonly doc: CanvasDoc
+  readonly rollups: readonly RegionRollup[]
+  readonly execution: ExecutionSnapshot | null
+  readonly chats: ChatCoarseByKey
+  readonly seats: AgentSeatState['byBindingId']
+  readonly panes: HerdrFacts['byNodeId']
+  /** `canvas::region` keys. */
+  readonly orphaned: readonly string[]
+}
+
+/** Everything that wants the operator now, each reason once. */
+export function collectAlertSignals(sources: AlertSources): readonly AlertSignal[] {
+  const { doc, rollups, execution, chats, seats, panes, orphaned } = sources
+  const nodeIds = new Set(doc.nodes.map(({ id }) => id))
+  const signals = new Map<string, AlertSignal>()
+  const add = (kind: AlertKind, subject: string, nodeId: string | undefined) => {
+    const id = `${kind}:${subject}`
+    signals.set(id, { id, kind, ...(nodeId !== undefined && nodeIds.has(nodeId) && { nodeId }) })
+  }
+
+  const members = rollups.flatMap((rollup) => rollup.members)
+  for (const { nodeId, severity } of members) if (severity === 'blocked') add('blocked', nodeId, nodeId)
+  // Agents outside all regions are held up as well.
+  const inRegions = new Set(members.map(({ nodeId }) => nodeId))
+  for (const id of execution?.blocked ?? []) if (!inRegions.has(id)) add('blocked', id, id)
+
+  for (const [key, chat] of Object.entries(chats)) {
+    if (chat?.pendingPermissionId === undefined) continue
+    add('permission', key, doc.nodes.find((node) => agentKeyOf(node) === key)?.id)
+  }
+  // An agent in a terminal asks on its screen.
+  for (const [id, status] of Object.entries(terminalStatusByNodeIdFromSeats(doc.nodes, seats))) {
+    if (status.harness === 'attention') add('permission', id, id)
+  }
+  for (const [id, pane] of Object.entries(panes)) {
+    if (pane?.agentStatus?.toLowerCase() === 'done') add('herdr-done', id, id)
+  }
+  for (const key of orphaned) {
+    const split = key.indexOf('::')
+    add('orphan', key, split < 0 ? undefined : key.slice(split + 2).trim())
+  }
+  return [...signals.values()]
+}

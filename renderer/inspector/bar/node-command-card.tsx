@@ -1,0 +1,176 @@
+import {
+  Cable,
+  Check,
+  Copy,
+  Crosshair,
+  ExternalLink,
+  PanelTopOpen,
+  Pencil,
+  SquareMousePointer,
+  Trash2,
+} from 'lucide-react'
+import { useState } from 'react'
+import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { deleteNode } from '../../app/canvas/delete-nodes.ts'
+import { nodeTitle, nodeTypeLabel } from '../../app/canvas/node-text.ts'
+import { setNodeColor, toggleFlag } from '../../app/canvas/setters.ts'
+import { nodePart } from '../../app/listed.ts'
+import { focusNode, selectionOf } from '../../app/selection.ts'
+import { state$ } from '../../app/state.ts'
+import { openWorkDetail } from '../../canvas/cards/card-requests.ts'
+import { isHerdrCanvasNode } from '../../canvas/cards/node-look.ts'
+import { useNodeFacts } from '../../canvas/cards/occupancy.ts'
+import { accentColor } from '../../ui/palette.ts'
+import { ConnectEditor } from '../forms/connect-editor.tsx'
+import { KeyRow } from '../key-row.tsx'
+import { KeyRule, KindKey } from '../kind-key.tsx'
+import { PopOver } from '../pop-over.tsx'
+import { BarPanel } from './bar-panel.tsx'
+import css from './command-card.module.css'
+import { FLAG_META } from './flags.tsx'
+import { copyReference } from './copy-reference.ts'
+import { PauseScopeKey } from './pause-scope-key.tsx'
+
+/** The last six presets of the canvas format. */
+const COLOR_OPTIONS = [
+  { value: '1', name: 'red' },
+  { value: '2', name: 'orange' },
+  { value: '3', name: 'gold' },
+  { value: '4', name: 'green' },
+  { value: '5', name: 'cyan' },
+  { value: '6', name: 'violet' },
+] as const
+
+export function NodeCommandCard({ node }: { node: CanvasNode }) {
+  const { id } = node
+  const [connecting, setConnecting] = useState(false)
+  const title = nodeTitle(node)
+  const kind = commandSelectionKind(node)
+  const role = roleOfNode(node)
+  const isExecutable = role !== 'geography'
+  const flags = node.devev?.flags ?? []
+  return (
+    <BarPanel label={`command · ${isExecutable ? role : kind}`} meta={<TypeLine node={node} />}>
+      <strong className={css.title} data-tooltip={title}>
+        {title}
+      </strong>
+      <AccentSwatches node={node} />
+      <KeyRow aria-label="Node actions" className={css.keys}>
+        {isExecutable && <PauseScopeKey key={id} scope={{ kind: 'node', id }} />}
+        {nodePart(kindOf(node)).Detail && (
+          <KindKey label="Open detail" tooltip="open the work surface" onClick={() => openWorkDetail(id)}>
+            <PanelTopOpen />
+          </KindKey>
+        )}
+        {isExecutable && <KeyRule />}
+        {FLAG_META.map(({ flag, tone, Icon }) => {
+          const active = flags.includes(flag)
+          return (
+            <KindKey
+              key={flag}
+              label={`${active ? 'Clear' : 'Flag'} ${flag}`}
+              active={active}
+              tone={tone}
+              onClick={() => toggleFlag(id, flag)}
+            >
+              <Icon />
+            </KindKey>
+          )
+        })}
+        <KeyRule />
+        {node.type === 'link' && (
+          <>
+            <KindKey label="Open link" onClick={() => window.open(node.url, '_blank', 'noopener,noreferrer')}>
+              <ExternalLink />
+            </KindKey>
+            <KeyRule />
+          </>
+        )}
+        <KindKey label="Focus" onClick={() => focusNode(id)}>
+          <Crosshair />
+        </KindKey>
+        <KindKey label="Edit" onClick={() => state$.setState({ editNodeId: id })}>
+          <Pencil />
+        </KindKey>
+        <KindKey
+          label={connecting ? 'Close connect' : 'Connect'}
+          active={connecting}
+          tone={connecting ? 'cyan' : undefined}
+          onClick={() => setConnecting(!connecting)}
+        >
+          <Cable />
+        </KindKey>
+        <CopyKey nodeId={id} />
+        {kind === 'default' && !isExecutable && (
+          <KindKey label="Select only this node" onClick={() => state$.setState(selectionOf(id))}>
+            <SquareMousePointer />
+          </KindKey>
+        )}
+        <KindKey danger label="Delete" onClick={() => deleteNode(id)}>
+          <Trash2 />
+        </KindKey>
+      </KeyRow>
+      {connecting && (
+        <PopOver label="Connect" onClose={() => setConnecting(false)}>
+          <ConnectEditor node={node} onDone={() => setConnecting(false)} />
+        </PopOver>
+      )}
+    </BarPanel>
+  )
+}
+
+function commandSelectionKind(node: CanvasNode): 'region' | 'herdr' | 'link' | 'default' {
+  if (node.type === 'group') return 'region'
+  if (isHerdrCanvasNode(node)) return 'herdr'
+  return node.type === 'link' ? 'link' : 'default'
+}
+
+function TypeLine({ node }: { node: CanvasNode }) {
+  const { herdrAgentStatus } = useNodeFacts(node)
+  const host = node.devev?.herdr?.host
+  if (!host) return nodeTypeLabel(node)
+  return ['herdr', host, herdrAgentStatus].filter(Boolean).join(' · ')
+}
+
+function AccentSwatches({ node: { id, color } }: { node: CanvasNode }) {
+  return (
+    <KeyRow role="group" aria-label="Accent color" className={css.swatches}>
+      <button
+        type="button"
+        aria-label="Use default accent"
+        aria-pressed={!color}
+        data-tooltip="default accent"
+        style={{ color: accentColor() }}
+        onClick={() => setNodeColor(id)}
+      />
+      {COLOR_OPTIONS.map(({ value, name }) => (
+        <button
+          key={value}
+          type="button"
+          aria-label={`Set ${name} accent`}
+          aria-pressed={color === value}
+          data-tooltip={`${name} accent`}
+          style={{ color: accentColor(value) }}
+          onClick={() => setNodeColor(id, value)}
+        />
+      ))}
+    </KeyRow>
+  )
+}
+
+function CopyKey({ nodeId }: { nodeId: string }) {
+  const [copy, setCopy] = useState<Awaited<ReturnType<typeof copyReference>>>()
+  const label = !copy ? 'Copy reference' : copy.ok ? 'Copied' : 'Copy failed'
+  return (
+    <KindKey
+      label={label}
+      tooltip={copy?.detail ?? 'copy stable node reference'}
+      active={copy?.ok}
+      tone={copy?.ok === false ? 'crimson' : undefined}
+      onClick={async () => setCopy(await copyReference(nodeId))}
+    >
+      {copy?.ok ? <Check /> : <Copy />}
+    </KindKey>
+  )
+}

@@ -1,0 +1,31 @@
+import { useEffect } from 'react'
+import type { CommandBarProps } from '../../canvas/card-contract.ts'
+import { followAlerts } from '../attention/alerts.ts'
+import { followRegionRollups } from '../attention/region-rollups.ts'
+import { followStoppages } from '../attention/stoppages.ts'
+import { KindSurface } from '../forms/kind-surface.tsx'
+import { BarPanel } from './bar-panel.tsx'
+import { CommandCard } from './command-card.tsx'
+import { MinimapChrome } from './minimap-chrome.tsx'
+import { NotifyStrip } from './notify-strip.tsx'
+import { RegionStrip } from './region-strip.tsx'
+import css from './rts-bottom-bar.module.css'
+
+/** The operator's console: where to go, what needs him, what is selected and what can be done with it. */
+export function RtsBottomBar({ minimap, tools }: CommandBarProps) {
+  useEffect(() => {
+    const stops = [followRegionRollups(), followStoppages(), followAlerts()]
+    return () => stops.forEach((stop) => stop())
+  }, [])
+  return (
+    <section aria-label="RTS bottom bar" className={css.bar}>
+      <RegionStrip />
+      <NotifyStrip />
+      <CommandCard />
+      <BarPanel label="kind">
+        <KindSurface />
+      </BarPanel>
+      <MinimapChrome tools={tools}>{minimap}</MinimapChrome>
+    </section>
+  )
+}

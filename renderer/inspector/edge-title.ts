@@ -1,0 +1,15 @@
+import type { CanvasEdge } from '../../shared/canvas/types.ts'
+import { nodeById } from '../app/canvas/edit.ts'
+import { nodeTitle } from '../app/canvas/node-text.ts'
+import { usePageState } from '../app/state.ts'
+
+/** From where to where. A node that is gone is named by its id. */
+export function useEdgeTitle({ fromNode, toNode }: CanvasEdge): string {
+  return usePageState(({ doc }) => {
+    const titles = [fromNode, toNode].map((id) => {
+      const node = nodeById(doc, id)
+      return node ? nodeTitle(node) : id
+    })
+    return titles.join(' → ')
+  })
+}

@@ -1,0 +1,80 @@
+import { useState } from 'react'
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { addEdge } from '../../app/canvas/edges.ts'
+import { nodeTitle, searchText } from '../../app/canvas/node-text.ts'
+import { usePageState } from '../../app/state.ts'
+import { Button } from '../../ui/button.tsx'
+import { FieldLabel, Input } from '../../ui/fields.tsx'
+import { Select } from '../../ui/select.tsx'
+import css from './form.module.css'
+
+interface ConnectEditorProps {
+  node: CanvasNode
+  /** The edge is there. */
+  onDone: () => void
+}
+
+/** Draws an edge from the node to one that is picked by name. */
+export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
+  const doc = usePageState((state) => state.doc)
+  const [query, setQuery] = useState('')
+  const [target, setTarget] = useState('')
+  const available = unlinkedNodes(doc, node.id)
+  const wanted = query.trim().toLowerCase()
+  const shown = available.filter((one) => searchText(one).includes(wanted))
+  const kind = kindOf(node)
+  const create = () => {
+    addEdge({ source: node.id, target })
+    onDone()
+  }
+  return (
+    <>
+      <FieldLabel>
+        {`find a node ${shown.length}/${available.length}`}
+        <Input
+          autoFocus
+          aria-label="Find a node"
+          placeholder="name, source, or binding"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+      </FieldLabel>
+      {shown.length === 0 ? (
+        <p className={css.note}>
+          {available.length === 0 ? 'No unlinked nodes available.' : 'No nodes match this filter.'}
+        </p>
+      ) : (
+        <FieldLabel>
+          connect to
+          <Select
+            aria-label="Connect to node"
+            placeholder="choose a node"
+            value={target}
+            options={[
+              { value: '', label: 'choose a node' },
+              ...shown.map((one) => ({
+                value: one.id,
+                label: `${nodeTitle(one)} · ${kindOf(one) ?? one.type}`,
+              })),
+            ]}
+            onChange={setTarget}
+          />
+        </FieldLabel>
+      )}
+      <p className={css.note}>
+        {kind === 'task' || kind === 'requests'
+          ? 'From a tasks/requests node: edge auto-binds tasks criteria (blocks while needs input).'
+          : 'Soft relates by default. Attach tasks criteria on the edge after connect.'}
+      </p>
+      <Button variant="primary" disabled={!shown.some(({ id }) => id === target)} onClick={create}>
+        create edge
+      </Button>
+    </>
+  )
+}
+
+function unlinkedNodes({ nodes, edges }: CanvasDoc, sourceId: string): readonly CanvasNode[] {
+  const linked = new Set(edges.filter(({ fromNode }) => fromNode === sourceId).map(({ toNode }) => toNode))
+  return nodes.filter(({ id, type }) => id !== sourceId && type !== 'group' && !linked.has(id))
+}

@@ -1,0 +1,75 @@
+import type { ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { nodeTitle, nodeTypeLabel } from '../../app/canvas/node-text.ts'
+import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
+import { usePageState } from '../../app/state.ts'
+import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../canvas/cards/agent-identity.ts'
+import { herdrFacts$ } from '../../herdr/index.ts'
+import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
+import { agentSeat$ } from '../../work/terminal/index.ts'
+import css from './kind-surface.module.css'
+
+/** Who or what the node stands for, and how it is. */
+export function NodeIdentity({ node }: { node: CanvasNode }) {
+  const kind = kindOf(node)
+  if (kind === 'agent') return <AgentIdentityRow node={node} />
+  if (kind === 'herdr') return <HerdrGlance node={node} />
+  return <IdentityRow name={nodeTitle(node)} live={nodeTypeLabel(node)} />
+}
+
+interface IdentityRowProps {
+  mark?: ReactNode
+  name: string
+  live: string
+  tooltip?: string
+}
+
+function IdentityRow({ mark, name, live, tooltip = name }: IdentityRowProps) {
+  return (
+    <div className={css.identity} data-tooltip={tooltip}>
+      {mark}
+      <div>
+        <strong className={css.name}>{name}</strong>
+        <span className={css.live}>{live}</span>
+      </div>
+    </div>
+  )
+}
+
+function AgentIdentityRow({ node }: { node: CanvasNode }) {
+  const agentKey = node.devev?.entity?.name ?? ''
+  const identity = useAgentAnswer(agentKey, getAgentIdentity)
+  const avatar = useAgentAnswer(agentKey, getAgentAvatar)
+  const entity = usePageState(({ snapshots }) => findFreshEntity(snapshots, 'hermes', agentKey))
+  const binding = nativeBinding(node)
+  const seat = useStore(agentSeat$, ({ byBindingId }) => byBindingId[binding?.bindingId ?? '']?.state)
+  if (!agentKey) return null
+
+  const stats = [entity?.stats['status'], entity?.stats['model']].filter(Boolean).join(' · ')
+  const inTerminal = binding?.harness && [binding.harness, seat].filter(Boolean).join(' · ')
+  return (
+    <IdentityRow
+      mark={
+        avatar ? (
+          <img className={css.avatar} src={avatar} alt="" />
+        ) : (
+          binding?.harness && <HarnessMark agent={binding.harness} size={22} title={false} />
+        )
+      }
+      name={identity?.displayName || nodeTitle(node)}
+      live={stats || inTerminal || (entity ? 'no live data' : 'hermes · stale')}
+      tooltip={identity?.matrixUserId || agentKey}
+    />
+  )
+}
+
+function HerdrGlance({ node }: { node: CanvasNode }) {
+  const facts = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id])
+  const binding = node.devev?.herdr
+  if (!binding) return null
+  const live = [binding.host, facts?.agentStatus, facts?.connection ?? 'connected'].filter(Boolean)
+  return <IdentityRow name={nodeTitle(node)} live={live.join(' · ')} />
+}

@@ -1,0 +1,49 @@
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { nodeDetail, nodeTitle, nodeTypeLabel } from '../../app/canvas/node-text.ts'
+import { NoteMarkdown } from '../../canvas/cards/note-markdown.tsx'
+import { FieldsForm } from './fields-form.tsx'
+import css from './form.module.css'
+import { NodeCapabilityInventory } from './node-capability-inventory.tsx'
+import { NodeFieldEditors } from './node-field-editors.tsx'
+import { NodePlacement } from './node-placement.tsx'
+import { Section } from './section.tsx'
+import { WaitingOnSection } from './waiting-on.tsx'
+
+interface NodeFormFocusProps {
+  node: CanvasNode
+  onClose: () => void
+}
+
+/** The fields of a node or region. */
+export function NodeFormFocus({ node, onClose }: NodeFormFocusProps) {
+  const type = nodeTypeLabel(node)
+  return (
+    <FieldsForm
+      label={`${type} fields`}
+      eyebrow={type}
+      title={nodeTitle(node)}
+      status="edit fields · esc closes"
+      onClose={onClose}
+    >
+      <WaitingOnSection nodeId={node.id} />
+      <Section label="placement">
+        <NodePlacement node={node} />
+      </Section>
+      <NodeCapabilityInventory node={node} />
+      <NodeText node={node} />
+      <NodeFieldEditors node={node} />
+    </FieldsForm>
+  )
+}
+
+/** What the card has no room for. */
+function NodeText({ node }: { node: CanvasNode }) {
+  if (kindOf(node)) {
+    const detail = nodeDetail(node)
+    return detail && <p className={css.note}>{detail}</p>
+  }
+  if (node.type !== 'text') return null
+  const body = node.text.split('\n').slice(1).join('\n').trim()
+  return <NoteMarkdown source={body} />
+}

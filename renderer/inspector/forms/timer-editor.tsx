@@ -1,0 +1,38 @@
+import { useState } from 'react'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { MIN_TIMER_EVERY_MINUTES, setNodeTimer } from '../../app/canvas/setters.ts'
+import { DraftInput, useDrafts } from './draft-field.tsx'
+import css from './form.module.css'
+import { Section } from './section.tsx'
+
+const DEFAULT_MINUTES = 30
+
+export function TimerEditor({ node }: { node: CanvasNode }) {
+  const stored = String(node.devev?.timer?.everyMinutes ?? DEFAULT_MINUTES)
+  const [{ minutes }, change] = useDrafts({ minutes: stored })
+  const [refused, setRefused] = useState(stored)
+  const commit = () => {
+    const everyMinutes = Number(minutes)
+    if (everyMinutes >= MIN_TIMER_EVERY_MINUTES) setNodeTimer(node.id, { everyMinutes })
+    else setRefused(minutes)
+  }
+  return (
+    <Section label="timer">
+      <DraftInput
+        type="number"
+        min={MIN_TIMER_EVERY_MINUTES}
+        caption="every (minutes)"
+        aria-label="Timer interval minutes"
+        stored={stored}
+        draft={minutes}
+        onDraft={(text) => change({ minutes: text })}
+        onCommit={commit}
+      />
+      {minutes !== stored && minutes === refused && (
+        <p role="alert" className={css.refusal}>
+          minimum is {MIN_TIMER_EVERY_MINUTES}m
+        </p>
+      )}
+    </Section>
+  )
+}

@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { setNodeWatch } from '../../app/canvas/setters.ts'
+import { FieldLabel } from '../../ui/fields.tsx'
+import { Select } from '../../ui/select.tsx'
+import { DraftInput } from './draft-field.tsx'
+import css from './form.module.css'
+import { Section } from './section.tsx'
+import { ToggleButton } from './toggle-button.tsx'
+import { projectKeyOf, watchDraftOf, watchOf } from './watch-draft.ts'
+import type { WatchDraft } from './watch-draft.ts'
+
+const WATCH_KIND_OPTIONS = [
+  { value: 'glyphs_done', label: 'all glyphs done' },
+  { value: 'glyphs_entered_state', label: 'on glyphs entering state' },
+  { value: 'stat_threshold', label: 'stat threshold' },
+]
+const GLYPH_STATES = ['backlog', 'exploring', 'committed', 'building', 'reviewing', 'done', 'abandoned'].map(
+  (state) => ({ value: state, label: state }),
+)
+const STAT_SOURCE_OPTIONS = [{ value: 'hermes', label: 'hermes' }]
+const STAT_OP_OPTIONS = [
+  { value: 'gt', label: 'greater than' },
+  { value: 'lt', label: 'less than' },
+  { value: 'eq', label: 'equal to' },
+]
+
+type Texts = Exclude<keyof WatchDraft, 'flagOnUnsatisfied'>
+
+/** What a watcher waits for. Give the node's id as its key. */
+export function WatcherEditor({ node }: { node: CanvasNode }) {
+  // What one kind does not use is still there when the operator comes back to the other.
+  const [draft, setDraft] = useState(() => watchDraftOf(node))
+  const stored = watchDraftOf(node)
+  const commit = (patch: Partial<WatchDraft> = {}) => {
+    const next = { ...draft, ...patch }
+    setDraft(next)
+    setNodeWatch(node.id, watchOf(next))
+  }
+  const select = (name: Texts, caption: string, label: string, options: typeof GLYPH_STATES) => (
+    <FieldLabel>
+      {caption}
+      <Select
+        aria-label={label}
+        value={draft[name]}
+        options={options}
+        onChange={(value) => commit({ [name]: value })}
+      />
+    </FieldLabel>
+  )
+  const field = (name: Texts, caption: string, label: string, placeholder?: string) => (
+    <DraftInput
+      caption={caption}
+      aria-label={label}
+      placeholder={placeholder}
+      type={name === 'value' ? 'number' : 'text'}
+      step="any"
+      stored={stored[name]}
+      draft={draft[name]}
+      onDraft={(text) => setDraft({ ...draft, [name]: text })}
+      onCommit={commit}
+    />
+  )
+  const { kind, flagOnUnsatisfied } = draft
+  return (
+    <Section label="watcher">
+      {select('kind', 'kind', 'Watcher kind', WATCH_KIND_OPTIONS)}
+      {kind === 'stat_threshold' ? (
+        <div className={css.pairs}>
+          {select('source', 'source', 'Watcher stat source', STAT_SOURCE_OPTIONS)}
+          {field('key', 'key', 'Watcher entity key', 'bound entity key')}
+          {field('stat', 'stat', 'Watcher stat name', 'e.g. glyphs_active')}
+          {select('op', 'op', 'Watcher comparison', STAT_OP_OPTIONS)}
+          {field('value', 'value', 'Watcher threshold value')}
+        </div>
+      ) : (
+        <>
+          <div className={css.pairs}>
+            {field('project', 'project', 'Watcher project', projectKeyOf(node))}
+            {field('orbit', 'orbit', 'Watcher orbit', 'all orbits')}
+          </div>
+          {field(
+            'glyphIds',
+            'glyph ids',
+            'Watcher glyph ids',
+            'comma-separated · empty = every glyph in scope',
+          )}
+          {kind === 'glyphs_entered_state' &&
+            select('state', 'entered state', 'Watcher target state', GLYPH_STATES)}
+        </>
+      )}
+      {kind !== 'glyphs_entered_state' && (
+        <ToggleButton
+          tone="crimson"
+          aria-label="Flag when unsatisfied"
+          pressed={flagOnUnsatisfied}
+          onClick={() => commit({ flagOnUnsatisfied: !flagOnUnsatisfied })}
+        >
+          flag when unsatisfied
+        </ToggleButton>
+      )}
+    </Section>
+  )
+}

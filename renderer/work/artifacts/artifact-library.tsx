@@ -1,0 +1,70 @@
+import { useMemo, useState } from 'react'
+import type { Artifact } from '../../../shared/work/types.ts'
+import type { WorkDetailProps } from '../../canvas/card-contract.ts'
+import { Chip } from '../../ui/captions.tsx'
+import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
+import { ArtifactDetail } from './artifact-detail.tsx'
+import {
+  artifactIcon,
+  artifactKind,
+  artifactName,
+  artifactSearchText,
+  artifactTaskReferenceLabel,
+} from './artifact-text.ts'
+
+const NO_ARTIFACTS: readonly Artifact[] = []
+
+export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
+  const artifacts = node.devev?.artifacts?.items ?? NO_ARTIFACTS
+  const [query, setQuery] = useState('')
+  const [selectedId, setSelectedId] = useState<string | undefined>(artifacts[0]?.artifactId)
+  const selected = artifacts.find(({ artifactId }) => artifactId === selectedId)
+  const wanted = query.trim().toLowerCase()
+  const shown = useMemo(
+    () => artifacts.filter((artifact) => artifactSearchText(artifact).toLowerCase().includes(wanted)),
+    [artifacts, wanted],
+  )
+  return (
+    <Shelf
+      label="Artifacts"
+      eyebrow="artifacts"
+      title="Artifact library"
+      status={countOf(artifacts.length, 'published output')}
+      searchLabel="Search artifacts"
+      searchHint="Search artifacts"
+      query={query}
+      onSearch={setQuery}
+      closeLabel="Close artifacts"
+      onClose={onClose}
+      detail={
+        selected && (
+          <ArtifactDetail key={selectedId} artifact={selected} onClose={() => setSelectedId(undefined)} />
+        )
+      }
+    >
+      <ShelfSection
+        label="Published"
+        items={shown}
+        nothing={wanted ? 'No matching artifacts' : 'No artifacts published yet'}
+      >
+        {(artifact) => {
+          const kind = artifactKind(artifact)
+          const Icon = artifactIcon[kind]
+          return (
+            <ShelfRow
+              key={artifact.artifactId}
+              mark={<Icon aria-hidden="true" />}
+              title={artifactName(artifact)}
+              detail={`${artifactTaskReferenceLabel(artifact)} · ${countOf(artifact.parts.length, 'part')}`}
+              chip={<Chip tone="violet">{kind}</Chip>}
+              isSelected={artifact.artifactId === selectedId}
+              onSelect={() => setSelectedId(artifact.artifactId)}
+            />
+          )
+        }}
+      </ShelfSection>
+    </Shelf>
+  )
+}
+
+const countOf = (count: number, what: string): string => `${count} ${what}${count === 1 ? '' : 's'}`

@@ -1,0 +1,14 @@
+import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import { SinkCard } from '../items/sink-card.tsx'
+import { artifactName } from './artifact-text.ts'
+
+export function ArtifactsCard({ node }: EntityBodyProps) {
+  const artifacts = node.devev?.artifacts?.items ?? []
+  return (
+    <SinkCard
+      caption="artifacts"
+      glance={`${artifacts.length}`}
+      rows={artifacts.map((artifact) => ({ id: artifact.artifactId, text: artifactName(artifact) }))}
+    />
+  )
+}

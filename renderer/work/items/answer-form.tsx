@@ -1,0 +1,85 @@
+import type { LucideIcon } from 'lucide-react'
+import { isSaveKey } from '../../canvas/cards/card-editors.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Kbd } from '../../ui/captions.tsx'
+import { FieldLabel, Textarea } from '../../ui/fields.tsx'
+import { keyHint } from '../../ui/key-hint.ts'
+import css from './answer-form.module.css'
+import { useDraft } from './drafts.ts'
+import { FIRST_FIELD } from './side-panel.tsx'
+
+interface AnswerFormProps {
+  /** What the draft is kept under. */
+  about: string
+  label: string
+  placeholder: string
+  rows: number
+  /** An answer is on its way. */
+  isPending: boolean
+  accept: Way
+  refuse?: Way
+  /** Answers whether the item has taken it. */
+  onAnswer: (text: string, way: 'accept' | 'refuse') => Promise<boolean>
+}
+
+interface Way {
+  readonly label: string
+  readonly Icon?: LucideIcon
+}
+
+/** The operator's word to an agent that waits for it. */
+export function AnswerForm({
+  about,
+  label,
+  placeholder,
+  rows,
+  isPending,
+  accept,
+  refuse,
+  onAnswer,
+}: AnswerFormProps) {
+  const [draft = '', setDraft] = useDraft(about)
+  const text = draft.trim()
+  const isDisabled = isPending || !text
+  const answer = async (way: 'accept' | 'refuse') => {
+    if (!isDisabled && (await onAnswer(text, way))) setDraft(undefined)
+  }
+  return (
+    <form
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void answer('accept')
+      }}
+    >
+      <FieldLabel>
+        {label}
+        <Textarea
+          {...{ [FIRST_FIELD]: '' }}
+          rows={rows}
+          placeholder={placeholder}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+          onKeyDown={(event) => {
+            if (!isSaveKey(event)) return
+            event.preventDefault()
+            void answer('accept')
+          }}
+        />
+      </FieldLabel>
+      <div className={css.buttons}>
+        <Kbd className={css.hint}>{keyHint('⌘↵')}</Kbd>
+        {refuse && (
+          <Button variant="danger" disabled={isDisabled} onClick={() => void answer('refuse')}>
+            {refuse.Icon && <refuse.Icon aria-hidden="true" />}
+            {refuse.label}
+          </Button>
+        )}
+        <Button variant="primary" type="submit" disabled={isDisabled}>
+          {accept.Icon && <accept.Icon aria-hidden="true" />}
+          {accept.label}
+        </Button>
+      </div>
+    </form>
+  )
+}

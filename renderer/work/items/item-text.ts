@@ -1,0 +1,35 @@
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import type { Metadata, Part, Task } from '../../../shared/work/types.ts'
+
+export function metadataText(metadata: Metadata | undefined, key: string): string | undefined {
+  const value = metadata?.[key]
+  return (typeof value === 'string' && value.trim()) || undefined
+}
+
+export const taskTitle = (task: Task): string => metadataText(task.metadata, 'title') ?? taskBrief(task)
+export const requestTitle = taskTitle
+
+/** Renaming a task changes its brief alone: where that differs from the title it was made with, it is the newer name. */
+export function currentTitle(task: Task): string {
+  const brief = taskBrief(task)
+  return brief === task.id ? taskTitle(task) : brief
+}
+
+export const taskDetails = (task: Task): string | undefined => metadataText(task.metadata, 'details')
+export const requestDetails = taskDetails
+export const taskRole = (task: Task): string | undefined => metadataText(task.metadata, 'workRole')
+
+export const textsOf = (parts: readonly Part[]): readonly string[] =>
+  parts.flatMap((part) => (part.kind === 'text' ? part.text : []))
+
+export const textOf = (parts: readonly Part[]): string => textsOf(parts).join('\n')
+
+/** What was said last, the brief aside. */
+export function latestText({ history }: Task): string | undefined {
+  for (let at = history.length - 1; at > 0; at--) {
+    const texts = textsOf(history[at]!.parts).map((text) => text.trim())
+    const said = texts.filter(Boolean).join(' ')
+    if (said) return said
+  }
+  return undefined
+}

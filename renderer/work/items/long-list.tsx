@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
+
+/** Together they are higher than a window, and are drawn within a frame. */
+const STRETCH = 12
+/** How far outside the view things are drawn, so that they stand there when they are scrolled in. */
+const AHEAD = '700px'
+
+interface LongListProps<Item> {
+  items: readonly Item[]
+  /** Of one item, roughly: until it was seen. */
+  itemHeight: number
+  className?: string
+  children: (item: Item) => ReactNode
+}
+
+/** Draws only what is near the view. All the rest keeps its height, so that the scroll bar tells the truth. */
+export function LongList<Item>({ items, itemHeight, className, children }: LongListProps<Item>) {
+  const count = Math.ceil(items.length / STRETCH)
+  return Array.from({ length: count }, (_, index) => {
+    const stretch = items.slice(index * STRETCH, (index + 1) * STRETCH)
+    return (
+      <Stretch
+        key={index}
+        className={className}
+        startsNear={index === 0}
+        height={stretch.length * itemHeight}
+      >
+        {() => stretch.map(children)}
+      </Stretch>
+    )
+  })
+}
+
+interface StretchProps {
+  startsNear: boolean
+  height: number
+  className: string | undefined
+  children: () => ReactNode
+}
+
+function Stretch({ startsNear, height, className, children }: StretchProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const [isNear, setNear] = useState(startsNear)
+  const [seenHeight, setSeenHeight] = useState<number>()
+  useEffect(() => {
+    const options = { scrollMargin: AHEAD }
+    const observer = new IntersectionObserver((entries) => {
+      const { isIntersecting, boundingClientRect, target } = entries.at(-1)!
+      // Whoever types there, or drags something from there, goes on.
+      if (!isIntersecting && target.matches(':has(:focus, [data-in-hand])')) return
+      if (!isIntersecting && target.hasChildNodes()) setSeenHeight(boundingClientRect.height)
+      setNear(isIntersecting)
+    }, options)
+    observer.observe(box.current!)
+    return () => observer.disconnect()
+  }, [])
+  return (
+    <div ref={box} className={className} style={isNear ? undefined : { height: seenHeight ?? height }}>
+      {isNear && children()}
+    </div>
+  )
+}

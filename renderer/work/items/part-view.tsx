@@ -1,0 +1,89 @@
+import { Download, File, Link } from 'lucide-react'
+import { useState } from 'react'
+import type { ReactNode } from 'react'
+import type { Part } from '../../../shared/work/types.ts'
+import { Button } from '../../ui/button.tsx'
+import css from './part-view.module.css'
+import { imageSrc, isWebAddress } from './parts.ts'
+
+type RawPart = Extract<Part, { kind: 'raw' }>
+
+interface PartViewProps {
+  part: Part
+  /** Of the file that it is saved as. */
+  filename: string
+}
+
+/** One piece of what an agent has handed in. Whatever stands in it is shown and never interpreted. */
+export function PartView({ part, filename }: PartViewProps) {
+  const image = imageSrc(part)
+  switch (part.kind) {
+    case 'text':
+      return <pre className={css.text}>{part.text}</pre>
+    case 'data':
+      return <pre className={css.data}>{JSON.stringify(part.data, null, 2)}</pre>
+    case 'url':
+      if (!image || !isWebAddress(part.url)) return <Address url={part.url}>{part.url}</Address>
+      return (
+        <figure className={css.image}>
+          <Address url={part.url}>
+            <Picture src={image} name={filename} />
+            <span className={css.original}>
+              <Link aria-hidden="true" /> Open original
+            </span>
+          </Address>
+        </figure>
+      )
+    case 'raw':
+      if (!image) return <Bytes part={part} filename={filename} />
+      return (
+        <figure className={css.image}>
+          <Picture src={image} name={filename} />
+          <Button size="xs" onClick={() => downloadRaw(part, filename)}>
+            <Download aria-hidden="true" /> Download
+          </Button>
+        </figure>
+      )
+  }
+}
+
+function Address({ url, children }: { url: string; children: ReactNode }) {
+  if (!isWebAddress(url)) return <p className={css.address}>{children}</p>
+  return (
+    <a className={css.address} href={url} target="_blank" rel="noreferrer noopener">
+      {children}
+    </a>
+  )
+}
+
+function Picture({ src, name }: { src: string; name: string }) {
+  const [failed, setFailed] = useState(false)
+  if (failed) return <p className={css.missing}>This picture cannot be shown.</p>
+  return (
+    <img src={src} alt={name} decoding="async" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
+  )
+}
+
+function Bytes({ part, filename }: { part: RawPart; filename: string }) {
+  const size = Math.ceil((part.bytesBase64.length * 3) / 4)
+  return (
+    <div className={css.file}>
+      <File aria-hidden="true" />
+      <strong>{part.mediaType ?? 'Binary data'}</strong>
+      <span>{size.toLocaleString()} bytes</span>
+      <Button size="xs" onClick={() => downloadRaw(part, filename)}>
+        Save
+      </Button>
+    </div>
+  )
+}
+
+export function downloadRaw({ bytesBase64, mediaType }: RawPart, filename: string): void {
+  const bytes = Uint8Array.from(atob(bytesBase64), (char) => char.charCodeAt(0))
+  const url = URL.createObjectURL(new Blob([bytes], { type: mediaType ?? 'application/octet-stream' }))
+  const link = document.createElement('a')
+  link.href = url
+  link.download = filename
+  link.click()
+  URL.revokeObjectURL(url)
+}

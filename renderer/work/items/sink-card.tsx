@@ -1,0 +1,40 @@
+import { CardBody, CardLine, oneLine } from '../../canvas/cards/card-body.tsx'
+import css from './sink-card.module.css'
+
+const ROWS = 4
+
+interface SinkCardProps {
+  caption: string
+  glance: string
+  needsYou?: boolean
+  /** The first few are shown. */
+  rows: readonly { readonly id: string; readonly text: string; readonly hue?: string }[]
+  nothing?: string
+}
+
+/** The inside of a card that stands for a list of work. */
+export function SinkCard({ caption, glance, needsYou = false, rows, nothing }: SinkCardProps) {
+  return (
+    <CardBody
+      caption={caption}
+      captionTip={caption}
+      aside={
+        <span className={css.glance} data-needs-you={needsYou || undefined}>
+          {glance}
+        </span>
+      }
+    >
+      {rows.length > 0 && (
+        <ul className={css.rows}>
+          {rows.slice(0, ROWS).map(({ id, text, hue }) => (
+            <li key={id}>
+              {hue && <span style={{ color: hue }}>● </span>}
+              {oneLine(text)}
+            </li>
+          ))}
+        </ul>
+      )}
+      {nothing && <CardLine dim>{nothing}</CardLine>}
+    </CardBody>
+  )
+}

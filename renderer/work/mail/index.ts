@@ -1,0 +1,1 @@
+export { AgentMessagesPane } from './agent-messages-pane.tsx'

@@ -1,0 +1,72 @@
+import type { Task } from '../../../shared/work/types.ts'
+import { Chip } from '../../ui/captions.tsx'
+import { AnswerForm } from '../items/answer-form.tsx'
+import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
+import { PartView } from '../items/part-view.tsx'
+import { PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { Thread } from '../items/thread.tsx'
+import type { ThreadEntry } from '../items/thread.tsx'
+import css from './request-detail.module.css'
+import { chipOf, isPending, toneOf } from './request-states.ts'
+
+interface RequestDetailProps {
+  request: Task
+  /** An answer is on its way. */
+  isResolving: boolean
+  onClose: () => void
+  /** Answers whether the request has taken it. */
+  onResolve: (request: Task, text: string, disposition: 'completed' | 'rejected') => Promise<boolean>
+}
+
+export function RequestDetail({ request, isResolving, onClose, onResolve }: RequestDetailProps) {
+  const title = requestTitle(request)
+  const attachments = request.history.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))
+  return (
+    <SidePanel
+      label={`Request details for ${title}`}
+      chips={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+      title={title}
+      closeLabel="Close request details"
+      onClose={onClose}
+      identity={`#${request.id}`}
+      footer={
+        isPending(request) && (
+          <AnswerForm
+            about={`answer to ${request.id}`}
+            label="Your response"
+            placeholder="Provide the decision, information, or authorization the agent needs…"
+            rows={7}
+            isPending={isResolving}
+            accept={{ label: 'Send response' }}
+            refuse={{ label: 'Reject' }}
+            onAnswer={(text, way) => onResolve(request, text, way === 'accept' ? 'completed' : 'rejected')}
+          />
+        )
+      }
+    >
+      <PanelSection title="Context">
+        <p className={css.context}>{requestDetails(request) ?? 'No additional context was provided.'}</p>
+      </PanelSection>
+      {attachments.length > 0 && (
+        <PanelSection title="Attachments">
+          {attachments.map((part, index) => (
+            <PartView key={index} part={part} filename={`${title}-${index + 1}`} />
+          ))}
+        </PanelSection>
+      )}
+      <PanelSection title="Activity">
+        <Thread entries={request.history.map(threadEntry)} />
+      </PanelSection>
+    </SidePanel>
+  )
+}
+
+function threadEntry({ messageId, role, parts }: Task['history'][number], index: number): ThreadEntry {
+  const from =
+    index === 0
+      ? ({ tone: 'amber', name: 'Request opened' } as const)
+      : role === 'agent'
+        ? ({ tone: 'cyan', name: 'Agent' } as const)
+        : ({ tone: 'green', name: 'Operator' } as const)
+  return { id: messageId, text: textOf(parts), ...from }
+}

@@ -1,0 +1,101 @@
+import { useMemo, useState } from 'react'
+import type { Task } from '../../../shared/work/types.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import type { WorkDetailProps } from '../../canvas/card-contract.ts'
+import { Chip, StatusDot } from '../../ui/captions.tsx'
+import { requestDetails, requestTitle } from '../items/item-text.ts'
+import { Refusal } from '../items/refusal.tsx'
+import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
+import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
+import { RequestDetail } from './request-detail.tsx'
+import { chipOf, isPending, toneOf } from './request-states.ts'
+
+const NO_REQUESTS: readonly Task[] = []
+
+/** What agents ask, with what waits for an answer first. */
+export function RequestInbox({ node, onClose }: WorkDetailProps) {
+  const requests = node.devev?.requests?.items ?? NO_REQUESTS
+  const [query, setQuery] = useState('')
+  const [selectedId, setSelectedId] = useState(() => requests.find(isPending)?.id)
+  const [resolvingId, setResolvingId] = useState<string>()
+  const [error, setError] = useState('')
+
+  const shown = useMemo(() => searchRequests(requests, query), [requests, query])
+  const pending = requests.filter(isPending).length
+  const selected = requests.find(({ id }) => id === selectedId)
+
+  const resolve = async (request: Task, text: string, disposition: 'completed' | 'rejected') => {
+    const call = getOrlendApi()?.workRequestResolve
+    if (!call) return false
+    setResolvingId(request.id)
+    setError('')
+    const canvas = canvasName()
+    const result = await runWorkCanvasMutation(canvas, () =>
+      call(canvas, node.id, request.id, text, disposition),
+    )
+    setResolvingId(undefined)
+    if (result?.ok === false) setError(result.message)
+    return result?.ok === true
+  }
+
+  const section = (label: string, items: readonly Task[]) => (
+    <ShelfSection
+      label={label}
+      items={items}
+      nothing={query.trim() ? 'No matching requests' : `No ${label.toLowerCase()}`}
+    >
+      {(request) => (
+        <ShelfRow
+          key={request.id}
+          mark={<StatusDot tone={toneOf(request)} />}
+          title={requestTitle(request)}
+          detail={requestDetails(request) ?? `Request ${request.id}`}
+          chip={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+          isSelected={request.id === selectedId}
+          onSelect={() => setSelectedId(request.id)}
+        />
+      )}
+    </ShelfSection>
+  )
+
+  return (
+    <Shelf
+      label="Input requests"
+      eyebrow="requests"
+      title="Input requests"
+      status={`${pending} need you · ${requests.length - pending} resolved`}
+      searchLabel="Search input requests"
+      searchHint="Search requests"
+      query={query}
+      onSearch={setQuery}
+      closeLabel="Close input requests"
+      onClose={onClose}
+      notice={<Refusal text={error} onDismiss={() => setError('')} />}
+      detail={
+        selected && (
+          <RequestDetail
+            key={selected.id}
+            request={selected}
+            isResolving={resolvingId === selected.id}
+            onClose={() => setSelectedId(undefined)}
+            onResolve={resolve}
+          />
+        )
+      }
+    >
+      {section('Needs your input', shown.filter(isPending))}
+      {section(
+        'Resolved',
+        shown.filter((request) => !isPending(request)),
+      )}
+    </Shelf>
+  )
+}
+
+function searchRequests(requests: readonly Task[], query: string): readonly Task[] {
+  const wanted = query.trim().toLowerCase()
+  if (!wanted) return requests
+  return requests.filter((request) =>
+    `${requestTitle(request)} ${requestDetails(request) ?? ''}`.toLowerCase().includes(wanted),
+  )
+}

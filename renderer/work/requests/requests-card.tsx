@@ -1,0 +1,21 @@
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import { stateHue } from '../items/lanes.ts'
+import { SinkCard } from '../items/sink-card.tsx'
+
+export function RequestsCard({ node }: EntityBodyProps) {
+  const requests = node.devev?.requests?.items ?? []
+  const pending = requests.filter(({ state }) => state === 'input-required').length
+  return (
+    <SinkCard
+      caption="requests"
+      glance={`${pending} pending`}
+      needsYou={pending > 0}
+      rows={requests.map((request) => ({
+        id: request.id,
+        text: taskBrief(request),
+        hue: stateHue(request.state),
+      }))}
+    />
+  )
+}

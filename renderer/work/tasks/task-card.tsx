@@ -1,0 +1,151 @@
+import { useDraggable } from '@dnd-kit/react'
+import { GripVertical } from 'lucide-react'
+import { memo } from 'react'
+import type { FormEvent, KeyboardEvent } from 'react'
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
+import type { Task } from '../../../shared/work/types.ts'
+import { usePageState } from '../../app/state.ts'
+import { oneLine } from '../../canvas/cards/card-body.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Chip, StatusDot } from '../../ui/captions.tsx'
+import { FieldLabel, Input } from '../../ui/fields.tsx'
+import { Claimant } from '../items/claimant.tsx'
+import { useDraft } from '../items/drafts.ts'
+import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
+import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
+import type { LaneId } from '../items/lanes.ts'
+import { activeSeats } from '../items/seats.ts'
+import { useBoard, useBoardState } from './board.ts'
+import { TaskActionsMenu } from './task-actions-menu.tsx'
+import css from './task-card.module.css'
+
+/** What a card carries when it is dragged. */
+export interface CardInHand {
+  readonly kind: 'task'
+  readonly taskId: string
+  readonly laneId: LaneId
+}
+
+export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; laneId: LaneId }) {
+  const { state$ } = useBoard()
+  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isSelected = useBoardState(({ selectedTaskId }) => selectedTaskId === task.id)
+  const isEditing = useBoardState(({ editingTaskId }) => editingTaskId === task.id)
+  const isRetired = useClaimantRetired(task)
+  const isClosed = isTerminalTaskState(task.state)
+  const data: CardInHand = { kind: 'task', taskId: task.id, laneId }
+  const { ref, isDragSource } = useDraggable({
+    id: task.id,
+    type: 'task',
+    data,
+    disabled: isClosed || isPending || isEditing,
+  })
+
+  const title = currentTitle(task)
+  const select = () => {
+    if (!isEditing) state$.setState({ selectedTaskId: task.id })
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return
+    event.preventDefault()
+    select()
+  }
+  return (
+    <div
+      ref={ref}
+      role="listitem"
+      tabIndex={0}
+      aria-label={`Open details for ${title}${isRetired ? ', stalled because its claimed seat is retired' : ''}`}
+      aria-busy={isPending || undefined}
+      aria-current={isSelected || undefined}
+      className={css.card}
+      data-glides={task.id}
+      data-in-hand={isDragSource || undefined}
+      data-closed={isClosed || undefined}
+      onClick={select}
+      onKeyDown={onKeyDown}
+    >
+      <span className={css.grip} data-tooltip={isClosed ? 'Closed tasks cannot move' : 'Drag task'}>
+        <GripVertical aria-hidden="true" />
+      </span>
+      {isEditing ? <TitleEditor task={task} /> : <TaskFace task={task} title={title} isRetired={isRetired} />}
+    </div>
+  )
+})
+
+export function useClaimantRetired({ state, claimedBy }: Task): boolean {
+  return usePageState((page) => isTaskClaimantRetired(state, claimedBy, activeSeats(page)))
+}
+
+function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRetired: boolean }) {
+  const role = taskRole(task)
+  const asked = isAttentionState(task.state) ? latestText(task) : undefined
+  const updates = task.history.length - 1
+  return (
+    <>
+      <strong className={css.title}>{oneLine(title)}</strong>
+      <TaskActionsMenu task={task} title={title} />
+      <p className={css.worker}>
+        <StatusDot
+          tone={isRetired ? 'crimson' : toneForState(task.state)}
+          pulse={task.state === 'working' && !isRetired}
+        />
+        <Claimant seatId={task.claimedBy} />
+        {role && <span className={css.role}>{oneLine(role)}</span>}
+      </p>
+      {asked && <p className={css.asked}>{oneLine(asked)}</p>}
+      <footer className={css.footer}>
+        <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+        {isRetired && <StalledChip />}
+        {updates > 0 && (
+          <span className={css.updates}>
+            {updates} update{updates === 1 ? '' : 's'}
+          </span>
+        )}
+      </footer>
+    </>
+  )
+}
+
+const STALLED = 'This task remains claimed, but its ActorSeatId is absent from the current actor projection.'
+
+export function StalledChip() {
+  return (
+    <Chip tone="crimson" title={STALLED}>
+      Stalled · retired seat
+    </Chip>
+  )
+}
+
+function TitleEditor({ task }: { task: Task }) {
+  const { state$, saveTaskTitle } = useBoard()
+  const [draft, setDraft] = useDraft(`card title of ${task.id}`)
+  const text = draft ?? taskBrief(task)
+  const close = () => state$.setState({ editingTaskId: undefined })
+  const onSubmit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (text.trim() && (await saveTaskTitle(task, text))) setDraft(undefined)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    close()
+  }
+  return (
+    <form className={css.editor} onSubmit={onSubmit} onKeyDown={onKeyDown}>
+      <FieldLabel>
+        Task title
+        <Input autoFocus value={text} onChange={(event) => setDraft(event.target.value)} />
+      </FieldLabel>
+      <div className={css.buttons}>
+        <Button size="xs" variant="subtle" onClick={close}>
+          Keep current
+        </Button>
+        <Button size="xs" variant="primary" type="submit" disabled={!text.trim()}>
+          Save title
+        </Button>
+      </div>
+    </form>
+  )
+}

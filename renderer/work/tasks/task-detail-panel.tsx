@@ -1,0 +1,208 @@
+import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX, User } from 'lucide-react'
+import { useState } from 'react'
+import type { FormEvent } from 'react'
+import { isAttentionState } from '../../../shared/work/task-states.ts'
+import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
+import { usePageState } from '../../app/state.ts'
+import { Button } from '../../ui/button.tsx'
+import { Chip, Eyebrow } from '../../ui/captions.tsx'
+import { Dropdown } from '../../ui/dropdown.tsx'
+import { Input } from '../../ui/fields.tsx'
+import { AnswerForm } from '../items/answer-form.tsx'
+import { Claimant } from '../items/claimant.tsx'
+import { useDraft } from '../items/drafts.ts'
+import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
+import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
+import { seatName } from '../items/seats.ts'
+import { PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { Thread } from '../items/thread.tsx'
+import { useBoard, useBoardState } from './board.ts'
+import { StalledChip, useClaimantRetired } from './task-card.tsx'
+import css from './task-detail-panel.module.css'
+
+/** Made anew for each task. */
+export function TaskDetailPanel({ task }: { task: Task }) {
+  const { state$ } = useBoard()
+  const isRetired = useClaimantRetired(task)
+  const title = currentTitle(task)
+  return (
+    <SidePanel
+      label={`Details for ${title}`}
+      chips={
+        <>
+          <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+          {isRetired && <StalledChip />}
+        </>
+      }
+      title={title}
+      closeLabel="Close task details"
+      onClose={() => state$.setState({ selectedTaskId: undefined })}
+      identity={
+        <>
+          <span data-tooltip="Task ID">#{task.id}</span>
+          <span className={css.worker}>
+            <User aria-hidden="true" />
+            <Claimant seatId={task.claimedBy} />
+          </span>
+          <span>{taskRole(task) ?? 'No task role'}</span>
+        </>
+      }
+      footer={<StatusSection task={task} />}
+    >
+      <ResponseSection task={task} />
+      <TitleSection task={task} title={title} />
+      <PanelSection title="Description">
+        <p className={css.description}>{taskDetails(task) ?? 'No long-form description was provided.'}</p>
+      </PanelSection>
+      <ActivitySection task={task} />
+    </SidePanel>
+  )
+}
+
+interface Question {
+  readonly Icon: typeof KeyRound
+  readonly eyebrow: string
+  readonly heading: string
+  readonly contextLabel: string
+  readonly noContext: string
+  readonly form: Pick<Parameters<typeof AnswerForm>[0], 'label' | 'placeholder' | 'accept' | 'refuse'>
+}
+
+const INPUT: Question = {
+  Icon: MessageSquareWarning,
+  eyebrow: 'Operator response',
+  heading: 'Input required',
+  contextLabel: 'Worker is waiting on',
+  noContext: 'The worker asked for more context before continuing.',
+  form: {
+    label: 'Your response',
+    placeholder: 'Give the worker the context, decision, or answer needed to continue…',
+    accept: { label: 'Send input & resume', Icon: Reply },
+  },
+}
+
+const AUTHORIZATION: Question = {
+  Icon: KeyRound,
+  eyebrow: 'Operator decision',
+  heading: 'Authorization required',
+  contextLabel: 'Requested action',
+  noContext: 'The worker needs your approval to proceed.',
+  form: {
+    label: 'Decision note',
+    placeholder: 'Record constraints, scope, or the reason for this decision…',
+    accept: { label: 'Authorize & resume', Icon: ShieldCheck },
+    refuse: { label: 'Deny request', Icon: ShieldX },
+  },
+}
+
+function ResponseSection({ task }: { task: Task }) {
+  const { respondToTask } = useBoard()
+  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const asks = isAttentionState(task.state)
+  // While an answer is being written, its field stays, whatever the agent does meanwhile.
+  const [draft] = useDraft(answerTo(task))
+  const [asked, setAsked] = useState(asks ? task.state : undefined)
+  if (asks && asked !== task.state) setAsked(task.state)
+  if (!asked || (!asks && !draft?.trim())) return null
+
+  const { Icon, eyebrow, heading, contextLabel, noContext, form } =
+    asked === 'auth-required' ? AUTHORIZATION : INPUT
+  return (
+    <section className={css.question} aria-label={heading}>
+      <header>
+        <Icon aria-hidden="true" />
+        <Eyebrow tone="amber">{eyebrow}</Eyebrow>
+        <h3>{heading}</h3>
+      </header>
+      {asks ? (
+        <>
+          <p className={css.caption}>{contextLabel}</p>
+          <p className={css.context}>{latestText(task) ?? noContext}</p>
+        </>
+      ) : (
+        <p>The task has gone on without an answer: {stateLabel(task.state).toLowerCase()}.</p>
+      )}
+      <AnswerForm
+        about={answerTo(task)}
+        rows={5}
+        isPending={isPending}
+        onAnswer={(text, way) => respondToTask(task, text, way === 'accept' ? 'working' : 'rejected')}
+        {...form}
+      />
+    </section>
+  )
+}
+
+const answerTo = (task: Task): string => `answer to ${task.id}`
+
+function TitleSection({ task, title }: { task: Task; title: string }) {
+  const { saveTaskTitle } = useBoard()
+  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const [draft, setDraft] = useDraft(`title of ${task.id}`)
+  const text = (draft ?? title).trim()
+  const isDisabled = isPending || !text || text === title
+  const onSubmit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!isDisabled && (await saveTaskTitle(task, text))) setDraft(undefined)
+  }
+  return (
+    <PanelSection title="Title">
+      <form className={css.title} onSubmit={onSubmit}>
+        <Input aria-label="Title" value={draft ?? title} onChange={(event) => setDraft(event.target.value)} />
+        <Button type="submit" disabled={isDisabled}>
+          Save title
+        </Button>
+      </form>
+    </PanelSection>
+  )
+}
+
+function ActivitySection({ task: { claimedBy, history } }: { task: Task }) {
+  const worker = usePageState((state) => seatName(state, claimedBy)) ?? claimedBy ?? 'Agent'
+  const entries = history.slice(1).map(({ messageId, role, parts }: Message) => ({
+    id: messageId,
+    tone: role === 'agent' ? ('cyan' as const) : ('amber' as const),
+    name: role === 'agent' ? worker : 'Operator',
+    text: textsOf(parts).join(' '),
+  }))
+  return (
+    <PanelSection
+      title={
+        <>
+          <Activity aria-hidden="true" /> Activity
+        </>
+      }
+    >
+      {entries.length > 0 ? <Thread entries={entries} /> : <p className={css.nothing}>No activity yet.</p>}
+    </PanelSection>
+  )
+}
+
+function StatusSection({ task }: { task: Task }) {
+  const { transitionTask } = useBoard()
+  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const options = movesFrom(task.state).map(({ state, label }) => ({ value: state, label }))
+  const asks = isAttentionState(task.state)
+  return (
+    <section className={css.status} aria-label="Status">
+      <div>
+        <h3>{asks ? 'Other status changes' : 'Status'}</h3>
+        <p>
+          {asks
+            ? 'Use this only when the task should leave the response workflow without resuming.'
+            : 'Move this task to another valid stage in its lifecycle.'}
+        </p>
+      </div>
+      <Dropdown
+        aria-label="Change task status"
+        align="start"
+        value=""
+        options={options}
+        placeholder="Choose a status…"
+        emptyLabel="No available transitions"
+        disabled={isPending || options.length === 0}
+        onChange={(state) => void transitionTask(task, state as TaskState)}
+      />
+    </section>
+  )
+}

@@ -1,0 +1,29 @@
+import { sinkGlance } from '../../../shared/canvas/attention.ts'
+import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
+import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import { SinkCard } from '../items/sink-card.tsx'
+import { stateHue } from '../items/lanes.ts'
+
+/** A queue on the canvas: what moves in it, or else what comes next. */
+export function TasksCard({ node }: EntityBodyProps) {
+  const tasks = node.devev?.tasks?.items ?? []
+  const role = workRoleOf(node)
+  const { inFlight, needsInput } = sinkGlance(tasks)
+  const open = tasks.filter(({ state }) => !isTerminalTaskState(state))
+  const hot = open.filter(({ state }) => state !== 'submitted')
+  return (
+    <SinkCard
+      caption={role ? `tasks · ${role}` : 'tasks'}
+      glance={`${inFlight} in flight${needsInput > 0 ? ` · ${needsInput} need input` : ''}`}
+      needsYou={needsInput > 0}
+      rows={(hot.length > 0 ? hot : open).map((task) => ({
+        id: task.id,
+        text: taskBrief(task),
+        hue: stateHue(task.state),
+      }))}
+      nothing={tasks.length === 0 ? 'empty' : undefined}
+    />
+  )
+}

@@ -1,0 +1,106 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { HomeWithAgents } from './harness/agents.ts'
+import { startApplication } from './harness/application.ts'
+import { becomeCenter } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
+
+const LONG_NAME = 'everything-that-has-to-be-done-before-the-summer-holidays-begin'
+const usage = ['claude', 'codex', 'grok'].map((provider, index) => ({
+  provider,
+  usage: { primary: { usedPercent: 30 * (index + 1) }, updatedAt: 'then' },
+}))
+
+const controls = (page: Page) => {
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  return {
+    button: (name: string) => page.getByRole('button', { name, exact: true }),
+    settings,
+    section: (name: string) => settings.getByRole('navigation').getByRole('button', { name }),
+    field: (name: string) => settings.getByLabel(name, { exact: true }),
+    stored: () => settings.getByRole('status').getByText('stored').last().waitFor(),
+  }
+}
+
+test('the bar is whole in a narrow window, and what it sets outlives the application', async () => {
+  using home = new HomeWithAgents()
+  home.replaceTool('codexbar', `[ "$1" = --version ] || echo '${JSON.stringify(usage)}'`)
+  {
+    await using app = await startApplication({ home: home.path })
+    const { page } = app
+    const { button, settings, section, field, stored } = controls(page)
+    await page.setViewportSize({ width: 960, height: 700 })
+    await becomeCenter(page)
+    await button('Play factory').waitFor()
+    await page.evaluate(async () => {
+      for (let i = 1; i <= 10; i++) await orlend.createCanvas(`canvas-${i}`)
+    })
+    await button('New canvas').click()
+    await page.getByRole('textbox', { name: 'Canvas name' }).fill(LONG_NAME)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => button('Active canvas').textContent()).toBe(LONG_NAME)
+    await button('Active canvas').press('Enter')
+    expect(await page.getByRole('option').count()).toBe(12)
+    await page.keyboard.press('Escape')
+
+    await button('Play factory').press('Enter')
+    await button('play').press('Enter')
+    await button('Pause factory').waitFor()
+    await button('Provider limits').waitFor()
+    await expectWhole(page)
+
+    await button('Provider limits').press('Enter')
+    await page.getByRole('dialog', { name: 'Providers' }).getByText('90%').waitFor()
+    await page.keyboard.press('Escape')
+
+    await button('Open settings').press('Enter')
+    await field('Density').press('Enter')
+    await page.keyboard.type('comp')
+    await page.keyboard.press('Enter')
+    await stored()
+    await section('Kernel').press('Enter')
+    await field('Pulse log retention').fill('501')
+    await settings.getByText('Expected a value between 5 and 500', { exact: true }).waitFor()
+    await field('Pulse log retention').press('ControlOrMeta+a')
+    await page.keyboard.type('40')
+    await stored()
+    await section('Audio').click()
+    await field('Master volume').press('End')
+    await stored()
+    await section('Advanced').click()
+    await settings.getByText('systemd user', { exact: true }).waitFor()
+    await section('Hosts').click()
+    await settings.getByText('Other machines: This version of Orlend cannot do that yet.').waitFor()
+    await page.keyboard.press('Escape')
+    await settings.waitFor({ state: 'detached' })
+  }
+
+  await using app = await startApplication({ home: home.path })
+  const { button, section, field } = controls(app.page)
+  await button('Active canvas').click()
+  await app.page.getByRole('option', { name: LONG_NAME }).click()
+  await button('Pause factory').click()
+  await button('Play factory').click()
+  await button('Pause factory').waitFor()
+
+  await button('Open settings').click()
+  await expect.poll(() => field('Density').textContent()).toBe('compact')
+  await section('Kernel').click()
+  expect(await field('Pulse log retention').inputValue()).toBe('40')
+  await section('Audio').click()
+  expect(await field('Master volume').inputValue()).toBe('100')
+})
+
+/** Every control of the bar stands in the window, and none lies on another. */
+async function expectWhole(page: Page): Promise<void> {
+  const bar = page.getByRole('banner')
+  const controls = await bar.locator('button, input, [role=status]').all()
+  const boxes = await Promise.all(controls.map((control) => control.boundingBox()))
+  const seen = boxes.filter((box) => box !== null).toSorted((a, b) => a.x - b.x)
+  expect(seen.length).toBeGreaterThanOrEqual(10)
+  const ends = seen.map(({ x, width }) => x + width)
+  seen.slice(1).forEach(({ x }, index) => expect(x).toBeGreaterThanOrEqual(ends[index]!))
+  expect(ends.at(-1)).toBeLessThanOrEqual(page.viewportSize()!.width)
+}
