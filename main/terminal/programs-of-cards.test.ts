@@ -4,7 +4,13 @@ import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
 import { endProgramsWithCards } from './programs-of-cards.ts'
 
 const card = (id: string, onDelete?: 'detach' | 'kill-session'): CanvasNode => ({
-  ...{ id, type: 'text', text: id, x: 0, y: 0, width: 200, height: 80 },
+  id,
+  type: 'text',
+  text: id,
+  x: 0,
+  y: 0,
+  width: 200,
+  height: 80,
   devev: { entity: { kind: 'terminal' }, terminal: { bindingId: ` ${id} `, ...(onDelete && { onDelete }) } },
 })
 const doc = (...nodes: CanvasNode[]): CanvasDoc => ({ nodes, edges: [] })
