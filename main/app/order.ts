@@ -22,6 +22,18 @@ export const START_ORDER = [
 /** In which order they end: first what runs for the operator, last what all the others stand on. */
 export const END_ORDER = ['terminals', 'canvas control', 'work control', 'adapters', 'processes'] as const
 
+/** In which order the doctor report lists what it found. */
+export const CHECK_ORDER: readonly string[] = [
+  'folder',
+  'tavik',
+  'codex',
+  'canvases',
+  'snapshots',
+  'kernel',
+  'usage',
+  'settings',
+]
+
 export type StartName = (typeof START_ORDER)[number]
 export type EndName = (typeof END_ORDER)[number]
 

@@ -1,5 +1,6 @@
 import { Context, type Effect } from 'effect'
 import type { Application, Channels, Platform } from '../../platform/index.ts'
+import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { Calls, Push } from '../ipc/calls.ts'
 import type { Installation } from './installation.ts'
 import type { EndName, StartName } from './order.ts'
@@ -22,6 +23,8 @@ export interface Shell<Services> {
   readonly messages: Pick<Channels, 'on'>
   readonly push: Push
   readonly run: Run<Services>
+  /** Asks every subsystem whether it works. */
+  readonly checkAll: () => Promise<readonly DoctorResult[]>
 }
 
 /**
@@ -33,6 +36,8 @@ export interface OpenSubsystem {
   readonly calls?: Partial<Calls>
   readonly start?: readonly (StartStep & { readonly name: StartName })[]
   readonly end?: readonly (QuitComponent & { readonly name: EndName })[]
+  /** Whether it works, for the doctor report. */
+  readonly checks?: readonly (() => Promise<DoctorResult>)[]
   /** The page's last saves go over its own road: other programs are refused from now on. */
   readonly detach?: () => void
   /** What a quit would interrupt. */

@@ -15,7 +15,7 @@ import { station } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
 import type { Installation } from './installation.ts'
-import { END_ORDER, inOrder, START_ORDER } from './order.ts'
+import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from './order.ts'
 import { assessLiveWork } from './quit/live-work.ts'
 import { type OpenSubsystem, type Shell, TheApplication } from './subsystem.ts'
 
@@ -75,6 +75,12 @@ export function openSubsystems({ platform, installation, runtime, controlHome }:
     messages: channels,
     push: createPush(platform),
     run: (operation) => runtime.runPromise(operation),
+    checkAll: async () => {
+      const checks = parts.flatMap((part) => part.checks ?? [])
+      return (await Promise.all(checks.map((check) => check()))).toSorted(
+        (a, b) => CHECK_ORDER.indexOf(a.id) - CHECK_ORDER.indexOf(b.id),
+      )
+    },
   }
   const parts: readonly OpenSubsystem[] = subsystems.map((part) => ('open' in part ? part.open(shell) : {}))
   answerCalls(

@@ -49,6 +49,7 @@ export const canvases = {
 
     return {
       calls: canvasCalls({ run, snapshots }),
+      checks: [async () => run((await run(CanvasesService)).doctor)],
       start: [
         { name: 'canvases', run: startStore },
         {

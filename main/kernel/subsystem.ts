@@ -43,7 +43,8 @@ export const snapshots = {
       service.subscribe((state) => push('snapshotsChanged', state))
       await run(service.start())
     }
-    return { calls, start: [{ name: 'snapshots', run: start }] }
+    const check = () => run(Effect.flatMap(SnapshotsService, ({ doctor }) => doctor))
+    return { calls, start: [{ name: 'snapshots', run: start }], checks: [check] }
   },
 }
 
@@ -75,6 +76,7 @@ export const kernel = {
     return {
       calls,
       start: [{ name: 'kernel', run: start, failure: { message: '[kernel] start() failed:' } }],
+      checks: [async () => (await run(KernelService)).doctor],
       liveWork: () => (started ? { armed: started.armed, nextFire: started.nextFire } : {}),
     }
   },

@@ -14,6 +14,7 @@ export const usage = {
       getUsage: () => run(Effect.flatMap(UsageService, ({ current }) => current)),
       refreshUsage: () => run(Effect.flatMap(UsageService, ({ refresh }) => refresh())),
     } satisfies CallsOf<UsageApi>,
+    checks: [() => run(Effect.flatMap(UsageService, ({ doctor }) => doctor))],
     start: [
       {
         name: 'usage',

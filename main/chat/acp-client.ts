@@ -1,0 +1,234 @@
+import type { AgentChild } from './agent-child.ts'
+
+export const MAX_INBOUND_FRAME_BYTES = 1024 * 1024
+
+const PROTOCOL_VERSION = 1
+const INIT_TIMEOUT_MS = 20_000
+/** Other methods may take as long as they like. */
+const REQUEST_TIMEOUT_MS: Readonly<Record<string, number>> = {
+  'session/new': 30_000,
+  'session/load': 30_000,
+  'session/set_model': 30_000,
+  'session/prompt': 840_000,
+}
+const SIGTERM_GRACE_MS = 2000
+/** What a program says right before it ends is still read, unless somebody else keeps its output open. */
+const LAST_WORDS_MS = 250
+
+export type RpcId = string | number
+
+export interface AcpHandlers {
+  readonly onNotification: (method: string, params: unknown) => void
+  readonly onAgentRequest: (method: string, id: RpcId, params: unknown) => void
+  /** The agent is gone, and nobody here had asked for that. */
+  readonly onLost: (reason: string) => void
+  /** What it writes beside the protocol. */
+  readonly onDiagnostic?: (line: string) => void
+}
+
+/** How an agent's program ended; "bounded" when nobody saw its end in time. */
+export type TeardownReceipt =
+  | { readonly kind: 'terminal'; readonly code: number | null }
+  | { readonly kind: 'bounded'; readonly termAttempted: boolean; readonly killAttempted: boolean }
+
+/** The agent's own refusal. */
+export class AcpRpcError extends Error {
+  override readonly name = 'AcpRpcError'
+  readonly code: number
+
+  constructor(code: number, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+interface Pending {
+  readonly resolve: (result: unknown) => void
+  readonly reject: (error: Error) => void
+}
+
+/**
+ * Speaks the Agent Client Protocol with one program: JSON-RPC 2.0, one message a line, over its standard streams.
+ * When the program is lost the client is closed for good.
+ */
+export class AcpClient {
+  readonly #child: AgentChild
+  readonly #handlers: AcpHandlers
+  readonly #pending = new Map<RpcId, Pending>()
+  readonly #ended = Promise.withResolvers<TeardownReceipt>()
+  #lastId = 0
+  #isClosed = false
+  #hasEnded = false
+  #rest = ''
+  #teardown: Promise<TeardownReceipt> | undefined
+
+  constructor(child: AgentChild, handlers: AcpHandlers) {
+    this.#child = child
+    this.#handlers = handlers
+    const { stdin, stdout, stderr, onError, onExit, onClose } = child.io
+    stdout.setEncoding('utf8').on('data', (text: string) => this.#read(text))
+    stderr.setEncoding('utf8').on('data', (text: string) => {
+      for (const line of text.split('\n')) if (line.trim() !== '') handlers.onDiagnostic?.(line)
+    })
+    stdin.on('error', (error) => this.#fail(`ACP stdin write failed: ${error.message}`))
+    onError((error) => this.#fail(error.message))
+    onExit(({ code }) => setTimeout(() => this.#end(code), LAST_WORDS_MS).unref())
+    onClose(({ code }) => this.#end(code))
+  }
+
+  get closed(): boolean {
+    return this.#isClosed
+  }
+
+  /** Has to come first. A program that does not answer it is of no use. */
+  async initialize(): Promise<unknown> {
+    try {
+      return await this.#requestWithin(INIT_TIMEOUT_MS, 'ACP initialize timed out after 20s', 'initialize', {
+        protocolVersion: PROTOCOL_VERSION,
+        clientCapabilities: { fs: { readTextFile: false, writeTextFile: false } },
+      })
+    } catch (error) {
+      this.#shut((error as Error).message)
+      throw error
+    }
+  }
+
+  async request(method: string, params: unknown): Promise<unknown> {
+    const limitMs = REQUEST_TIMEOUT_MS[method]
+    if (limitMs === undefined) return this.#request(method, params)
+    const late = `ACP request '${method}' timed out after ${limitMs}ms`
+    return this.#requestWithin(limitMs, late, method, params)
+  }
+
+  respond(id: RpcId, result: unknown): void {
+    this.#write({ id, result })
+  }
+
+  respondError(id: RpcId, code: number, message: string): void {
+    this.#write({ id, error: { code, message } })
+  }
+
+  close(): Promise<TeardownReceipt> {
+    return this.#shut('ACP client closed')
+  }
+
+  async #requestWithin(limitMs: number, late: string, method: string, params: unknown): Promise<unknown> {
+    const timer = setTimeout(() => this.#fail(late), limitMs).unref()
+    try {
+      return await this.#request(method, params)
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  #request(method: string, params: unknown): Promise<unknown> {
+    if (this.#isClosed) return Promise.reject(new Error('ACP client is not running'))
+    const id = ++this.#lastId
+    const answer = new Promise<unknown>((resolve, reject) => this.#pending.set(id, { resolve, reject }))
+    this.#write({ id, method, params })
+    return answer
+  }
+
+  #write(message: object): void {
+    if (this.#isClosed) return
+    try {
+      this.#child.io.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+    } catch (error) {
+      this.#fail(`ACP stdin write failed: ${(error as Error).message}`)
+    }
+  }
+
+  #read(text: string): void {
+    const lines = text.split('\n')
+    lines[0] = this.#rest + lines[0]!
+    this.#rest = lines.pop()!
+    for (const line of lines) {
+      if (this.#isClosed || this.#isTooLong(line)) return
+      this.#take(line)
+    }
+    this.#isTooLong(this.#rest)
+  }
+
+  #isTooLong(line: string): boolean {
+    // No character takes more than three bytes for each of its units.
+    if (line.length * 3 <= MAX_INBOUND_FRAME_BYTES) return false
+    if (Buffer.byteLength(line) <= MAX_INBOUND_FRAME_BYTES) return false
+    this.#fail('ACP inbound frame exceeded the 1 MiB limit')
+    return true
+  }
+
+  #take(line: string): void {
+    const message = parseMessage(line)
+    if (!message) return
+    const { id, method, params, result, error } = message
+    if (typeof method === 'string') {
+      if (id === undefined || id === null) this.#handlers.onNotification(method, params)
+      else this.#handlers.onAgentRequest(method, id, params)
+      return
+    }
+    const pending = this.#pending.get(id!)
+    if (!pending) return
+    this.#pending.delete(id!)
+    if (error) pending.reject(new AcpRpcError(error.code, error.message))
+    else pending.resolve(result)
+  }
+
+  /** For everything after which the program cannot be talked to. */
+  #fail(reason: string): void {
+    if (this.#isClosed) return
+    void this.#shut(reason)
+    this.#handlers.onLost(reason)
+  }
+
+  #end(code: number | null): void {
+    if (this.#hasEnded) return
+    this.#hasEnded = true
+    this.#ended.resolve({ kind: 'terminal', code })
+    this.#fail(`ACP child exited (code ${code ?? 'unknown'})`)
+  }
+
+  /** Nothing can be asked any more, and whoever waits for an answer hears why there is none. */
+  #shut(reason: string): Promise<TeardownReceipt> {
+    this.#isClosed = true
+    this.#rest = ''
+    for (const { reject } of this.#pending.values()) reject(new Error(reason))
+    this.#pending.clear()
+    return (this.#teardown ??= this.#tearDown())
+  }
+
+  async #tearDown(): Promise<TeardownReceipt> {
+    if (this.#hasEnded) return this.#ended.promise
+    let killAttempted = false
+    const bounded = Promise.withResolvers<TeardownReceipt>()
+    const force = setTimeout(() => (killAttempted = this.#child.kill()), SIGTERM_GRACE_MS).unref()
+    const bound = setTimeout(
+      () => bounded.resolve({ kind: 'bounded', termAttempted, killAttempted }),
+      2 * SIGTERM_GRACE_MS,
+    ).unref()
+    const termAttempted = this.#child.terminate()
+    try {
+      return await Promise.race([this.#ended.promise, bounded.promise])
+    } finally {
+      clearTimeout(force)
+      clearTimeout(bound)
+    }
+  }
+}
+
+interface RpcMessage {
+  readonly id?: RpcId | null
+  readonly method?: unknown
+  readonly params?: unknown
+  readonly result?: unknown
+  readonly error?: { readonly code: number; readonly message: string }
+}
+
+/** Agents also print what is no message. */
+function parseMessage(line: string): RpcMessage | undefined {
+  try {
+    const message: unknown = JSON.parse(line)
+    return typeof message === 'object' && message !== null ? message : undefined
+  } catch {
+    return undefined
+  }
+}

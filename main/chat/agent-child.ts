@@ -1,0 +1,29 @@
+import type { AppProcessIo } from '../process/leases.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { resolvedSpawnEnvSync } from '../process/spawn-environment.ts'
+import { commandArgs, type AgentTarget } from './agent-keys.ts'
+
+/** The program of one agent, wherever it runs. */
+export interface AgentChild {
+  readonly io: Pick<AppProcessIo, 'stdin' | 'stdout' | 'stderr' | 'onError' | 'onExit' | 'onClose'>
+  /** Asks it to end. Answers whether anybody was told. */
+  readonly terminate: () => boolean
+  /** Ends it. */
+  readonly kill: () => boolean
+}
+
+/** Throws when the application is about to end. */
+export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
+  const lease = appProcessPlane.spawnChild({
+    source: `hermes-acp:${profile}`,
+    purpose: `local ACP session for ${profile}`,
+    command: 'hermes',
+    args: commandArgs(profile, ['acp']),
+    env: resolvedSpawnEnvSync(),
+  })
+  return {
+    io: lease.io,
+    terminate: () => appProcessPlane.terminate(lease, 'ACP generation teardown').attempted,
+    kill: () => appProcessPlane.forceTerminate(lease, 'ACP generation teardown escalation').attempted,
+  }
+}
