@@ -20,7 +20,14 @@ export const START_ORDER = [
 ] as const
 
 /** In which order they end: first what runs for the operator, last what all the others stand on. */
-export const END_ORDER = ['terminals', 'canvas control', 'work control', 'adapters', 'processes'] as const
+export const END_ORDER = [
+  'terminals',
+  'canvas control',
+  'work control',
+  'chats',
+  'adapters',
+  'processes',
+] as const
 
 /** In which order the doctor report lists what it found. */
 export const CHECK_ORDER: readonly string[] = [

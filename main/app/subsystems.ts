@@ -3,6 +3,7 @@ import type { Application, Platform } from '../../platform/index.ts'
 import { canvases } from '../canvas/subsystem.ts'
 import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
+import { chats } from '../chat/subsystem.ts'
 import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
@@ -28,6 +29,7 @@ const subsystems = [
   canvases,
   pause,
   work,
+  chats,
   snapshots,
   kernel,
   usage,

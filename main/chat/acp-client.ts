@@ -20,7 +20,7 @@ export type RpcId = string | number
 export interface AcpHandlers {
   readonly onNotification: (method: string, params: unknown) => void
   readonly onAgentRequest: (method: string, id: RpcId, params: unknown) => void
-  /** The agent is gone, and nobody here had asked for that. */
+  /** An agent that had answered is gone, and nobody here had asked for that. */
   readonly onLost: (reason: string) => void
   /** What it writes beside the protocol. */
   readonly onDiagnostic?: (line: string) => void
@@ -57,6 +57,7 @@ export class AcpClient {
   readonly #pending = new Map<RpcId, Pending>()
   readonly #ended = Promise.withResolvers<TeardownReceipt>()
   #lastId = 0
+  #isReady = false
   #isClosed = false
   #hasEnded = false
   #rest = ''
@@ -82,13 +83,17 @@ export class AcpClient {
 
   /** Has to come first. A program that does not answer it is of no use. */
   async initialize(): Promise<unknown> {
+    const params = {
+      protocolVersion: PROTOCOL_VERSION,
+      clientCapabilities: { fs: { readTextFile: false, writeTextFile: false } },
+    }
+    const late = 'ACP initialize timed out after 20s'
     try {
-      return await this.#requestWithin(INIT_TIMEOUT_MS, 'ACP initialize timed out after 20s', 'initialize', {
-        protocolVersion: PROTOCOL_VERSION,
-        clientCapabilities: { fs: { readTextFile: false, writeTextFile: false } },
-      })
+      const answer = await this.#requestWithin(INIT_TIMEOUT_MS, late, 'initialize', params)
+      this.#isReady = true
+      return answer
     } catch (error) {
-      this.#shut((error as Error).message)
+      void this.#shut((error as Error).message)
       throw error
     }
   }
@@ -174,17 +179,18 @@ export class AcpClient {
   }
 
   /** For everything after which the program cannot be talked to. */
-  #fail(reason: string): void {
+  #fail(reason: string, told = reason): void {
     if (this.#isClosed) return
     void this.#shut(reason)
-    this.#handlers.onLost(reason)
+    if (this.#isReady) this.#handlers.onLost(told)
   }
 
   #end(code: number | null): void {
     if (this.#hasEnded) return
     this.#hasEnded = true
     this.#ended.resolve({ kind: 'terminal', code })
-    this.#fail(`ACP child exited (code ${code ?? 'unknown'})`)
+    const how = `exited (code ${code ?? 'unknown'})`
+    this.#fail(`ACP child ${how}`, `agent process ${how}`)
   }
 
   /** Nothing can be asked any more, and whoever waits for an answer hears why there is none. */

@@ -1,5 +1,4 @@
 import type {
-  ChatApi,
   HerdrApi,
   DemoApi,
   BrowserApi,
@@ -18,19 +17,6 @@ const noBox = { ok: false, code: 'unavailable', message } as const
 
 const refuse = () => {
   throw new Error(NOT_YET)
-}
-
-const chat: CallsOf<ChatApi> = {
-  agentIdentity: () => null,
-  agentAvatar: () => null,
-  agentMessage: () => refused,
-  chatOpen: () => refused,
-  chatPrompt: () => refused,
-  chatPermission: () => ({ ok: false }),
-  chatSetModel: () => refused,
-  chatClose: () => ({ ok: true, clean: true }),
-  chatBeginNodeDelete: () => refused,
-  chatFinishNodeDelete: () => refused,
 }
 
 const herdr: CallsOf<HerdrApi> = {
@@ -132,7 +118,6 @@ const update = (currentVersion: string): CallsOf<UpdateApi> => {
 export const absent = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     calls: {
-      ...chat,
       ...herdr,
       ...demo,
       ...browser,

@@ -46,6 +46,20 @@ test('what another program writes over the database stays as it is', async () =>
   expect(readFileSync(state.path).equals(readFileSync(backup))).toBe(true)
 })
 
+test('the log may be moved into the file and begin anew between two looks', async () => {
+  const long = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
+    INSERT INTO kernel_armed_regions SELECT 'factory', printf('%01000d', i), 'now' FROM n`
+  write(state.engine, long)
+  write(state.engine, ARM, ['second'])
+  await Promise.resolve()
+  write(state.engine, ARM, ['third'])
+
+  for (const region of ['fourth', 'fifth']) {
+    tamper(state.path, (database) => database.exec(`PRAGMA wal_checkpoint; ${ARM.replace('?', `'${region}'`)}`))
+  }
+  write(state.engine, ARM, ['sixth'])
+})
+
 test('other connections may write, and a new date is no new content', async () => {
   for (const canvas of ['a', 'b']) {
     write(state.engine, ARM_MANY, [canvas])

@@ -7,6 +7,8 @@ import { runInThread } from './run-in-thread.ts'
 
 /** The size, the free pages and a counter of changes stand here, so that two states hardly ever begin alike. */
 const HEADER_BYTES = 100
+/** The number of the log stands here: it gets a new one when it begins anew. */
+const LOG_HEADER_BYTES = 32
 /** After so many new pages the log is moved into the file. */
 const CHECKPOINT_PAGES = 1000
 /** So much comes together only under constant writing. Then a write does it, and waits for the disk. */
@@ -21,23 +23,26 @@ export class DatabaseFile {
   readonly #database: DatabaseSync
   readonly #identity: FileIdentity
   readonly #descriptor: number
+  readonly #logDescriptor: number
   readonly #selectLog: StatementSync
   #header: Buffer
-  #checkpointed: number
+  #moves: string
   #checked = false
   /** Whether the log is on its way into the file, and how long it was when it last set out. */
   #moving = false
   #movedAt = 0
 
   constructor(path: string, database: DatabaseSync) {
-    database.exec(`PRAGMA wal_autocheckpoint = ${MOST_LOG_PAGES}`)
+    // The file of the log is made at the first look into the database.
+    database.exec(`PRAGMA wal_autocheckpoint = ${MOST_LOG_PAGES}; PRAGMA user_version`)
     this.#path = path
     this.#database = database
     this.#identity = identityOf(look(path)!)
     this.#descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW)
+    this.#logDescriptor = openSync(`${path}-wal`, constants.O_RDONLY | constants.O_NOFOLLOW)
     this.#selectLog = database.prepare('PRAGMA wal_checkpoint = NOOP')
     this.#header = this.#readHeader()
-    this.#checkpointed = this.#readLog().checkpointed
+    this.#moves = this.#readLog().moves
   }
 
   /** Call it before every write. It looks once in each turn of the event loop, so that many writes cost one look. */
@@ -63,28 +68,29 @@ export class DatabaseFile {
   /** Whether the file holds something else than the database that is open. */
   isOverwritten(): boolean {
     if (this.#moving || this.#readHeader().equals(this.#header)) return false
-    // Another connection may have moved the log into the file, which is counted.
-    const { checkpointed } = this.#readLog()
-    if (checkpointed === 0 || checkpointed === this.#checkpointed) return true
-    this.#acceptChanges(checkpointed)
+    // Another connection may have moved the log into the file.
+    const { moves } = this.#readLog()
+    if (moves === this.#moves) return true
+    this.#acceptChanges(moves)
     return false
   }
 
   /** Only after the database: closing any descriptor of a file gives up all locks that the process has on it. */
   close(): void {
     closeSync(this.#descriptor)
+    closeSync(this.#logDescriptor)
   }
 
-  #acceptChanges(checkpointed: number): void {
-    this.#checkpointed = checkpointed
+  #acceptChanges(moves: string): void {
+    this.#moves = moves
     this.#header = this.#readHeader()
   }
 
   /** Moving the log into the file waits for the disk, half a second at times: a thread does it. */
   #tendLog(): void {
     if (this.#moving || !this.#database.isOpen) return
-    const { log, checkpointed } = this.#readLog()
-    if (checkpointed !== this.#checkpointed) this.#acceptChanges(checkpointed)
+    const { log, moves } = this.#readLog()
+    if (moves !== this.#moves) this.#acceptChanges(moves)
     // A log that is wholly in the file begins anew.
     if (log < this.#movedAt) this.#movedAt = 0
     if (log - this.#movedAt < CHECKPOINT_PAGES) return
@@ -96,18 +102,24 @@ export class DatabaseFile {
       .catch(() => undefined)
       .then(() => {
         this.#moving = false
-        if (this.#database.isOpen) this.#acceptChanges(this.#readLog().checkpointed)
+        if (this.#database.isOpen) this.#acceptChanges(this.#readLog().moves)
       })
   }
 
   #readHeader(): Buffer {
-    const header = Buffer.alloc(HEADER_BYTES)
-    readSync(this.#descriptor, header, 0, HEADER_BYTES, 0)
-    return header
+    return readStart(this.#descriptor, HEADER_BYTES)
   }
 
-  /** How many pages the log has, and how many of them are in the file. */
-  #readLog(): { readonly log: number; readonly checkpointed: number } {
-    return this.#selectLog.get() as never
+  /** How many pages the log has. What `moves` says changes whenever some of them were moved into the file. */
+  #readLog(): { readonly log: number; readonly moves: string } {
+    const { log, checkpointed } = this.#selectLog.get() as { log: number; checkpointed: number }
+    const name = readStart(this.#logDescriptor, LOG_HEADER_BYTES).toString('hex')
+    return { log, moves: `${checkpointed} of ${name}` }
   }
+}
+
+function readStart(descriptor: number, length: number): Buffer {
+  const start = Buffer.alloc(length)
+  readSync(descriptor, start, 0, length, 0)
+  return start
 }

@@ -28,7 +28,7 @@ test('a kill in the middle of a write leaves whole records, without a gap', asyn
     const told = records.flatMap(({ body }) => ('task' in body ? [[body.task!.id, body.task] as const] : []))
     expect(tasks.items).toEqual([...new Map(told).values()])
   }
-}, 60_000)
+})
 
 /** Answers the number of the last record that the writer told. */
 async function killedWriter(path: string): Promise<number> {

@@ -1,22 +1,28 @@
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { dock$ } from '../app/dock.ts'
+import { later } from '../app/later.tsx'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { withoutKey } from '../app/without-key.ts'
 import type { NodeFacts } from '../canvas/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
 import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
+import { chatAgentKeyOf } from './chat-surfaces.ts'
+import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
 
 /** Conversations with agents. */
 export const chats: PageSubsystem = {
   name: 'chats',
   nodes: { agent: { Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} /> } },
   useFacts,
-  surfaces: { chat: { useLabel, close } },
+  surfaces: {
+    chat: { Body: later(async () => (await import('./view/chat-surface.tsx')).ChatSurface), useLabel, close },
+  },
+  owners: { chat: { beginAgentNodeDelete, finishAgentNodeDelete } },
 }
 
 function useFacts(node: CanvasNode): NodeFacts | undefined {
-  const key = agentKeyOf(node)
+  const key = chatAgentKeyOf(node)
   const chat = useStore(chatCoarse$, (known) => (key ? known[key] : undefined))
   return chat && { clue: clueFromChatCoarse(chat) }
 }

@@ -12,14 +12,25 @@ const TYPES: Record<string, string> = {
 
 interface OpenOptions {
   /** A page of this folder, without ".html". */
-  readonly name: 'gallery' | 'shell' | 'cards' | 'workbench' | 'work'
+  readonly name: 'gallery' | 'shell' | 'cards' | 'chat' | 'workbench' | 'work'
+  /** What the page shows, for those that show several things. */
+  readonly hash?: string
   readonly executablePath: string | undefined
+  /** Of the browser. */
+  readonly args?: readonly string[]
   readonly viewport?: { readonly width: number; readonly height: number }
   readonly reducedMotion?: 'reduce' | 'no-preference'
 }
 
 /** Builds one of the development pages and shows it in a headless browser, without a server. */
-export async function openDevPage({ name, executablePath, viewport, reducedMotion }: OpenOptions) {
+export async function openDevPage({
+  name,
+  hash = '',
+  executablePath,
+  args = [],
+  viewport,
+  reducedMotion,
+}: OpenOptions) {
   const root = new URL('..', import.meta.url).pathname
   const result = await build({
     root,
@@ -44,7 +55,7 @@ export async function openDevPage({ name, executablePath, viewport, reducedMotio
           : [],
       ),
   )
-  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox', '--disable-gpu'] })
+  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox', '--disable-gpu', ...args] })
   const page: Page = await browser.newPage({
     viewport: viewport ?? { width: 1320, height: 900 },
     reducedMotion: reducedMotion ?? 'no-preference',
@@ -58,6 +69,6 @@ export async function openDevPage({ name, executablePath, viewport, reducedMotio
   })
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.message))
-  await page.goto(`${ORIGIN}/dev/${name}.html`)
+  await page.goto(`${ORIGIN}/dev/${name}.html${hash}`)
   return { page, errors, close: () => browser.close() }
 }

@@ -15,7 +15,7 @@ import { AgentMessagesPane } from '../work/mail/index.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 import { makeFakeWork, said } from './fake-work.ts'
 
-// The lists of work over a fake main process. "#empty" has none, "#2000" fills the board with as many tasks.
+// The lists of work over a fake main process. "#empty" has none, "#2000" fills the board with that many.
 
 const station = makeFakeStation()
 const work = makeFakeWork(station)
@@ -159,14 +159,17 @@ const MAIL: Message[] = [
   said('user', 'Also look at the tests.'),
 ]
 
+/** The first has a long history. */
 const many = (count: number): Task[] =>
   Array.from({ length: count }, (_, index) => {
-    const example = TASKS[index % TASKS.length]!
-    return {
-      ...structuredClone(example),
-      id: `many-${index}`,
-      metadata: { ...example.metadata, title: `${index}` },
+    if (index === 0) {
+      const thread = Array.from({ length: 500 }, (_, step) =>
+        said('agent', `Step ${step} is done.\nAll tests pass.`),
+      )
+      return task('thread', 'working', 'Go through all orders', { by: 'a', thread })
     }
+    const example = TASKS[index % TASKS.length]!
+    return { ...structuredClone(example), id: `task-${index}` }
   })
 
 const size = Number(location.hash.slice(1))

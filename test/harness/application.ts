@@ -157,8 +157,15 @@ export class RunningApplication implements AsyncDisposable {
     this.#page = ours()!
     // The application answers its page's questions itself; with a listener Playwright leaves them alone.
     this.#page.on('dialog', () => undefined)
-    await this.#page.locator('#root > *').first().waitFor()
-    return this.#page
+    const { page } = this
+    try {
+      await page.locator('#root > *').first().waitFor()
+    } catch (error) {
+      // One that takes too long to come up is replaced.
+      if (page.isClosed()) return this.connect()
+      throw error
+    }
+    return page
   }
 
   /** Closes the window as its user does; the page may object. */

@@ -34,6 +34,7 @@ import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { serveChat } from './chat-agent.mjs'
 import { claimOf, overlooks, unfinished, workOn } from './factory-worker.mjs'
 import { printed, tools } from './tools.mjs'
 
@@ -50,6 +51,9 @@ if (answer !== undefined) {
   end(0)
 }
 if (toolName === 'codex' && argv[0] === 'app-server') await serveCodexApp()
+if (toolName === 'hermes' && argv.at(-1) === 'acp') {
+  await serveChat({ sessions: `${sessions}-chat`, mode: env.STAND_IN_CHAT, log, end })
+}
 
 const options = readOptions()
 const sessionId = openSession()

@@ -100,6 +100,7 @@ export const tools = {
 /** Answers to the questions that are asked without a terminal: the words of the command line, then the output. */
 export const printed = {
   'codex --version': 'codex-cli 0.145.0',
+  'hermes version': 'Hermes Agent v0.9.2',
   'codex debug models': 'model efforts\ngpt-large low medium high\ngpt-small low',
   'hermes profile list':
     'Profile        Model      Gateway\n───────        ─────      ───────\n◆ default      model-x    gw\n  research     model-y    gw',

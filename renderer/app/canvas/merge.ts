@@ -43,10 +43,7 @@ export function mergeDevev(
 }
 
 /** Items that are as they were stay the same objects: what draws thousands of them tells by that what has changed. */
-function withKnownItems<Item extends object>(
-  ours: WorkList<Item> | undefined,
-  theirs: WorkList<Item>,
-): WorkList<Item> {
+function withKnownItems(ours: WorkList<object> | undefined, theirs: WorkList<object>): WorkList<object> {
   const known = new Map(ours?.items.map((item) => [idOf(item), item]))
   return {
     items: theirs.items.map((item) => {
@@ -56,8 +53,9 @@ function withKnownItems<Item extends object>(
   }
 }
 
-const idOf = (item: { id?: string; artifactId?: string; messageId?: string }): string | undefined =>
-  item.id ?? item.artifactId ?? item.messageId
+function idOf(item: { readonly id?: string; readonly artifactId?: string; readonly messageId?: string }) {
+  return item.id ?? item.artifactId ?? item.messageId
+}
 
 /** An older document that comes back keeps the work lists of today: work is never undone. */
 export function keepCurrentWork(restored: CanvasDoc, current: CanvasDoc): CanvasDoc {

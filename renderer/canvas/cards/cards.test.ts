@@ -15,6 +15,9 @@ let close: () => Promise<void>
 
 beforeAll(async () => {
   ;({ page, errors, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  // It has buttons of the same names.
+  await page.goto('about:blank')
+  await page.goto('http://page.localhost/dev/cards.html#without command bar')
   await card('working').waitFor()
   await viewAtRest()
 })

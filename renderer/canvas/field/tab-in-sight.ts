@@ -5,7 +5,7 @@ const EDGE_BUTTONS = '.react-flow__viewport-portal [role=button]'
 
 /**
  * Tab reaches only the cards and edges in sight: any other would take the view along. From the selected card it goes
- * to its toolbar. Answers how to stop.
+ * to what can be done with it. Answers how to stop.
  */
 export function keepTabInSight(field: Element): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
@@ -13,21 +13,25 @@ export function keepTabInSight(field: Element): () => void {
     const sight = field.getBoundingClientRect()
     markStops(field.querySelectorAll(CARDS), (card) => overlaps(card, sight))
     markStops(field.querySelectorAll(EDGE_BUTTONS), (button) => contains(sight, button))
-    goThroughToolbar(field, event)
+    goThroughActions(field, event)
   }
   window.addEventListener('keydown', onKeyDown, { capture: true })
   return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
 }
 
-/** The toolbar stands behind all cards in the page, or they would cover it. */
-function goThroughToolbar(field: Element, event: KeyboardEvent): void {
+/** The toolbar stands behind all cards in the page, or they would cover it; so does what the bar has on the card. */
+function goThroughActions(field: Element, event: KeyboardEvent): void {
   const card = field.querySelector(`${CARDS}.selected`)
   const toolbar = field.querySelector('.react-flow__node-toolbar')
   if (!card || !toolbar) return
   const stops = tabStops(document)
   const others = stops.filter((stop) => !toolbar.contains(stop))
+  const inBar = others.filter((stop) => stop.closest('[data-about-selection]'))
   const end = others.findLastIndex((stop) => card.contains(stop)) + 1
-  const order = end === 0 ? others : others.toSpliced(end, 0, ...tabStops(toolbar))
+  const order =
+    end === 0
+      ? others
+      : others.filter((stop) => !inBar.includes(stop)).toSpliced(end, 0, ...tabStops(toolbar), ...inBar)
   const next = (all: readonly HTMLElement[]) =>
     all[all.indexOf(document.activeElement as HTMLElement) + (event.shiftKey ? -1 : 1)]
   const goal = next(order)

@@ -19,12 +19,12 @@ export function FieldRow({ label, hint, outcome, children }: FieldRowProps) {
         <b>{label}</b>
         <small data-refused={refusal ? true : undefined}>{refusal || hint}</small>
       </span>
-      <span role="status" className={css.stored}>
+      <span role="status">
         {outcome?.isStored && (
-          <>
+          <span className={css.stored}>
             <Check aria-hidden="true" />
             stored
-          </>
+          </span>
         )}
       </span>
       <span className={css.control}>{children}</span>

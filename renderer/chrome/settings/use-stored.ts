@@ -31,6 +31,7 @@ export function useStored<Value>(stored: Value, store: (value: Value) => Promise
     clearTimeout(timer.current)
     latest.current = { value }
     setWish(latest.current)
+    setStored(false)
     if (isStoring.current) return
     isStoring.current = true
     let sent

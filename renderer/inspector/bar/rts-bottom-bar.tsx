@@ -21,10 +21,12 @@ export function RtsBottomBar({ minimap, tools }: CommandBarProps) {
     <section aria-label="RTS bottom bar" className={css.bar}>
       <RegionStrip />
       <NotifyStrip />
-      <CommandCard />
-      <BarPanel label="kind">
-        <KindSurface />
-      </BarPanel>
+      <div className={css.selection} data-about-selection="">
+        <CommandCard />
+        <BarPanel label="kind">
+          <KindSurface />
+        </BarPanel>
+      </div>
       <MinimapChrome tools={tools}>{minimap}</MinimapChrome>
     </section>
   )

@@ -1,4 +1,4 @@
-import { Inbox, ListPlus, ListTodo, Radio, SquareTerminal, SquareX } from 'lucide-react'
+import { Inbox, ListPlus, ListTodo, MessageSquare, Radio, SquareTerminal, SquareX } from 'lucide-react'
 import { useState } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
@@ -10,6 +10,7 @@ import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
 import { pulseRegion } from '../../app/kernel.ts'
 import { nodePart } from '../../app/listed.ts'
 import { usePageState } from '../../app/state.ts'
+import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
 import { openWorkDetail } from '../../canvas/cards/card-requests.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { herdrFacts$ } from '../../herdr/index.ts'
@@ -20,6 +21,12 @@ import { AddTask } from './add-task.tsx'
 export function KindActions({ node }: { node: CanvasNode }): ReactNode {
   switch (kindOf(node)) {
     case 'agent':
+      return (
+        <>
+          <ChatKey node={node} />
+          <TerminalKey node={node} />
+        </>
+      )
     case 'terminal':
       return <TerminalKey node={node} />
     case 'herdr':
@@ -40,16 +47,20 @@ export function KindActions({ node }: { node: CanvasNode }): ReactNode {
   }
 }
 
+function ChatKey({ node }: { node: CanvasNode }) {
+  if (!chatAgentKeyOf(node)) return null
+  return (
+    <KindKey label="Open chat" tooltip="talk to this agent" tone="cyan" onClick={() => openChatSurface(node)}>
+      <MessageSquare />
+    </KindKey>
+  )
+}
+
 function TerminalKey({ node }: { node: CanvasNode }) {
   const { open } = nodePart(kindOf(node))
   if (!open || !nativeBinding(node)) return null
   return (
-    <KindKey
-      label="Open terminal"
-      tooltip="open the terminal surface"
-      tone="cyan"
-      onClick={() => open(node)}
-    >
+    <KindKey label="Open terminal" tooltip="open the terminal surface" tone="cyan" onClick={() => open(node)}>
       <SquareTerminal />
     </KindKey>
   )

@@ -1,2 +1,3 @@
 // What other subsystems may use of this one.
+export { LongList } from './long-list.tsx'
 export { runWorkCanvasMutation } from './work-calls.ts'

@@ -10,12 +10,20 @@ interface LongListProps<Item> {
   items: readonly Item[]
   /** Of one item, roughly: until it was seen. */
   itemHeight: number
+  /** Where it is read first. */
+  startsAt?: 'start' | 'end'
   className?: string
   children: (item: Item) => ReactNode
 }
 
 /** Draws only what is near the view. All the rest keeps its height, so that the scroll bar tells the truth. */
-export function LongList<Item>({ items, itemHeight, className, children }: LongListProps<Item>) {
+export function LongList<Item>({
+  items,
+  itemHeight,
+  startsAt = 'start',
+  className,
+  children,
+}: LongListProps<Item>) {
   const count = Math.ceil(items.length / STRETCH)
   return Array.from({ length: count }, (_, index) => {
     const stretch = items.slice(index * STRETCH, (index + 1) * STRETCH)
@@ -23,7 +31,8 @@ export function LongList<Item>({ items, itemHeight, className, children }: LongL
       <Stretch
         key={index}
         className={className}
-        startsNear={index === 0}
+        // The last stretch may hold a single item.
+        startsNear={startsAt === 'start' ? index === 0 : index >= count - 2}
         height={stretch.length * itemHeight}
       >
         {() => stretch.map(children)}
@@ -47,8 +56,7 @@ function Stretch({ startsNear, height, className, children }: StretchProps) {
     const options = { scrollMargin: AHEAD }
     const observer = new IntersectionObserver((entries) => {
       const { isIntersecting, boundingClientRect, target } = entries.at(-1)!
-      // Whoever types there, or drags something from there, goes on.
-      if (!isIntersecting && target.matches(':has(:focus, [data-in-hand])')) return
+      if (!isIntersecting && isInUse(target)) return
       if (!isIntersecting && target.hasChildNodes()) setSeenHeight(boundingClientRect.height)
       setNear(isIntersecting)
     }, options)
@@ -61,3 +69,8 @@ function Stretch({ startsNear, height, className, children }: StretchProps) {
     </div>
   )
 }
+
+/** Whoever types there, drags something from there, opened or marked something there, finds it again. */
+const isInUse = (stretch: Element): boolean =>
+  stretch.matches(':has(:focus, [data-in-hand], details[open])') ||
+  (getSelection()?.containsNode(stretch, true) ?? false)

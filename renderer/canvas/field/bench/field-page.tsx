@@ -5,14 +5,13 @@ import { useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { largeCanvas } from '../../../../shared/canvas/fixtures.ts'
 import { listSubsystems } from '../../../app/listed.ts'
+import { nodeTitle } from '../../../app/canvas/node-text.ts'
 import { state$ } from '../../../app/state.ts'
 import { subsystems } from '../../../app/subsystems.ts'
 import { CanvasGraph } from '../canvas-graph.tsx'
 import { FieldMarkers } from '../canvas.tsx'
 
-// The page that the benchmark drives: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
-
-listSubsystems(subsystems)
+// The page that the benchmarks drive: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
 
 const doc = (() => {
   const canvas = largeCanvas(1000, 1500)
@@ -28,6 +27,23 @@ const doc = (() => {
     })),
   }
 })()
+
+/** The same with a region on each digit key. */
+const docWithRegions = {
+  ...doc,
+  nodes: [
+    ...Array.from({ length: 9 }, (_, index) => ({
+      id: `region-${index}`,
+      type: 'group' as const,
+      label: `Region ${index}`,
+      x: -40 + index * 1120,
+      y: -40,
+      width: 1100,
+      height: 4000,
+    })),
+    ...doc.nodes,
+  ],
+}
 
 let instance: ReactFlowInstance | undefined
 
@@ -67,13 +83,19 @@ function BareField() {
   )
 }
 
+const OURS = (
+  <FieldMarkers>
+    <CanvasGraph />
+  </FieldMarkers>
+)
+
+const WITHOUT_BAR = subsystems.filter(({ places }) => !places?.commandBar)
+
 const FIELDS = {
-  ours: (
-    <FieldMarkers>
-      <CanvasGraph />
-    </FieldMarkers>
-  ),
-  bare: <BareField />,
+  ours: { field: OURS, doc, parts: subsystems },
+  bare: { field: <BareField />, doc, parts: subsystems },
+  regions: { field: OURS, doc: docWithRegions, parts: subsystems },
+  regionsWithoutBar: { field: OURS, doc: docWithRegions, parts: WITHOUT_BAR },
 }
 
 export type FieldName = keyof typeof FIELDS
@@ -82,11 +104,13 @@ const root = createRoot(document.getElementById('root')!)
 const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-async function show(field: FieldName): Promise<void> {
+async function show(name: FieldName): Promise<void> {
+  const { field, doc, parts } = FIELDS[name]
+  listSubsystems(parts)
   state$.setState({ canvasName: 'bench', doc, docVersion: state$.getState().docVersion + 1 })
   root.render(
-    <ReactFlowProvider key={field}>
-      {FIELDS[field]}
+    <ReactFlowProvider key={name}>
+      {field}
       <Instance />
     </ReactFlowProvider>,
   )
@@ -114,6 +138,13 @@ const GESTURES = {
     const offset = 4 * (step % 40 < 20 ? step % 20 : 20 - (step % 20))
     const at = { ...middle, clientX: middle.clientX + offset, clientY: middle.clientY + offset, buttons: 1 }
     window.dispatchEvent(new MouseEvent('mousemove', at))
+  },
+  /** Also checks that the bar has kept up with the last one. */
+  select: (step: number) => {
+    const [last, next] = [step - 1, step].map((at) => doc.nodes[(at * 7 + 500) % doc.nodes.length]!)
+    const bar = document.querySelector('[aria-label="RTS bottom bar"]')
+    if (bar && step > 0 && !bar.textContent.includes(nodeTitle(last!))) throw new Error('the bar lags behind')
+    state$.setState({ selectedNodeId: next!.id, selectedNodeIds: [next!.id], selectedEdgeId: '' })
   },
 }
 

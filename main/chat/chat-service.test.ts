@@ -1,0 +1,162 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import { spawnLocalAgent } from './agent-child.ts'
+import { type ChatService, createChatService } from './chat-service.ts'
+
+// With the stand-in for the agents' program, which is told how to behave by what it is asked.
+
+const KEY = 'local:default'
+const folder = mkdtempSync(join(tmpdir(), 'chats-'))
+const { PATH } = process.env
+process.env.PATH = `${join(import.meta.dirname, '../../test/stand-ins')}:${PATH}`
+process.env.STAND_IN_SESSIONS = folder
+afterAll(() => {
+  process.env.PATH = PATH
+  delete process.env.STAND_IN_SESSIONS
+  rmSync(folder, { recursive: true })
+})
+
+let events: ChatEvent[]
+let started: number
+let chat: ChatService
+
+beforeEach(() => {
+  events = []
+  started = 0
+  chat = createChatService({
+    startAgent: (target) => {
+      started++
+      return spawnLocalAgent(target)
+    },
+    workingDirectory: () => folder,
+    tell: (event) => events.push(event),
+  })
+})
+afterEach(async () => {
+  delete process.env.STAND_IN_CHAT
+  expect(await chat.closeAll()).toEqual([])
+})
+
+const opened = async (resume?: string) => {
+  const result = await chat.open(KEY, resume)
+  if (!result.ok) throw new Error(result.error)
+  return result
+}
+const kinds = () => events.map(({ kind }) => kind)
+const payloads = <Payload>(kind: string) =>
+  events.filter((event) => event.kind === kind).map(({ payload }) => payload as Payload)
+const said = () =>
+  payloads<{ content: { text?: string } }>('agent_message_chunk')
+    .map(({ content }) => content.text ?? '')
+    .join('')
+const question = async (count: number) => {
+  const questions = () => payloads<{ requestId: string }>('permission_request')
+  await vi.waitFor(() => expect(questions()).toHaveLength(count), 10_000)
+  return questions().at(-1)!.requestId
+}
+
+test('a conversation: one program for two who open it at once, an answer, another model', async () => {
+  const [first, second] = await Promise.all([chat.open(KEY), chat.open(KEY)])
+  expect(second).toBe(first)
+  expect(started).toBe(1)
+  expect(first).toMatchObject({ ok: true, resumed: false, models: [{ modelId: 'model-x' }, {}] })
+
+  expect(await chat.setModel(KEY, 'model-y')).toEqual({ ok: true })
+  const turn = chat.prompt(KEY, 'hello', ['the node'])
+  expect(await chat.prompt(KEY, 'too early')).toEqual({ ok: false, error: 'turn in flight' })
+  expect(await turn).toEqual({ ok: true, stopReason: 'end_turn' })
+  expect(said()).toBe('model-y heard: hello')
+  expect(await chat.agentMessage(KEY, '/say over and out')).toEqual({ ok: true, reply: 'over and out' })
+})
+
+test('an answer never reaches the question of a later program', async () => {
+  await opened()
+  const abandoned = chat.prompt(KEY, '/ask read the notes')
+  const old = await question(1)
+  expect(await chat.close(KEY)).toEqual({ ok: true, clean: true })
+  expect(await abandoned).toMatchObject({ ok: false })
+
+  await opened()
+  const turn = chat.prompt(KEY, '/ask delete everything')
+  const current = await question(2)
+  expect(current).not.toBe(old)
+  expect(chat.answerPermission(KEY, old, 'allow_once')).toEqual({ ok: false })
+  expect(chat.answerPermission(KEY, current, 'deny')).toEqual({ ok: true })
+  expect(chat.answerPermission(KEY, current, 'allow_once')).toEqual({ ok: false })
+  await turn
+  expect(said()).toBe('Denied: delete everything')
+})
+
+test('an agent that dies in the middle of a turn is missed, and takes up its session again', async () => {
+  const { sessionId } = await opened()
+  expect(await chat.prompt(KEY, '/die 3')).toEqual({ ok: false, error: 'ACP child exited (code 3)' })
+  expect(said()).toBe('I was about to say')
+  expect(events.slice(-2)).toEqual([
+    { agentKey: KEY, kind: 'error', payload: { message: 'agent process exited (code 3)' } },
+    { agentKey: KEY, kind: 'status', payload: { status: 'closed' } },
+  ])
+  expect(await chat.prompt(KEY, 'hello?')).toMatchObject({ ok: false })
+  expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
+  expect(await chat.prompt(KEY, 'go on')).toMatchObject({ ok: true })
+})
+
+test('nonsense is skipped, and too much at once ends the conversation', async () => {
+  await opened()
+  expect(await chat.prompt(KEY, '/nonsense')).toMatchObject({ ok: true })
+  expect(said()).toBe('Never mind.')
+  expect(await chat.prompt(KEY, '/refuse not today')).toEqual({ ok: false, error: 'not today' })
+  const error = 'ACP inbound frame exceeded the 1 MiB limit'
+  expect(await chat.prompt(KEY, '/huge')).toEqual({ ok: false, error })
+  expect(kinds().slice(-2)).toEqual(['error', 'status'])
+})
+
+test('refusals say why', async () => {
+  expect(await chat.open('nobody')).toEqual({ ok: false, error: 'invalid agent key: nobody' })
+  expect(await chat.open(KEY, 'long-gone')).toEqual({
+    ok: false,
+    error: 'resume failed: Session not found: long-gone (auth methods available: hermes login)',
+  })
+  process.env.STAND_IN_CHAT = 'mute'
+  expect(await opened()).toMatchObject({ models: [] })
+  expect(await chat.setModel(KEY, 'model-y')).toEqual({ ok: false, error: 'unsupported' })
+  expect(await chat.agentMessage(KEY, ' ')).toEqual({ ok: false, error: 'empty message' })
+  await chat.closeAll()
+  const error = 'chat service is closing'
+  expect(await chat.open(KEY)).toEqual({ ok: false, error })
+  expect(await chat.fence.begin([{ kind: 'agent', agentKey: KEY }])).toEqual({ ok: false, error })
+})
+
+test('closing while it opens leaves no program behind', async () => {
+  process.env.STAND_IN_CHAT = 'deaf'
+  const opening = chat.open(KEY)
+  const closing = chat.close(KEY)
+  expect(await opening).toEqual({ ok: false, error: 'chat open superseded' })
+  // Nothing is started before the old program is gone.
+  delete process.env.STAND_IN_CHAT
+  await opened()
+  expect(await closing).toEqual({ ok: true, clean: true })
+  expect(started).toBe(2)
+})
+
+test('nobody talks to an agent while its node is being deleted', async () => {
+  await opened()
+  const resources = [KEY, ` ${KEY}`, ''].map((agentKey) => ({ kind: 'agent' as const, agentKey }))
+  const lease = await chat.fence.begin(resources)
+  expect(lease).toMatchObject({ ok: true, closeResults: [{ agentKey: KEY, ok: true, clean: true }] })
+  expect(await chat.open(KEY)).toEqual({ ok: false, error: 'agent is being deleted' })
+  expect(await chat.fence.begin(resources)).toMatchObject({ ok: false })
+  expect(await chat.fence.begin([])).toEqual({ ok: false, error: 'no agent resources to delete' })
+
+  expect(chat.fence.finish(' ')).toEqual({ ok: false, error: 'invalid lease id' })
+  expect(chat.fence.finish(lease.ok ? lease.leaseId : '')).toEqual({ ok: true })
+  await opened()
+  // A page that was closed meanwhile never says what became of the node.
+  await chat.fence.begin(resources)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_001 })
+  const again = await chat.open(KEY)
+  vi.useRealTimers()
+  expect(again).toMatchObject({ ok: true })
+})

@@ -1,0 +1,298 @@
+import type {
+  AgentMessageResult,
+  ChatEvent,
+  ChatModel,
+  ChatOpenResult,
+  ChatPromptResult,
+  ChatResult,
+} from '../../shared/ipc/records/chat.ts'
+import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-client.ts'
+import type { AgentChild } from './agent-child.ts'
+import { parseAgentKey, type AgentTarget } from './agent-keys.ts'
+import { createDeleteFence, type DeleteFence } from './delete-fence.ts'
+import { authSuffix, modelsOf, openedSessionId, stopReasonOf, updateOf } from './acp-answers.ts'
+import { PermissionQuestions } from './permission-questions.ts'
+
+const CLOSING = 'chat service is closing'
+const SUPERSEDED = 'chat open superseded'
+const METHOD_NOT_FOUND = -32601
+
+export interface ChatServiceOptions {
+  /** Throws when the agent cannot be reached. */
+  readonly startAgent: (target: AgentTarget) => AgentChild
+  /** Where an agent on that host begins to work. */
+  readonly workingDirectory: (host: string) => string
+  readonly tell: (event: ChatEvent) => void
+}
+
+/** At most one conversation with each agent. No call throws: a refusal says why in its answer. */
+export interface ChatService {
+  readonly open: (agentKey: string, resumeSessionId?: string) => Promise<ChatOpenResult>
+  readonly prompt: (
+    agentKey: string,
+    text: string,
+    contextBlocks?: readonly string[],
+  ) => Promise<ChatPromptResult>
+  /** Opens the conversation when there is none, and answers all that the agent replies to the text. */
+  readonly agentMessage: (agentKey: string, text: string) => Promise<AgentMessageResult>
+  readonly answerPermission: (
+    agentKey: string,
+    requestId: string,
+    optionId: string,
+  ) => { readonly ok: boolean }
+  readonly setModel: (agentKey: string, modelId: string) => Promise<ChatResult>
+  /** Clean: the agent's program was seen to end. */
+  readonly close: (agentKey: string) => Promise<{ readonly ok: boolean; readonly clean: boolean }>
+  /** Closes the conversations with agents on these hosts, and tells the page why. */
+  readonly closeOn: (concerns: (host: string) => boolean, why: string) => void
+  readonly fence: DeleteFence
+  /** From now on everything but closing is refused. Answers the ends that nobody saw. */
+  readonly closeAll: () => Promise<readonly TeardownReceipt[]>
+}
+
+interface Session {
+  readonly agentKey: string
+  readonly host: string
+  readonly client: AcpClient
+  readonly questions: PermissionQuestions
+  /** Until it has a session id. */
+  opening?: Promise<ChatOpenResult>
+  sessionId: string
+  models: readonly ChatModel[]
+  isAnswering: boolean
+  reply: string[]
+}
+
+export function createChatService({ startAgent, workingDirectory, tell }: ChatServiceOptions): ChatService {
+  const sessions = new Map<string, Session>()
+  const closings = new Map<string, Promise<TeardownReceipt>>()
+  /** The last program of these agents was not seen to end. */
+  const unclean = new Set<string>()
+  const requestIds = new Map<string, Set<string>>()
+  const fence = createDeleteFence({
+    refuse: () => (isClosing ? CLOSING : undefined),
+    close: (agentKey) => close(agentKey),
+  })
+  let isClosing = false
+
+  const isCurrent = (session: Session) => sessions.get(session.agentKey) === session && !isClosing
+
+  /** The conversation that can be spoken in. */
+  const liveSession = (agentKey: string): Session | undefined => {
+    const session = sessions.get(agentKey)
+    return session && !session.client.closed && session.sessionId !== '' ? session : undefined
+  }
+
+  const refusalOf = (agentKey: string): string | undefined => {
+    if (isClosing) return CLOSING
+    return fence.holds(agentKey) ? 'agent is being deleted' : undefined
+  }
+
+  async function open(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult> {
+    for (;;) {
+      const refusal = refusalOf(agentKey)
+      if (refusal) return refused(refusal)
+      const closing = closings.get(agentKey)
+      if (!closing) break
+      await closing
+    }
+    const session = sessions.get(agentKey)
+    if (session?.opening) return session.opening
+    if (session) return { ok: true, sessionId: session.sessionId, resumed: false, models: session.models }
+    const target = parseAgentKey(agentKey)
+    if (!target) return refused(`invalid agent key: ${agentKey}`)
+    try {
+      const opened = start(agentKey, target)
+      opened.opening = begin(opened, resumeSessionId).finally(() => (opened.opening = undefined))
+      return await opened.opening
+    } catch (error) {
+      return refused(messageOf(error))
+    }
+  }
+
+  function start(agentKey: string, target: AgentTarget): Session {
+    const client = new AcpClient(startAgent(target), {
+      onNotification: (method, params) => isCurrent(session) && hear(session, method, params),
+      onAgentRequest: (method, id, params) => isCurrent(session) && answer(session, method, id, params),
+      onLost: (reason) => lose(session, reason),
+      onDiagnostic: (line) => {
+        if (isVerbose()) console.debug(`[acp:${target.host}:${target.profile}]`, line)
+      },
+    })
+    const known = requestIds.get(agentKey) ?? new Set()
+    requestIds.set(agentKey, known)
+    const session: Session = {
+      agentKey,
+      host: target.host,
+      client,
+      questions: new PermissionQuestions(known),
+      sessionId: '',
+      models: [],
+      isAnswering: false,
+      reply: [],
+    }
+    sessions.set(agentKey, session)
+    return session
+  }
+
+  async function begin(session: Session, resumeSessionId: string | undefined): Promise<ChatOpenResult> {
+    const { client, host } = session
+    let hint = ''
+    const give = (error: string) => {
+      if (!isCurrent(session)) return refused(SUPERSEDED)
+      void end(session)
+      return refused(error + hint)
+    }
+    const take = (sessionId: string, result: unknown, resumed: boolean): ChatOpenResult => {
+      if (!isCurrent(session)) return refused(SUPERSEDED)
+      session.sessionId = sessionId
+      session.models = modelsOf(result)
+      unclean.delete(session.agentKey)
+      return { ok: true, sessionId, resumed, models: session.models }
+    }
+    try {
+      hint = authSuffix(await client.initialize())
+      const place = { cwd: workingDirectory(host), mcpServers: [] }
+      if (resumeSessionId) {
+        const params = { sessionId: resumeSessionId, ...place }
+        const loaded = await client.request('session/load', params).catch((error: unknown) => {
+          throw new Error(`resume failed: ${messageOf(error)}`)
+        })
+        if (loaded !== null && loaded !== undefined) return take(resumeSessionId, loaded, true)
+      }
+      const made = await client.request('session/new', place)
+      const sessionId = openedSessionId(made)
+      return sessionId ? take(sessionId, made, false) : give('session/new returned no sessionId')
+    } catch (error) {
+      return give(messageOf(error))
+    }
+  }
+
+  async function prompt(
+    agentKey: string,
+    text: string,
+    contextBlocks: readonly string[] = [],
+  ): Promise<ChatPromptResult> {
+    if (isClosing) return refused(CLOSING)
+    const session = liveSession(agentKey)
+    if (!session) return refused('chat session not open — call chatOpen first')
+    if (session.isAnswering) return refused('turn in flight')
+    const blocks = [text, ...contextBlocks].map((block) => ({ type: 'text', text: block }))
+    session.isAnswering = true
+    session.reply = []
+    try {
+      const params = { sessionId: session.sessionId, prompt: blocks }
+      const stopReason = stopReasonOf(await session.client.request('session/prompt', params))
+      return isCurrent(session) ? { ok: true, stopReason } : refused('chat session closed')
+    } catch (error) {
+      return refused(messageOf(error))
+    } finally {
+      session.isAnswering = false
+    }
+  }
+
+  async function agentMessage(agentKey: string, text: string): Promise<AgentMessageResult> {
+    if (isClosing) return refused(CLOSING)
+    if (text.trim() === '') return refused('empty message')
+    const opened = await open(agentKey)
+    if (!opened.ok) return opened
+    const session = sessions.get(agentKey)
+    const done = await prompt(agentKey, text)
+    return done.ok ? { ok: true, reply: session!.reply.join('') } : done
+  }
+
+  function answerPermission(agentKey: string, requestId: string, optionId: string): { readonly ok: boolean } {
+    const session = isClosing ? undefined : liveSession(agentKey)
+    const id = session?.questions.take(requestId)
+    if (!session || id === undefined) return { ok: false }
+    session.client.respond(id, { outcome: { outcome: 'selected', optionId } })
+    return { ok: true }
+  }
+
+  async function setModel(agentKey: string, modelId: string): Promise<ChatResult> {
+    if (isClosing) return refused(CLOSING)
+    const session = liveSession(agentKey)
+    if (!session) return refused('chat session not open')
+    try {
+      await session.client.request('session/set_model', { modelId, sessionId: session.sessionId })
+      return isCurrent(session) ? { ok: true } : refused('chat session closed')
+    } catch (error) {
+      const isUnknown = error instanceof AcpRpcError && error.code === METHOD_NOT_FOUND
+      return refused(isUnknown ? 'unsupported' : messageOf(error))
+    }
+  }
+
+  async function close(agentKey: string): Promise<{ readonly ok: boolean; readonly clean: boolean }> {
+    const session = sessions.get(agentKey)
+    await (session ? end(session) : closings.get(agentKey))
+    const clean = !unclean.has(agentKey)
+    return { ok: clean, clean }
+  }
+
+  /** Nothing that it still says or answers counts from now on. */
+  function end(session: Session): Promise<TeardownReceipt> {
+    const { agentKey, client } = session
+    if (sessions.get(agentKey) === session) sessions.delete(agentKey)
+    const closing = client.close().then((receipt) => {
+      if (closings.get(agentKey) === closing) closings.delete(agentKey)
+      if (receipt.kind === 'terminal') unclean.delete(agentKey)
+      else unclean.add(agentKey)
+      return receipt
+    })
+    closings.set(agentKey, closing)
+    return closing
+  }
+
+  function hear(session: Session, method: string, params: unknown): void {
+    const update = method === 'session/update' ? updateOf(params) : undefined
+    if (!update) return
+    if (update.kind === 'agent_message_chunk' && update.text) session.reply.push(update.text)
+    tell({ agentKey: session.agentKey, kind: update.kind, payload: update.payload })
+  }
+
+  function answer(
+    { agentKey, client, questions }: Session,
+    method: string,
+    id: RpcId,
+    params: unknown,
+  ): void {
+    if (method !== 'session/request_permission') {
+      client.respondError(id, METHOD_NOT_FOUND, `method not found: ${method}`)
+      return
+    }
+    const payload = { ...(params as object | undefined), requestId: questions.ask(id) }
+    tell({ agentKey, kind: 'permission_request', payload })
+  }
+
+  function lose(session: Session, reason: string): void {
+    // Whoever opens it hears the reason as the answer.
+    if (!isCurrent(session) || session.opening) return
+    void end(session)
+    const { agentKey } = session
+    tell({ agentKey, kind: 'error', payload: { message: reason } })
+    tell({ agentKey, kind: 'status', payload: { status: 'closed' } })
+  }
+
+  function closeOn(concerns: (host: string) => boolean, why: string): void {
+    for (const session of [...sessions.values()].filter(({ host }) => concerns(host))) {
+      void end(session)
+      tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
+    }
+  }
+
+  async function closeAll(): Promise<readonly TeardownReceipt[]> {
+    isClosing = true
+    for (const session of sessions.values()) void end(session)
+    const receipts = await Promise.all(closings.values())
+    return receipts.filter(({ kind }) => kind !== 'terminal')
+  }
+
+  return { open, prompt, agentMessage, answerPermission, setModel, close, closeOn, fence, closeAll }
+}
+
+const refused = (error: string) => ({ ok: false, error }) as const
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+const isVerbose = (): boolean =>
+  ['1', 'true'].includes((process.env.ORLEND_ACP_VERBOSE ?? process.env.ORLEND_DEBUG ?? '').toLowerCase())

@@ -1,0 +1,89 @@
+import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+
+export const CHAT_STATUS_VALUES = ['idle', 'connecting', 'live', 'closed', 'error'] as const
+export type ChatStatus = (typeof CHAT_STATUS_VALUES)[number]
+
+export const TOOL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const
+export type ToolStatus = (typeof TOOL_STATUSES)[number]
+
+/** All that the page knows of its conversation with one agent. */
+export interface AgentChatState {
+  readonly status: ChatStatus
+  readonly sessionId?: string
+  readonly models: readonly ChatModel[]
+  readonly selectedModelId?: string
+  /** Oldest first. */
+  readonly transcript: readonly TranscriptItem[]
+  /** The agent works on a prompt of the operator. */
+  readonly turnBusy: boolean
+  /** The question that waits for the operator. */
+  readonly pendingPermission?: { readonly requestId: string }
+  readonly usage?: TokenUsage
+  /** Why the session failed, or could not be opened. */
+  readonly error?: string
+}
+
+export interface TokenUsage {
+  readonly inputTokens?: number
+  readonly outputTokens?: number
+  readonly totalTokens?: number
+}
+
+export type TranscriptItem =
+  | TextItem
+  | ToolItem
+  | PlanItem
+  | PermissionItem
+  | (ItemBase & { readonly kind: 'status'; readonly text: string; readonly level: 'info' | 'error' })
+
+interface ItemBase {
+  /** Unique in its transcript. */
+  readonly id: string
+  /** Epoch milliseconds. */
+  readonly ts: number
+}
+
+export interface TextItem extends ItemBase {
+  readonly kind: 'user' | 'assistant' | 'thought'
+  readonly text: string
+}
+
+export interface ToolItem extends ItemBase {
+  readonly kind: 'tool'
+  readonly toolCallId: string
+  readonly title: string
+  readonly status: ToolStatus
+  readonly rawInput?: unknown
+  readonly rawOutput?: unknown
+  readonly contentText?: string
+}
+
+export interface PlanItem extends ItemBase {
+  readonly kind: 'plan'
+  readonly entries: readonly PlanEntry[]
+}
+
+export interface PlanEntry {
+  readonly content: string
+  readonly status: string
+  readonly priority?: string
+}
+
+export interface PermissionItem extends ItemBase {
+  readonly kind: 'permission'
+  readonly requestId: string
+  readonly title: string
+  readonly toolKind?: string
+  readonly options: readonly { readonly optionId: string; readonly label: string }[]
+  readonly answeredOptionId?: string
+}
+
+export const initialAgentChatState: AgentChatState = {
+  status: 'idle',
+  models: [],
+  transcript: [],
+  turnBusy: false,
+}
+
+export const isBusyTool = (item: TranscriptItem): boolean =>
+  item.kind === 'tool' && (item.status === 'pending' || item.status === 'in_progress')

@@ -1,0 +1,95 @@
+import { ulid } from 'ulid'
+import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import {
+  chunkTextOf,
+  permissionOf,
+  planEntriesOf,
+  statusOf,
+  statusTextOf,
+  toolOf,
+  usageOf,
+} from './agent-payloads.ts'
+import type { AgentChatState, TextItem, TranscriptItem } from './conversation.ts'
+
+type Transcript = readonly TranscriptItem[]
+
+/** Answers the same state for an event that changes nothing. Agents may send kinds that nobody here knows. */
+export function reduceChatEvent(
+  state: AgentChatState,
+  { kind, payload }: Pick<ChatEvent, 'kind' | 'payload'>,
+): AgentChatState {
+  const { transcript } = state
+  const adding = (...items: Transcript) => ({ ...state, transcript: [...transcript, ...items] })
+  switch (kind) {
+    case 'agent_message_chunk':
+    case 'agent_thought_chunk': {
+      const text = chunkTextOf(payload)
+      const speaker = kind === 'agent_message_chunk' ? 'assistant' : 'thought'
+      return text ? { ...state, transcript: appendOrMergeText(transcript, speaker, text) } : state
+    }
+    case 'tool_call':
+    case 'tool_call_update': {
+      const tool = toolOf(payload)
+      const { toolCallId } = tool
+      if (toolCallId === undefined) return state
+      const at = transcript.findLastIndex((item) => item.kind === 'tool' && item.toolCallId === toolCallId)
+      if (at >= 0) {
+        return { ...state, transcript: transcript.with(at, { ...transcript[at], ...tool } as TranscriptItem) }
+      }
+      const fresh = {
+        kind: 'tool',
+        id: toolCallId,
+        ts: Date.now(),
+        title: 'tool call',
+        status: 'pending',
+      } as const
+      return adding({ ...fresh, ...tool, toolCallId })
+    }
+    case 'plan': {
+      const entries = planEntriesOf(payload)
+      return entries.length > 0 ? adding({ kind, ...stamp(kind), entries }) : state
+    }
+    case 'usage_update': {
+      const usage = usageOf(payload)
+      return usage ? { ...state, usage } : state
+    }
+    case 'permission_request': {
+      const permission = permissionOf(payload)
+      if (!permission) return state
+      const { requestId } = permission
+      const item = { kind: 'permission', id: requestId, ts: Date.now(), ...permission } as const
+      return { ...adding(item), pendingPermission: { requestId } }
+    }
+    case 'status': {
+      const status = statusOf(payload)
+      const text = statusTextOf(payload)
+      if (!status && !text) return state
+      return { ...(text ? adding(statusItem(text, 'info')) : state), ...(status && { status }) }
+    }
+    case 'error': {
+      const error = statusTextOf(payload) ?? 'agent error'
+      return { ...adding(statusItem(error, 'error')), status: 'error', error }
+    }
+    default:
+      return state
+  }
+}
+
+/** One answer stays one item, however many pieces it comes in. */
+function appendOrMergeText(transcript: Transcript, kind: TextItem['kind'], text: string): Transcript {
+  const last = transcript.at(-1)
+  return last?.kind === kind
+    ? transcript.with(-1, { ...last, text: last.text + text })
+    : [...transcript, textItem(kind, text)]
+}
+
+export const textItem = (kind: TextItem['kind'], text: string): TextItem => ({ kind, ...stamp(kind), text })
+
+export const statusItem = (text: string, level: 'info' | 'error'): TranscriptItem => ({
+  kind: 'status',
+  ...stamp('status'),
+  text,
+  level,
+})
+
+const stamp = (kind: string) => ({ id: `${kind}-${ulid()}`, ts: Date.now() })

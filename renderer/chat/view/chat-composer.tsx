@@ -1,0 +1,64 @@
+import { ArrowUp } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { isTextEntry } from '../../app/page-keys.ts'
+import { isSaveKey } from '../../canvas/cards/card-editors.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Kbd } from '../../ui/captions.tsx'
+import { keyHint } from '../../ui/key-hint.ts'
+import type { ContextBlock } from '../chat-actions.ts'
+import { returnToDraft, setDraft, useDraft } from '../drafts.ts'
+import css from './chat-composer.module.css'
+import { ContextChips } from './context-chips.tsx'
+
+interface ChatComposerProps {
+  agentKey: string
+  contextBlocks: readonly ContextBlock[]
+  /** Answers whether the agent got the text. */
+  onSend: (text: string) => Promise<boolean>
+}
+
+export function ChatComposer({ agentKey, contextBlocks, onSend }: ChatComposerProps) {
+  const draft = useDraft(agentKey)
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    // Not when the agent comes back while the operator types elsewhere.
+    if (!isTextEntry(document.activeElement)) field.current!.focus()
+  }, [])
+  const text = draft.trim()
+  const send = async () => {
+    if (!text) return
+    setDraft(agentKey, '')
+    if (!(await onSend(text))) returnToDraft(agentKey, text)
+  }
+  return (
+    <form
+      className={css.composer}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void send()
+      }}
+    >
+      <textarea
+        ref={field}
+        aria-label="Message"
+        placeholder="Message the agent…"
+        rows={2}
+        value={draft}
+        onChange={(event) => setDraft(agentKey, event.target.value)}
+        onKeyDown={(event) => {
+          if (!isSaveKey(event)) return
+          event.preventDefault()
+          void send()
+        }}
+      />
+      <footer>
+        <ContextChips blocks={contextBlocks} />
+        <Kbd className={css.hint}>{keyHint('⌘↵ send')}</Kbd>
+        <Button variant="primary" type="submit" disabled={!text}>
+          <ArrowUp aria-hidden="true" />
+          send
+        </Button>
+      </footer>
+    </form>
+  )
+}

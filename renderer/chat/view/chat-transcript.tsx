@@ -1,0 +1,33 @@
+import { useLayoutEffect } from 'react'
+import { LongList } from '../../work/items/index.ts'
+import type { TranscriptItem } from '../conversation.ts'
+import css from './chat-transcript.module.css'
+import { TranscriptRow } from './rows.tsx'
+import type { AnswerPermission } from './rows.tsx'
+import { useFollowing } from './use-following.ts'
+
+/** Of a short one, until it was seen. */
+const ROW_HEIGHT = 76
+interface ChatTranscriptProps {
+  items: readonly TranscriptItem[]
+  onAnswerPermission: AnswerPermission
+}
+
+export function ChatTranscript({ items, onAnswerPermission }: ChatTranscriptProps) {
+  const { list, follow } = useFollowing()
+  useLayoutEffect(follow, [follow, items])
+  return (
+    <div
+      ref={list}
+      className={css.transcript}
+      role="log"
+      aria-live="off"
+      aria-label="Transcript"
+      tabIndex={0}
+    >
+      <LongList items={items} itemHeight={ROW_HEIGHT} startsAt="end" className={css.stretch}>
+        {(item) => <TranscriptRow key={item.id} item={item} onAnswer={onAnswerPermission} />}
+      </LongList>
+    </div>
+  )
+}

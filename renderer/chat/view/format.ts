@@ -1,0 +1,36 @@
+import type { TokenUsage, TranscriptItem } from '../conversation.ts'
+
+export function formatUsage({ inputTokens, outputTokens, totalTokens }: TokenUsage): string | undefined {
+  const sum = inputTokens === undefined || outputTokens === undefined ? undefined : inputTokens + outputTokens
+  const total = totalTokens ?? sum
+  if (total === undefined) return undefined
+  if (total < 1000) return `${total.toLocaleString()} tok`
+  return `${(total / 1000).toFixed(total >= 10_000 ? 1 : 2)}k tok`
+}
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+
+export const formatClock = (ts: number): string => clock.format(ts)
+
+export function activityLabel(item: TranscriptItem): string {
+  switch (item.kind) {
+    case 'tool':
+      return item.title
+    case 'permission':
+      return item.answeredOptionId === undefined ? 'permission needed' : 'permission answered'
+    case 'plan':
+      return 'plan updated'
+    case 'assistant':
+      return 'agent replied'
+    case 'user':
+      return 'prompt sent'
+    case 'thought':
+      return 'reasoning updated'
+    case 'status':
+      return item.text
+  }
+}
+
+/** What a tool was given or gave. */
+export const formatRaw = (value: unknown): string =>
+  typeof value === 'string' ? value : JSON.stringify(value, null, 2)

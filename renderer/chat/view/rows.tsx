@@ -1,0 +1,202 @@
+import { Check, Circle, LoaderCircle } from 'lucide-react'
+import { memo } from 'react'
+import type { ReactNode } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { classNames } from '../../ui/class-names.ts'
+import { toolActivity } from '../../ui/marks/activity.ts'
+import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
+import type {
+  PermissionItem,
+  PlanEntry,
+  PlanItem,
+  TextItem,
+  ToolItem,
+  TranscriptItem,
+} from '../conversation.ts'
+import { formatClock, formatRaw } from './format.ts'
+import { GrowingText } from './growing-text.tsx'
+import css from './rows.module.css'
+
+export type AnswerPermission = (requestId: string, optionId: string) => void
+
+interface TranscriptRowProps {
+  item: TranscriptItem
+  onAnswer: AnswerPermission
+}
+
+/** One item of a conversation. Drawn again only when the item changes. */
+export const TranscriptRow = memo(function TranscriptRow({ item, onAnswer }: TranscriptRowProps) {
+  switch (item.kind) {
+    case 'user':
+      return (
+        <LedgerRow actor="you" ts={item.ts} tone="user">
+          <GrowingText text={item.text} />
+        </LedgerRow>
+      )
+    case 'assistant':
+      return (
+        <LedgerRow actor="agent" ts={item.ts}>
+          <GrowingText text={item.text} />
+        </LedgerRow>
+      )
+    case 'thought':
+      return (
+        <LedgerRow actor="agent" ts={item.ts}>
+          <ThoughtMessage item={item} />
+        </LedgerRow>
+      )
+    case 'plan':
+      return (
+        <LedgerRow actor="agent" ts={item.ts}>
+          <PlanStrip item={item} />
+        </LedgerRow>
+      )
+    case 'tool':
+      return (
+        <LedgerRow actor="tools" ts={item.ts} tone="system">
+          <ToolCard item={item} />
+        </LedgerRow>
+      )
+    case 'permission':
+      return (
+        <LedgerRow actor="agent" ts={item.ts}>
+          <PermissionCard item={item} onAnswer={onAnswer} />
+        </LedgerRow>
+      )
+    case 'status':
+      return (
+        <LedgerRow actor="system" ts={item.ts} tone="system">
+          <p className={classNames(css.status, item.level === 'error' && css.error)}>{item.text}</p>
+        </LedgerRow>
+      )
+    default:
+      return null
+  }
+})
+
+interface LedgerRowProps {
+  actor: string
+  ts: number
+  tone?: 'user' | 'system'
+  children: ReactNode
+}
+
+function LedgerRow({ actor, ts, tone, children }: LedgerRowProps) {
+  return (
+    <article className={css.row} data-from={tone ?? 'agent'}>
+      <header className={css.head}>
+        <strong>{actor}</strong>
+        <time>{formatClock(ts)}</time>
+      </header>
+      {children}
+    </article>
+  )
+}
+
+function ThoughtMessage({ item }: { item: TextItem }) {
+  return (
+    <details className={css.thought}>
+      <summary>
+        Thinking <small>collapsed</small>
+      </summary>
+      <GrowingText text={item.text} />
+    </details>
+  )
+}
+
+function PlanStrip({ item }: { item: PlanItem }) {
+  return (
+    <section className={css.plan}>
+      <h3>Plan</h3>
+      <ol>
+        {item.entries.map((entry, index) => (
+          <PlanEntryRow key={index} entry={entry} number={index + 1} />
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+const PLAN_STATES = {
+  completed: { Icon: Check, label: 'done' },
+  in_progress: { Icon: LoaderCircle, label: 'in progress' },
+} as const
+
+function PlanEntryRow({ entry: { content, status }, number }: { entry: PlanEntry; number: number }) {
+  const { Icon, label } = PLAN_STATES[status as keyof typeof PLAN_STATES] ?? { Icon: Circle, label: status }
+  return (
+    <li data-state={status}>
+      <span>{number}.</span>
+      <span>{content}</span>
+      <small>
+        <Icon aria-hidden="true" /> {label}
+      </small>
+    </li>
+  )
+}
+
+function ToolCard({ item }: { item: ToolItem }) {
+  const { title, status, rawInput, rawOutput, contentText } = item
+  const blocks = [rawInput, contentText || undefined, rawOutput].filter((value) => value !== undefined)
+  const summary = (
+    <>
+      <span className={css.chevron} aria-hidden="true">
+        {blocks.length > 0 && '›'}
+      </span>
+      <span className={css.toolTitle} title={title}>
+        {title}
+      </span>
+      <ActivityMarkFromSpec size="inline" spec={toolActivity(status)} />
+      <small>{status.replace('_', ' ')}</small>
+    </>
+  )
+  if (blocks.length === 0) return <div className={css.tool}>{summary}</div>
+  return (
+    <details className={css.toolBox}>
+      <summary className={css.tool}>{summary}</summary>
+      {blocks.map((value, index) => (
+        <pre key={index}>{formatRaw(value)}</pre>
+      ))}
+    </details>
+  )
+}
+
+/** Agents word these in many ways. */
+const OPTION_LABELS: { readonly [optionId: string]: string } = {
+  allow: 'Allow',
+  allow_once: 'Allow once',
+  allow_always: 'Always allow',
+  deny: 'Deny',
+  deny_always: 'Always deny',
+  reject_once: 'Deny',
+  reject_always: 'Always deny',
+}
+
+function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: AnswerPermission }) {
+  const { requestId, title, toolKind, options, answeredOptionId } = item
+  const isAnswered = answeredOptionId !== undefined
+  return (
+    <section className={css.permission} data-answered={isAnswered} aria-label="Permission">
+      <p>
+        {!isAnswered && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
+        <span>
+          {toolKind && <small>{toolKind} · </small>}
+          {title}
+        </span>
+      </p>
+      <div>
+        {options.map(({ optionId, label }) => (
+          <Button
+            key={optionId}
+            variant={optionId.startsWith('deny') ? 'danger' : 'chrome'}
+            disabled={isAnswered}
+            aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
+            onClick={() => onAnswer(requestId, optionId)}
+          >
+            {OPTION_LABELS[optionId] ?? label}
+          </Button>
+        ))}
+      </div>
+    </section>
+  )
+}

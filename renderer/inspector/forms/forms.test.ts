@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { agent, canvas, edge, note, queue } from '../../../shared/canvas/fixtures.ts'
+import { resolveSpec } from '../../../shared/canvas/kinds.ts'
+import { portSet } from '../../../shared/canvas/ports.ts'
+import type { DevevWatch, Port } from '../../../shared/canvas/types.ts'
+import { stripEmptyRegionDefaults } from '../../app/canvas/region-defaults.ts'
+import { stripEmptyWatch } from '../../app/canvas/setters.ts'
+import { effectivePorts } from './effective-ports.ts'
+import { reachOf } from './node-capability-inventory.tsx'
+import { defaultsOf, draftsOf } from './region-defaults.tsx'
+import { watchDraftOf, watchOf } from './watch-draft.ts'
+import type { WatchDraft } from './watch-draft.ts'
+
+test.each<[string, string, Port[] | undefined, string]>([
+  ['agent', 'task', undefined, 'tasks.list tasks.claim tasks.update msg.list msg.send'],
+  ['agent', 'task', ['msg.send', 'tasks.list', 'browser.automate'], 'tasks.list msg.send'],
+  ['agent', 'page', ['tasks.list'], ''],
+  ['agent', 'agent', undefined, ''],
+  ['agent', 'agent', ['msg.send'], 'msg.send'],
+  ['agent', 'timer', undefined, ''],
+  ['task', 'agent', undefined, ''],
+])('%s to %s with %j: %s', (caller, target, mask, ports) => {
+  const spec = (kind: string) => resolveSpec({ isGroup: false, kind })
+  expect(effectivePorts(spec(caller), spec(target), mask && portSet(...mask)).join(' ')).toBe(ports)
+})
+
+test('agents reach and queues are reached, whatever way the edges run; one open edge is enough', () => {
+  const [me, tasks, page] = [agent('me'), queue('tasks'), note('page', { entity: { kind: 'page' } })]
+  const doc = canvas(
+    [me, tasks, page, note('note')],
+    [
+      edge('tasks', 'me', { ports: ['msg.send'] }),
+      { ...edge('me', 'tasks'), id: 'second' },
+      edge('tasks', 'page'),
+      edge('me', 'note'),
+    ],
+  )
+  const reach = (node: typeof me) => reachOf(doc, node).map(({ id, ports }) => [id, ports.length])
+  expect(reach(me)).toEqual([
+    ['note', 0],
+    ['tasks', 5],
+  ])
+  expect(reach(tasks)).toEqual([['me', 5]])
+  expect(reachOf(doc, doc.nodes[3]!)).toEqual([])
+})
+
+test.each<[Partial<WatchDraft>, DevevWatch]>([
+  [
+    { kind: 'stat_threshold', key: ' scout ', stat: 'open', value: '1e2', flagOnUnsatisfied: true },
+    {
+      kind: 'stat_threshold',
+      project: 'shop',
+      source: 'hermes',
+      key: 'scout',
+      stat: 'open',
+      op: 'gt',
+      value: 100,
+      flagOnUnsatisfied: true,
+    },
+  ],
+  [
+    { kind: 'glyphs_done', glyphIds: ' a, ,b ', value: 'x' },
+    { kind: 'glyphs_done', project: 'shop', glyphIds: ['a', 'b'] },
+  ],
+  [
+    { kind: 'glyphs_entered_state', state: ' ', flagOnUnsatisfied: true },
+    { kind: 'glyphs_entered_state', project: 'shop', state: 'committed' },
+  ],
+])('a watcher keeps what its kind looks at: %j', (patch, watch) => {
+  const draft = watchDraftOf(note('w', { entity: { kind: 'watcher', name: 'shop' } }))
+  expect(stripEmptyWatch(watchOf({ ...draft, ...patch }))).toEqual(watch)
+})
+
+test('the defaults of a region come back from their form as they went in', () => {
+  const defaults = {
+    herdr: { host: 'box', session: null, tabId: 't' },
+    page: { profile: 'personal' },
+    paths: { local: '/work' },
+  }
+  expect(stripEmptyRegionDefaults(defaultsOf(draftsOf(defaults), defaults.paths))).toEqual(defaults)
+  const withoutHost = { ...draftsOf(defaults), host: ' ', pageProfile: '' }
+  expect(stripEmptyRegionDefaults(defaultsOf(withoutHost, undefined))).toBeUndefined()
+})

@@ -1,0 +1,234 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { findBrowser } from '../../platform/browser/find-browser.ts'
+import type { CanvasDoc, CanvasEdge } from '../../shared/canvas/types.ts'
+import type { PageState } from '../app/state.ts'
+import { openDevPage } from '../dev/open-page.ts'
+
+declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
+
+let page: Page
+let errors: string[]
+let close: () => Promise<void>
+let start: CanvasDoc
+
+const EDGES: readonly CanvasEdge[] = [
+  { id: 'waits', fromNode: 'queue', toNode: 'working', devev: { criteria: { mode: 'tasks' } } },
+  { id: 'soft', fromNode: 'working', toNode: 'page' },
+]
+
+beforeAll(async () => {
+  ;({ page, errors, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  await card('working').waitFor()
+  start = { nodes: (await doc()).nodes, edges: EDGES }
+})
+afterAll(() => close())
+beforeEach(() =>
+  page.evaluate((start) => {
+    const { docVersion, docEpoch } = state$.getState()
+    state$.setState({ doc: start, docVersion: docVersion + 1, docEpoch: docEpoch + 1 })
+  }, start),
+)
+afterEach(() => expect(errors).toEqual([]))
+
+const doc = () => page.evaluate(() => state$.getState().doc)
+const node = async (id: string) => (await doc()).nodes.find((one) => one.id === id)!
+const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
+const bar = () => page.getByRole('region', { name: 'RTS bottom bar' })
+const key = (name: string) => bar().getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByLabel(name, { exact: true })
+const selected = () => page.evaluate(() => state$.getState().selectedNodeId)
+
+async function select(nodeIds: readonly string[], edgeId = ''): Promise<void> {
+  await page.evaluate(
+    ([ids, selectedEdgeId]) =>
+      state$.setState({
+        selectedNodeId: ids.length === 1 ? ids[0]! : '',
+        selectedNodeIds: ids,
+        selectedEdgeId,
+      }),
+    [nodeIds, edgeId] as const,
+  )
+}
+
+const FLAGS = ['Flag blocker', 'Flag attention', 'Flag parked']
+const COMMON = ['Focus', 'Edit', 'Connect', 'Copy reference']
+
+test.each<[string, string, readonly string[]]>([
+  ['working', 'command · actor', ['Pause node', ...FLAGS, ...COMMON, 'Delete']],
+  ['queue', 'command · sink', ['Pause node', 'Open detail', ...FLAGS, ...COMMON, 'Delete']],
+  ['page', 'command · sink', ['Pause node', ...FLAGS, 'Open link', ...COMMON, 'Delete']],
+  ['watch', 'command · scheduler', ['Pause node', ...FLAGS, ...COMMON, 'Delete']],
+  ['pane', 'command · herdr', [...FLAGS, ...COMMON, 'Delete']],
+  ['link', 'command · link', [...FLAGS, 'Open link', ...COMMON, 'Delete']],
+  ['note', 'command · default', [...FLAGS, ...COMMON, 'Select only this node', 'Delete']],
+])('the bar offers for %s: %s', async (id, label, keys) => {
+  await select([id])
+  await bar().getByText(label, { exact: true }).waitFor()
+  const names = bar().getByRole('toolbar', { name: 'Node actions', exact: true }).getByRole('button')
+  expect(await names.evaluateAll((all) => all.map((one) => one.ariaLabel))).toEqual(keys)
+})
+
+test('a flag for several nodes takes none away', async () => {
+  await select(['blocker', 'note'])
+  await bar().getByText('2 selected').waitFor()
+  await key('Flag blocker').click()
+  expect((await node('note')).devev?.flags).toEqual(['blocker'])
+  expect(await node('blocker')).toEqual(start.nodes.find(({ id }) => id === 'blocker'))
+})
+
+describe('the fields', () => {
+  const open = () => key('Open fields').click()
+  const panel = () => page.getByRole('dialog')
+  const press = (name: string) => panel().getByRole('button', { name, exact: true }).click()
+  const type = async (name: string, text: string) => {
+    await field(name).fill(text)
+    await page.keyboard.press('Enter')
+  }
+  const pick = async (name: string, option: string) => {
+    await press(name)
+    await page.getByRole('option', { name: option, exact: true }).click()
+  }
+
+  test.each<[string, () => Promise<void>, readonly (() => Promise<void>)[]]>([
+    [
+      'an agent',
+      () => select(['working']),
+      [
+        () => type('Work role for claim routing', 'tester'),
+        () => press('reviewer'),
+        () => field('Node label').fill('renamed'),
+      ],
+    ],
+    [
+      'a region',
+      () => select(['region']),
+      [
+        () => type('Region label', 'Yard'),
+        () => type('Region background source', 'floor.png'),
+        () => pick('Region background fit', 'contain'),
+        () => press('Hold contents'),
+        () => type('Region herdr host default', 'box'),
+        () => type('Region page profile default', 'work'),
+        () => press('clear defaults'),
+        () => field('Region pulse briefing').fill('Go on'),
+      ],
+    ],
+    [
+      'a watcher',
+      () => select(['watch']),
+      [
+        () => type('Watcher stat name', 'open'),
+        () => pick('Watcher comparison', 'less than'),
+        () => type('Watcher threshold value', '3'),
+        () => press('Flag when unsatisfied'),
+        () => pick('Watcher kind', 'on glyphs entering state'),
+        () => pick('Watcher target state', 'done'),
+      ],
+    ],
+    ['a timer', () => select(['timer']), [() => type('Timer interval minutes', '7.5')]],
+    ['a queue', () => select(['queue']), [() => pick('Task queue home host', 'Box (box)')]],
+    [
+      'a page',
+      () => select(['page']),
+      [() => type('Link URL', 'https://shop.test/'), () => type('Page browser profile', 'work')],
+    ],
+    [
+      'a file',
+      () => select(['file']),
+      [() => type('File path', 'README.md'), () => type('File subpath', '')],
+    ],
+    [
+      'a relation',
+      () => select([], 'waits'),
+      [
+        () => press('tasks.list'),
+        () => press('msg.send'),
+        () => press('restore full default'),
+        () => pick('Edge phase filter mode', 'none · soft relates'),
+        () => type('Edit edge label', 'feeds'),
+        () => press('Toggle target arrow'),
+      ],
+    ],
+  ])('of %s change the canvas, each in one step that undo takes back', async (_name, pickIt, edits) => {
+    await pickIt()
+    await open()
+    const steps = [await doc()]
+    for (const edit of edits) {
+      await edit()
+      // Pressing beside the panel leaves the field, too.
+      if (edit === edits.at(-1)) await page.mouse.click(5, 5)
+      await expect.poll(doc).not.toEqual(steps.at(-1))
+      steps.push(await doc())
+    }
+    await panel().waitFor({ state: 'detached' })
+    for (const step of steps.toReversed().slice(1)) {
+      await page.keyboard.press('Control+z')
+      await expect.poll(doc).toEqual(step)
+    }
+  })
+
+  test('Escape takes back what was typed and leaves the form open; another one closes it', async () => {
+    await select(['timer'])
+    await open()
+    await type('Timer interval minutes', '4.6')
+    await panel().getByText('minimum is 5m').waitFor()
+    await field('Timer interval minutes').press('Escape')
+    expect(await field('Timer interval minutes').inputValue()).toBe('60')
+    expect(await panel().getByText('minimum is 5m').count()).toBe(0)
+    await page.keyboard.press('Escape')
+    await panel().waitFor({ state: 'detached' })
+    expect(await doc()).toEqual(start)
+    expect(await selected()).toBe('timer')
+  })
+
+  test('a node is connected by its name', async () => {
+    await select(['queue'])
+    await key('Connect').click()
+    await page.keyboard.type('scout')
+    await page.getByRole('button', { name: 'Connect to node' }).click()
+    await page.getByRole('option', { name: 'scout · agent' }).click()
+    await page.getByRole('button', { name: 'create edge' }).click()
+    await bar().getByText('build queue → scout').first().waitFor()
+    expect((await doc()).edges.at(-1)).toMatchObject({ toNode: 'scout', devev: { criteria: { mode: 'tasks' } } })
+  })
+})
+
+describe('without the mouse', () => {
+  test('Space goes from one who needs the operator to the next, and Tab from there to what can be done', async () => {
+    await select([])
+    const focused = () => page.evaluate(() => document.activeElement!.getAttribute('data-id'))
+    const visits = []
+    for (let step = 0; step < 4; step++) {
+      await page.keyboard.press('Space')
+      visits.push(await selected())
+      await expect.poll(focused).toBe(visits.at(-1))
+    }
+    expect(visits).toEqual(['attention', 'shell', 'blocker', 'attention'])
+
+    const reached: (string | null)[] = []
+    for (let step = 0; step < 14; step++) {
+      await page.keyboard.press('Tab')
+      reached.push(await page.evaluate(() => document.activeElement!.ariaLabel))
+    }
+    expect(reached).toEqual(expect.arrayContaining(['Use default accent', 'Pause node', 'Open terminal']))
+    await key('Flag parked').focus()
+    await page.keyboard.press('Enter')
+    expect((await node('attention')).devev?.flags).toEqual(['parked'])
+    await page.keyboard.press('ArrowRight')
+    expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('Focus')
+  })
+
+  test('in a field and in a panel keys are only keys', async () => {
+    await select(['timer'])
+    await key('Open fields').click()
+    await field('Node label').press('1')
+    await field('Node label').press('Space')
+    await page.getByRole('button', { name: 'Close fields' }).last().focus()
+    await page.keyboard.press('1')
+    expect(await selected()).toBe('timer')
+    await page.keyboard.press('Space')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    expect(await selected()).toBe('timer')
+  })
+})

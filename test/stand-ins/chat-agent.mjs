@@ -1,0 +1,182 @@
+// What `hermes acp` stands for: an agent that talks over its standard streams, one JSON-RPC message a line.
+//
+// It thinks for a moment and repeats what it was told, word by word. These prompts make it do something else:
+//
+//   /say TEXT        answer with just this text
+//   /flood 50000     so many characters in small pieces, as fast as they go out
+//   /tool            use a tool and show its output
+//   /ask TITLE       ask for permission, then say what was answered
+//   /plan            make a plan and work through it
+//   /late 2000       answer only after so many milliseconds
+//   /nonsense        send what no agent should send, then answer
+//   /huge            send a line that is longer than any message may be
+//   /die 1           begin to answer and end with this code
+//   /refuse WHY      refuse the prompt
+//
+// Environment: STAND_IN_CHAT=deaf says nothing at all, STAND_IN_CHAT=mute opens sessions without models and cannot
+// change them.
+
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const PAUSE_MS = 8
+const MODELS = [
+  { modelId: 'model-x', description: 'Model X, the careful one' },
+  { modelId: 'model-y', description: 'Model Y, the quick one' },
+]
+
+/** `sessions` is the folder that remembers the sessions. Never settles: the program ends when its input does. */
+export function serveChat({ sessions, mode, log, end }) {
+  const waiting = new Map()
+  let lastId = 0
+  let model = MODELS[0].modelId
+
+  const send = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+  const ask = (method, params) =>
+    new Promise((resolve) => {
+      waiting.set(++lastId, resolve)
+      send({ id: lastId, method, params })
+    })
+  const fail = (message, code = -32000) => Object.assign(new Error(message), { code })
+  const models = mode === 'mute' ? undefined : { availableModels: MODELS, currentModelId: model }
+
+  const methods = {
+    initialize: () => ({ protocolVersion: 1, authMethods: [{ id: 'login', name: 'hermes login' }] }),
+    'session/new': () => {
+      const sessionId = randomUUID()
+      mkdirSync(sessions, { recursive: true })
+      writeFileSync(join(sessions, sessionId), '')
+      return { sessionId, models }
+    },
+    'session/load': ({ sessionId }) => {
+      if (!existsSync(join(sessions, sessionId))) throw fail(`Session not found: ${sessionId}`)
+      return { models }
+    },
+    'session/set_model': ({ modelId }) => {
+      if (mode === 'mute') throw fail('Method not found', -32601)
+      model = modelId
+      return {}
+    },
+    'session/prompt': async ({ sessionId, prompt }) => {
+      const text = prompt[0].text
+      log('prompt', { text })
+      await turn((sessionUpdate, rest) =>
+        send({ method: 'session/update', params: { sessionId, update: { sessionUpdate, ...rest } } }),
+      )(text, sessionId)
+      return { stopReason: 'end_turn' }
+    },
+  }
+
+  const turn = (update) => async (text, sessionId) => {
+    const say = (words) => update('agent_message_chunk', { content: { type: 'text', text: words } })
+    const think = (words) => update('agent_thought_chunk', { content: { type: 'text', text: words } })
+    const [, command, rest = ''] = /^\/(\w+) ?(.*)$/s.exec(text) ?? []
+    const sayWords = async (words) => {
+      for (const word of words.match(/\s*\S+/g) ?? []) {
+        say(word)
+        await sleep(PAUSE_MS)
+      }
+    }
+    const acts = {
+      say: () => sayWords(rest),
+      flood: async () => {
+        const line = 'The cart keeps its totals in cents, and every line rounds once. '
+        for (let sent = 0, piece = 0; sent < Number(rest); piece++) {
+          const words = piece % 40 === 39 ? '\n\n' : line.slice((piece * 6) % 60, ((piece * 6) % 60) + 6)
+          say(words)
+          sent += words.length
+          if (piece % 50 === 0) await sleep(1)
+        }
+        say('\nflood ends')
+      },
+      tool: async () => {
+        const call = { toolCallId: randomUUID() }
+        update('tool_call', { ...call, title: 'Read src/cart/totals.ts', kind: 'read', status: 'pending' })
+        await sleep(150)
+        update('tool_call_update', {
+          ...call,
+          status: 'in_progress',
+          rawInput: { path: 'src/cart/totals.ts' },
+        })
+        await sleep(150)
+        update('tool_call_update', { ...call, status: 'completed', rawOutput: 'export const total = 12' })
+        await sayWords('The file has one line.')
+      },
+      ask: async () => {
+        const toolCall = { toolCallId: randomUUID(), title: rest || 'rm -rf build', kind: 'execute' }
+        const options = [
+          { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
+          { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
+        ]
+        const { outcome } = await ask('session/request_permission', { sessionId, toolCall, options })
+        log('answer', { outcome })
+        await sayWords(`${outcome.optionId === 'deny' ? 'Denied' : 'Allowed'}: ${toolCall.title}`)
+      },
+      plan: async () => {
+        const steps = ['Read the totals', 'Port them to cents', 'Run the tests']
+        for (let done = 0; done <= steps.length; done += 3) {
+          const statusOf = (index) =>
+            index < done ? 'completed' : index === done ? 'in_progress' : 'pending'
+          update('plan', { entries: steps.map((content, index) => ({ content, status: statusOf(index) })) })
+          await sleep(100)
+        }
+      },
+      late: async () => {
+        await sleep(Number(rest))
+        say('Sorry, that took a while.')
+      },
+      nonsense: async () => {
+        process.stdout.write('Traceback (most recent call last):\n{"half": \n[]\nnull\n42\n')
+        send({ id: 4711, result: 'nobody asked' })
+        send({ method: 'session/update', params: null })
+        update('agent_message_chunk', { content: 7 })
+        update('tool_call', { title: 'without an id' })
+        update('plan', { entries: 'none' })
+        update('from_the_future', { anything: true })
+        await ask('fs/read_text_file', { path: '/etc/passwd' })
+        await sayWords('Never mind.')
+      },
+      huge: async () => {
+        say('x'.repeat(1024 * 1024))
+        await sleep(60_000)
+      },
+      die: async () => {
+        await sayWords('I was about to say')
+        end(Number(rest))
+      },
+      refuse: () => {
+        throw fail(rest)
+      },
+    }
+    if (acts[command]) return acts[command]()
+    think('The operator said something. ')
+    await sleep(PAUSE_MS)
+    think('I repeat it.')
+    await sayWords(`${model} heard: ${text}`)
+    update('usage_update', { inputTokens: 1200, outputTokens: 34 + text.length })
+  }
+
+  const take = async ({ id, method, params, result, error }) => {
+    if (method === undefined) {
+      waiting.get(id)?.(result ?? error)
+      waiting.delete(id)
+      return
+    }
+    try {
+      const act = methods[method]
+      if (!act) throw fail(`Method not found: ${method}`, -32601)
+      send({ id, result: await act(params) })
+    } catch ({ code, message }) {
+      send({ id, error: { code, message } })
+    }
+  }
+
+  console.error('hermes (stand-in) talks over its standard streams')
+  const lines = createInterface({ input: process.stdin })
+  if (mode !== 'deaf') lines.on('line', (line) => void take(JSON.parse(line)))
+  lines.on('close', () => end(0))
+  return new Promise(() => {})
+}
