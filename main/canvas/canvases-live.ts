@@ -38,8 +38,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         }
       }
     }
-    work.subscribeChanges((canvasName, nodeId) => {
-      currentWork.changed(canvasName, nodeId)
+    work.subscribeChanges((canvasName) => {
       let name: string
       try {
         name = canvasNameFrom(canvasName)

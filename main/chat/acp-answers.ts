@@ -32,16 +32,15 @@ export function modelsOf(result: unknown): readonly ChatModel[] {
 export interface SessionUpdate {
   readonly kind: string
   readonly payload: unknown
-  readonly text: string | undefined
+  /** When it is nothing but words of the agent. */
+  readonly spoken: string | undefined
 }
 
 export function updateOf(params: unknown): SessionUpdate | undefined {
   const { update } = fieldsOf(params)
   if (typeof update !== 'object' || update === null) return undefined
   const { sessionUpdate, content } = update as Fields
-  return {
-    kind: textOf(sessionUpdate) ?? 'update',
-    payload: update,
-    text: textOf(fieldsOf(content).text),
-  }
+  const kind = textOf(sessionUpdate) ?? 'update'
+  const isSpeech = kind === 'agent_message_chunk' || kind === 'agent_thought_chunk'
+  return { kind, payload: update, spoken: isSpeech ? textOf(fieldsOf(content).text) : undefined }
 }

@@ -113,6 +113,14 @@ test('nonsense is skipped, and too much at once ends the conversation', async ()
   expect(kinds().slice(-2)).toEqual(['error', 'status'])
 })
 
+test('a flood of letters reaches the page whole, in a few pieces', async () => {
+  await opened()
+  const reply = await chat.agentMessage(KEY, '/flood 50000')
+  expect(reply).toEqual({ ok: true, reply: said() })
+  expect(said().length).toBeGreaterThan(50_000)
+  expect(events.length).toBeLessThan(1000)
+})
+
 test('refusals say why', async () => {
   expect(await chat.open('nobody')).toEqual({ ok: false, error: 'invalid agent key: nobody' })
   expect(await chat.open(KEY, 'long-gone')).toEqual({

@@ -11,6 +11,7 @@ import type { AgentChild } from './agent-child.ts'
 import { parseAgentKey, type AgentTarget } from './agent-keys.ts'
 import { createDeleteFence, type DeleteFence } from './delete-fence.ts'
 import { authSuffix, modelsOf, openedSessionId, stopReasonOf, updateOf } from './acp-answers.ts'
+import { createEventFlow } from './event-flow.ts'
 import { PermissionQuestions } from './permission-questions.ts'
 
 const CLOSING = 'chat service is closing'
@@ -64,6 +65,7 @@ interface Session {
 }
 
 export function createChatService({ startAgent, workingDirectory, tell }: ChatServiceOptions): ChatService {
+  const events = createEventFlow(tell)
   const sessions = new Map<string, Session>()
   const closings = new Map<string, Promise<TeardownReceipt>>()
   /** The last program of these agents was not seen to end. */
@@ -187,6 +189,8 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     } catch (error) {
       return refused(messageOf(error))
     } finally {
+      // The page hears all of the answer before it hears that it is complete.
+      events.flush(agentKey)
       session.isAnswering = false
     }
   }
@@ -246,8 +250,11 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
   function hear(session: Session, method: string, params: unknown): void {
     const update = method === 'session/update' ? updateOf(params) : undefined
     if (!update) return
-    if (update.kind === 'agent_message_chunk' && update.text) session.reply.push(update.text)
-    tell({ agentKey: session.agentKey, kind: update.kind, payload: update.payload })
+    const { agentKey } = session
+    const { kind, payload, spoken } = update
+    if (spoken === undefined) events.tell({ agentKey, kind, payload })
+    else events.say(agentKey, kind, spoken)
+    if (spoken !== undefined && kind === 'agent_message_chunk') session.reply.push(spoken)
   }
 
   function answer(
@@ -261,7 +268,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
       return
     }
     const payload = { ...(params as object | undefined), requestId: questions.ask(id) }
-    tell({ agentKey, kind: 'permission_request', payload })
+    events.tell({ agentKey, kind: 'permission_request', payload })
   }
 
   function lose(session: Session, reason: string): void {
@@ -269,14 +276,14 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     if (!isCurrent(session) || session.opening) return
     void end(session)
     const { agentKey } = session
-    tell({ agentKey, kind: 'error', payload: { message: reason } })
-    tell({ agentKey, kind: 'status', payload: { status: 'closed' } })
+    events.tell({ agentKey, kind: 'error', payload: { message: reason } })
+    events.tell({ agentKey, kind: 'status', payload: { status: 'closed' } })
   }
 
   function closeOn(concerns: (host: string) => boolean, why: string): void {
     for (const session of [...sessions.values()].filter(({ host }) => concerns(host))) {
       void end(session)
-      tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
+      events.tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
     }
   }
 

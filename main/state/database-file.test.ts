@@ -55,7 +55,9 @@ test('the log may be moved into the file and begin anew between two looks', asyn
   write(state.engine, ARM, ['third'])
 
   for (const region of ['fourth', 'fifth']) {
-    tamper(state.path, (database) => database.exec(`PRAGMA wal_checkpoint; ${ARM.replace('?', `'${region}'`)}`))
+    tamper(state.path, (database) =>
+      database.exec(`PRAGMA wal_checkpoint; ${ARM.replace('?', `'${region}'`)}`),
+    )
   }
   write(state.engine, ARM, ['sixth'])
 })

@@ -1,9 +1,9 @@
 import { closeSync, constants, openSync, readSync } from 'node:fs'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { Worker } from 'node:worker_threads'
 import { STATE_GONE } from '../../shared/canvas/state-gone.ts'
 import { identityOf, look, names } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
-import { runInThread } from './run-in-thread.ts'
 
 /** The size, the free pages and a counter of changes stand here, so that two states hardly ever begin alike. */
 const HEADER_BYTES = 100
@@ -31,6 +31,8 @@ export class DatabaseFile {
   /** Whether the log is on its way into the file, and how long it was when it last set out. */
   #moving = false
   #movedAt = 0
+  /** Stays once it was needed: to start it costs far more than what it does. */
+  #mover: Worker | undefined
 
   constructor(path: string, database: DatabaseSync) {
     // The file of the log is made at the first look into the database.
@@ -77,6 +79,7 @@ export class DatabaseFile {
 
   /** Only after the database: closing any descriptor of a file gives up all locks that the process has on it. */
   close(): void {
+    void this.#mover?.terminate()
     closeSync(this.#descriptor)
     closeSync(this.#logDescriptor)
   }
@@ -97,13 +100,25 @@ export class DatabaseFile {
 
     this.#movedAt = log
     this.#moving = true
+    this.#mover ??= this.#startMover()
+    this.#mover.postMessage('move')
+  }
+
+  #startMover(): Worker {
+    const mover = new Worker(new URL('./checkpoint-worker.ts', import.meta.url), { workerData: this.#path })
+    const onMoved = () => {
+      this.#moving = false
+      if (this.#database.isOpen) this.#acceptChanges(this.#readLog().moves)
+    }
+    mover.on('message', onMoved)
     // What it cannot do the next one does; writes are safe in the log.
-    runInThread(new URL('./checkpoint-worker.ts', import.meta.url), this.#path)
-      .catch(() => undefined)
-      .then(() => {
-        this.#moving = false
-        if (this.#database.isOpen) this.#acceptChanges(this.#readLog().moves)
-      })
+    mover.on('error', () => undefined)
+    mover.on('exit', () => {
+      this.#mover = undefined
+      onMoved()
+    })
+    mover.unref()
+    return mover
   }
 
   #readHeader(): Buffer {

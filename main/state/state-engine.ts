@@ -81,7 +81,8 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
   const statements = new Map<string, StatementSync>()
   const begin = database.prepare('BEGIN IMMEDIATE')
   const commit = database.prepare('COMMIT')
-  const file = new DatabaseFile(info.path, database)
+  // Some network drives have no such log; there every write goes into the file itself.
+  const file = info.journalMode === 'wal' ? new DatabaseFile(info.path, database) : undefined
   let isOpen = true
   let inTransaction = false
 
@@ -112,7 +113,7 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
   const transact = <A>(operation: string, body: (db: StateWriter) => A): A => {
     requireOpen()
     if (inTransaction) throw new Error(`nested state transaction is not allowed (${operation})`)
-    file.assertInPlace()
+    file?.assertInPlace()
     inTransaction = true
     try {
       begin.run()
@@ -163,9 +164,9 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
     isOpen = false
     statements.clear()
     // Closing would write into what another program has put there. The process ends soon in any case.
-    if (file.isOverwritten()) return
+    if (file?.isOverwritten()) return
     database.close()
-    file.close()
+    file?.close()
   }
 
   return { engine, close }

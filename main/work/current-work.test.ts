@@ -21,7 +21,6 @@ test('follows every change, loads only what changed, and is safe from its reader
   const { state, work, run, basis, close } = openWork(path)
   onTestFinished(close)
   const current = new CurrentWork()
-  work.subscribeChanges((canvasName, nodeId) => current.changed(canvasName, nodeId))
   const read = (from = current) => run(state.read('read', (db) => from.read(db, 'factory')))
   const task = (id: string) =>
     read()

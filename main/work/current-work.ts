@@ -1,64 +1,59 @@
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
-import type { SinkRef, Task, WorkSnapshot } from '../../shared/work/types.ts'
+import type { Artifact, Message, SinkRef, Task, WorkList, WorkSnapshot } from '../../shared/work/types.ts'
 import type { StateReader } from '../state/state-engine.ts'
-import { countRecords, loadLaneTasks, loadSnapshot, loadTask, snapshotsForCanvas } from './work-snapshots.ts'
-import type { CanvasWorkProjection, Lane } from './work-snapshots.ts'
+import {
+  countRecords,
+  loadArtifact,
+  loadMail,
+  loadSnapshot,
+  loadTask,
+  snapshotsForCanvas,
+} from './work-snapshots.ts'
+import type { CanvasWorkProjection } from './work-snapshots.ts'
 
 /**
- * The work of the canvases, decoded. With thousands of tasks that takes long, so it is kept until it changes, and then
- * only what changed is loaded. All readers share it: nobody can change what is given out.
+ * The work of the canvases, decoded. With thousands of items that takes long, so it is kept, and the log of records says
+ * which items to load again. All readers share it: nobody can change what is given out.
  */
 export class CurrentWork {
   readonly #canvases = new Map<string, CanvasWorkProjection>()
-  readonly #changedNodes = new Map<string, Set<string>>()
-  readonly #tasks = new Map<string, ReadonlyMap<string, VersionedTask>>()
+  /** What was recorded since a canvas was read: an entry for each record. */
+  readonly #news = new Map<string, RecordedChange[]>()
+  /** How far each route of the log was followed. */
+  readonly #followed = new Map<string, string>()
   #dataVersion: unknown
-
-  /** Tell it of every commit, before anyone else hears of it. */
-  changed(canvasName: string, nodeId: string): void {
-    const nodes = this.#changedNodes.get(canvasName) ?? new Set()
-    this.#changedNodes.set(canvasName, nodes.add(nodeId))
-  }
 
   /** The same object as long as nothing has changed. */
   read(db: StateReader, canvasName: string): CanvasWorkProjection {
     this.#forgetWhenWrittenElsewhere(db)
+    this.#followLog(db)
     const known = this.#canvases.get(canvasName)
-    const changed = this.#changedNodes.get(canvasName)
-    if (known && !changed) return known
-    const snapshots = known
-      ? this.#renew(db, canvasName, known.snapshots, changed!)
-      : snapshotsForCanvas(db, canvasName, this.#loadTasks)
-    const current = deepFreeze({ snapshots, workRevision: countRecords(db, canvasName) })
+    const news = this.#news.get(canvasName)
+    if (known && !news) return known
+    const current = deepFreeze(
+      known
+        ? renewCanvas(db, canvasName, known, news!)
+        : { snapshots: snapshotsForCanvas(db, canvasName), workRevision: countRecords(db, canvasName) },
+    )
     this.#canvases.set(canvasName, current)
-    this.#changedNodes.delete(canvasName)
+    this.#news.delete(canvasName)
     return current
   }
 
-  #renew(
-    db: StateReader,
-    canvasName: string,
-    known: readonly WorkSnapshot[],
-    changed: ReadonlySet<string>,
-  ): readonly WorkSnapshot[] {
-    const renewed = [...changed].map((nodeId) => loadSnapshot(db, { canvasName, nodeId }, this.#loadTasks))
-    return [...known.filter(({ nodeId }) => !changed.has(nodeId)), ...renewed.filter(holdsWork)]
-  }
-
-  readonly #loadTasks = (db: StateReader, sink: SinkRef, lane: Lane): readonly Task[] => {
-    const place = JSON.stringify([sink.canvasName, sink.nodeId, lane])
-    const known = this.#tasks.get(place)
-    const versions = db.all<TaskVersion>(SELECT_VERSIONS[lane], [sink.canvasName, sink.nodeId])
-    const renew = ({ id, version }: TaskVersion) => {
-      const before = known!.get(id)
-      return before?.version === version ? before.task : loadTask(db, lane, sink, id)!.task
+  #followLog(db: StateReader): void {
+    for (const { eventHome, entityHome, last } of db.all<Route>(SELECT_ROUTES)) {
+      const route = `${eventHome} ${entityHome}`
+      const after = this.#followed.get(route) ?? '0'
+      if (last === after) continue
+      this.#followed.set(route, last)
+      // A canvas is first read as it stands, whatever was recorded before.
+      if (this.#canvases.size === 0) continue
+      const key = { ':eventHome': eventHome, ':entityHome': entityHome, ':after': after }
+      for (const change of db.all<RecordedChange>(SELECT_CHANGES, key)) {
+        if (!this.#canvases.has(change.canvasName)) continue
+        this.#news.set(change.canvasName, [...(this.#news.get(change.canvasName) ?? []), change])
+      }
     }
-    const tasks = known ? versions.map(renew) : loadLaneTasks(db, sink, lane)
-    this.#tasks.set(
-      place,
-      new Map(versions.map(({ id, version }, index) => [id, { version, task: tasks[index]! }])),
-    )
-    return tasks
   }
 
   #forgetWhenWrittenElsewhere(db: StateReader): void {
@@ -66,29 +61,104 @@ export class CurrentWork {
     if (dataVersion === this.#dataVersion) return
     this.#dataVersion = dataVersion
     this.#canvases.clear()
-    this.#tasks.clear()
+    this.#news.clear()
   }
 }
 
-interface TaskVersion {
-  readonly id: string
-  readonly version: string
+interface Route {
+  readonly eventHome: string
+  readonly entityHome: string
+  readonly last: string
 }
 
-interface VersionedTask {
-  readonly version: string
-  readonly task: Task
+interface RecordedChange extends SinkRef {
+  readonly itemId: string
 }
 
-/** Each change of a task is a new fact, but for messages, which make its thread longer. */
-const selectVersions = (lane: Lane) => `SELECT ${lane}_id AS id,
-  json_array(fact_event_home, fact_entity_home, fact_seq, (
-    SELECT count(*) FROM work_task_messages AS message
-    WHERE message.canvas_name = item.canvas_name AND message.node_id = item.node_id
-      AND parent_lane = '${lane}' AND item_id = ${lane}_id
-  )) AS version
-  FROM work_${lane}s AS item WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${lane}_id`
-const SELECT_VERSIONS = { task: selectVersions('task'), request: selectVersions('request') }
+function renewCanvas(
+  db: StateReader,
+  canvasName: string,
+  { snapshots, workRevision }: CanvasWorkProjection,
+  news: readonly RecordedChange[],
+): CanvasWorkProjection {
+  const changed = Map.groupBy(news, ({ nodeId }) => nodeId)
+  const renewed = Array.from(changed, ([nodeId, changes]) => {
+    const known = snapshots.find((snapshot) => snapshot.nodeId === nodeId)
+    if (!known) return loadSnapshot(db, { canvasName, nodeId })
+    return renewSnapshot(db, known, new Set(changes.map(({ itemId }) => itemId)))
+  })
+  return {
+    snapshots: [...snapshots.filter(({ nodeId }) => !changed.has(nodeId)), ...renewed.filter(holdsWork)],
+    workRevision: String(Number(workRevision) + news.length),
+  }
+}
+
+const renewSnapshot = (db: StateReader, known: WorkSnapshot, changed: ReadonlySet<string>): WorkSnapshot => ({
+  ...known,
+  tasks: renewList(db, known, changed, known.tasks, TASKS),
+  requests: renewList(db, known, changed, known.requests, REQUESTS),
+  messages: renewList(db, known, changed, known.messages, MESSAGES),
+  artifacts: renewList(db, known, changed, known.artifacts, ARTIFACTS),
+})
+
+interface ListReader<Item> {
+  readonly idOf: (item: Item) => string
+  readonly load: (db: StateReader, sink: SinkRef, id: string) => Item
+  readonly count: string
+  readonly ids: string
+}
+
+/** Items are added and changed, and never leave a list. */
+function renewList<Item>(
+  db: StateReader,
+  sink: SinkRef,
+  changed: ReadonlySet<string>,
+  list: WorkList<Item>,
+  { idOf, load, count, ids }: ListReader<Item>,
+): WorkList<Item> {
+  const key = [sink.canvasName, sink.nodeId]
+  const isLonger = db.get<{ items: number }>(count, key)!.items > list.items.length
+  if (!isLonger && !list.items.some((item) => changed.has(idOf(item)))) return list
+  const known = new Map(list.items.map((item) => [idOf(item), item]))
+  const order = isLonger ? db.all<{ id: string }>(ids, key).map(({ id }) => id) : [...known.keys()]
+  return { items: order.map((id) => (!changed.has(id) && known.get(id)) || load(db, sink, id)) }
+}
+
+const listIn = (table: string, id: string, order: string) => ({
+  count: `SELECT count(*) AS items FROM ${table} WHERE canvas_name = ? AND node_id = ?`,
+  ids: `SELECT ${id} AS id FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY ${order}`,
+})
+const TASKS: ListReader<Task> = {
+  idOf: ({ id }) => id,
+  load: (db, sink, id) => loadTask(db, 'task', sink, id)!.task,
+  ...listIn('work_tasks', 'task_id', 'created_at, task_id'),
+}
+const REQUESTS: ListReader<Task> = {
+  idOf: ({ id }) => id,
+  load: (db, sink, id) => loadTask(db, 'request', sink, id)!.task,
+  ...listIn('work_requests', 'request_id', 'created_at, request_id'),
+}
+const MESSAGES: ListReader<Message> = {
+  idOf: ({ messageId }) => messageId,
+  load: loadMail,
+  ...listIn('work_messages', 'message_id', 'position'),
+}
+const ARTIFACTS: ListReader<Artifact> = {
+  idOf: ({ artifactId }) => artifactId,
+  load: loadArtifact,
+  ...listIn('work_artifacts', 'artifact_id', 'artifact_id'),
+}
 
 const holdsWork = ({ tasks, requests, messages, artifacts }: WorkSnapshot): boolean =>
   [tasks, requests, messages, artifacts].some(({ items }) => items.length > 0)
+
+const SELECT_ROUTES = `SELECT event_home AS eventHome, entity_home AS entityHome, last_seq AS last
+  FROM work_event_sequences`
+/** A message in a thread changes the task or request that it belongs to. Sequences sort by their length first. */
+const selectChanges = (newer: string) => `SELECT item_canvas_name AS canvasName, item_node_id AS nodeId,
+    coalesce(thread.item_id, event.item_id) AS itemId
+  FROM work_events AS event LEFT JOIN work_task_messages AS thread ON event.item_kind = 'message'
+    AND canvas_name = item_canvas_name AND node_id = item_node_id AND message_id = event.item_id
+  WHERE event.event_home = :eventHome AND event.entity_home = :entityHome AND ${newer}`
+const SELECT_CHANGES = `${selectChanges('length(seq) = length(:after) AND seq > :after')}
+  UNION ALL ${selectChanges('length(seq) > length(:after)')}`

@@ -1,7 +1,8 @@
-import { message, task, workArtifacts, workMessages } from '../../shared/work/decoders.ts'
+import { artifact, message, task } from '../../shared/work/decoders.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import type {
   ActorSeatId,
+  Artifact,
   InstallationId,
   Message,
   Metadata,
@@ -32,24 +33,20 @@ const SELECT_SINKS = `SELECT node_id AS nodeId FROM work_tasks WHERE canvas_name
   UNION SELECT node_id FROM work_artifacts WHERE canvas_name = :canvas
   ORDER BY 1`
 
-export const snapshotsForCanvas = (
-  db: StateReader,
-  canvasName: string,
-  loadTasks = loadLaneTasks,
-): readonly WorkSnapshot[] =>
+export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonly WorkSnapshot[] =>
   db
     .all<{ nodeId: string }>(SELECT_SINKS, { ':canvas': canvasName })
-    .map(({ nodeId }) => loadSnapshot(db, { canvasName, nodeId }, loadTasks))
+    .map(({ nodeId }) => loadSnapshot(db, { canvasName, nodeId }))
 
 /** A row that no longer decodes fails the read: nothing is skipped or repaired. */
-export function loadSnapshot(db: StateReader, sink: SinkRef, loadTasks = loadLaneTasks): WorkSnapshot {
+export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
   return {
     canvasName: sink.canvasName,
     nodeId: sink.nodeId,
-    tasks: { items: loadTasks(db, sink, 'task') },
-    requests: { items: loadTasks(db, sink, 'request') },
-    messages: decoded(workMessages, { items: loadInbox(db, sink) }),
-    artifacts: decoded(workArtifacts, { items: loadArtifacts(db, sink) }),
+    tasks: { items: loadLaneTasks(db, sink, 'task') },
+    requests: { items: loadLaneTasks(db, sink, 'request') },
+    messages: { items: loadInbox(db, sink) },
+    artifacts: { items: loadArtifacts(db, sink) },
   }
 }
 
@@ -157,26 +154,30 @@ const INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
     AND delivery_id = message_id AND delivered_item_kind = 'message'
   WHERE canvas_name = ? AND node_id = ?`
 const SELECT_INBOX = `${INBOX} ORDER BY position`
+const SELECT_MAIL = `${INBOX} AND message_id = ?`
 const SELECT_UNDELIVERED = `${INBOX} AND accepted_at IS NULL ORDER BY position`
 
 interface InboxRow extends MessageRow {
   readonly accepted_at: string | null
 }
 
-const loadInbox = (db: StateReader, sink: SinkRef) =>
-  db.all<InboxRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map((row) => {
-    const mail = messageFromRow(row)
-    if (row.accepted_at === null) return mail
-    // Times may be any text.
-    const deliveredAt = Date.parse(row.accepted_at) || 0
-    return { ...mail, metadata: { ...mail.metadata, deliveredAt } }
-  })
+const loadInbox = (db: StateReader, sink: SinkRef): readonly Message[] =>
+  db.all<InboxRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map(mailFromRow)
+
+export const loadMail = (db: StateReader, sink: SinkRef, messageId: string): Message =>
+  mailFromRow(db.get<InboxRow>(SELECT_MAIL, [sink.canvasName, sink.nodeId, messageId])!)
+
+function mailFromRow(row: InboxRow): Message {
+  const mail = decoded(message, messageFromRow(row))
+  if (row.accepted_at === null) return mail
+  // Times may be any text.
+  const deliveredAt = Date.parse(row.accepted_at) || 0
+  return { ...mail, metadata: { ...mail.metadata, deliveredAt } }
+}
 
 /** The part of an inbox that no seat has taken yet, oldest first. */
 export const loadUndelivered = (db: StateReader, sink: SinkRef): readonly Message[] =>
-  db
-    .all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId])
-    .map((row) => decoded(message, messageFromRow(row)))
+  db.all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId]).map(mailFromRow)
 
 const messageFromRow = (row: MessageRow) => ({
   messageId: row.message_id,
@@ -198,11 +199,19 @@ interface ArtifactRow {
   readonly metadata_json: string | null
 }
 
-const SELECT_ARTIFACTS = `SELECT artifact_id, name, parts_json, task_canvas_name, task_node_id, task_id,
-  metadata_json FROM work_artifacts WHERE canvas_name = ? AND node_id = ? ORDER BY artifact_id`
+const ARTIFACTS = `SELECT artifact_id, name, parts_json, task_canvas_name, task_node_id, task_id,
+  metadata_json FROM work_artifacts WHERE canvas_name = ? AND node_id = ?`
+const SELECT_ARTIFACTS = `${ARTIFACTS} ORDER BY artifact_id`
+const SELECT_ARTIFACT = `${ARTIFACTS} AND artifact_id = ?`
 
-const loadArtifacts = (db: StateReader, sink: SinkRef) =>
-  db.all<ArtifactRow>(SELECT_ARTIFACTS, [sink.canvasName, sink.nodeId]).map((row) => ({
+const loadArtifacts = (db: StateReader, sink: SinkRef): readonly Artifact[] =>
+  db.all<ArtifactRow>(SELECT_ARTIFACTS, [sink.canvasName, sink.nodeId]).map(artifactFromRow)
+
+export const loadArtifact = (db: StateReader, sink: SinkRef, artifactId: string): Artifact =>
+  artifactFromRow(db.get<ArtifactRow>(SELECT_ARTIFACT, [sink.canvasName, sink.nodeId, artifactId])!)
+
+const artifactFromRow = (row: ArtifactRow): Artifact =>
+  decoded(artifact, {
     artifactId: row.artifact_id,
     name: row.name ?? undefined,
     parts: parsed(row.parts_json),
@@ -215,6 +224,6 @@ const loadArtifacts = (db: StateReader, sink: SinkRef) =>
             sink: { canvasName: row.task_canvas_name, nodeId: row.task_node_id },
           },
     metadata: parsed(row.metadata_json),
-  }))
+  })
 
 const parsed = (json: string | null): unknown => (json === null ? undefined : JSON.parse(json))

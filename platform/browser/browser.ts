@@ -31,6 +31,8 @@ const SWITCHES = [
   '--noerrdialogs',
   // A load that has failed stays failed; the browser would try again after a second.
   '--disable-auto-reload',
+  // A page that was never clicked may call its user all the same.
+  '--autoplay-policy=no-user-gesture-required',
   // Without these the desktop's keyring asks for a password.
   '--password-store=basic',
   '--use-mock-keychain',

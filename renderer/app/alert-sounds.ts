@@ -38,6 +38,7 @@ const NOTE_S = 0.09
 const RING_S = 0.28
 
 let context: AudioContext | undefined
+let ringing = 0
 
 /** Sounds may overlap. Where the page cannot play any, nothing happens. */
 export function playAlert(id: string): void {
@@ -60,6 +61,11 @@ function playNote(audio: AudioContext, pitch: number, start: number, gain: numbe
   level.gain.linearRampToValueAtTime(gain, start + 0.008)
   level.gain.exponentialRampToValueAtTime(0.0001, start + RING_S)
   tone.connect(level).connect(audio.destination)
+  ringing++
+  // A context that runs keeps the sound device awake.
+  tone.onended = () => {
+    if (--ringing === 0) audio.suspend().catch(() => undefined)
+  }
   tone.start(start)
   tone.stop(start + RING_S)
 }

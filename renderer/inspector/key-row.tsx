@@ -29,7 +29,10 @@ export function KeyRow(props: ComponentProps<'div'>) {
 function keepOneStop(row: HTMLElement, wanted?: HTMLElement): void {
   const buttons = buttonsIn(row)
   const stop = wanted ?? buttons.find(({ tabIndex }) => tabIndex === 0) ?? buttons[0]
-  for (const button of buttons) button.tabIndex = button === stop ? 0 : -1
+  for (const button of buttons) {
+    const tabIndex = button === stop ? 0 : -1
+    if (button.tabIndex !== tabIndex) button.tabIndex = tabIndex
+  }
 }
 
 /** Not those of a form that a key has opened. */

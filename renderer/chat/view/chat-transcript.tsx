@@ -25,9 +25,11 @@ export function ChatTranscript({ items, onAnswerPermission }: ChatTranscriptProp
       aria-label="Transcript"
       tabIndex={0}
     >
-      <LongList items={items} itemHeight={ROW_HEIGHT} startsAt="end" className={css.stretch}>
-        {(item) => <TranscriptRow key={item.id} item={item} onAnswer={onAnswerPermission} />}
-      </LongList>
+      <div>
+        <LongList items={items} itemHeight={ROW_HEIGHT} startsAt="end" className={css.stretch}>
+          {(item) => <TranscriptRow key={item.id} item={item} onAnswer={onAnswerPermission} />}
+        </LongList>
+      </div>
     </div>
   )
 }

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react'
 import css from './rows.module.css'
 
-/** The browser takes in a longer piece as a whole whenever its end changes. */
-const PIECE_LENGTH = 1500
+/** The browser lays out a whole block anew whenever its end changes. */
+const BLOCK_LENGTH = 1500
 
 /**
  * A text that grows at its end. What already stands there is never written again: the operator may be marking or
@@ -10,29 +10,37 @@ const PIECE_LENGTH = 1500
  */
 export function GrowingText({ text }: { text: string }) {
   const box = useRef<HTMLDivElement>(null)
-  const shown = useRef('')
+  const shown = useRef<Shown>({ text: '', blockStart: 0 })
   useLayoutEffect(() => {
     const element = box.current!
-    if (!text.startsWith(shown.current) || !element.hasChildNodes()) {
+    if (!element.hasChildNodes() || !text.startsWith(shown.current.text)) {
       element.replaceChildren()
-      shown.current = ''
+      shown.current = { text: '', blockStart: 0 }
     }
-    append(element, text.slice(shown.current.length))
-    shown.current = text
+    shown.current = append(element, shown.current, text)
   }, [text])
   return <div ref={box} className={css.text} />
 }
 
-/** A long block ends with a line: that shows, and is copied, as if the next one were part of it. */
-function append(element: HTMLElement, text: string): void {
-  for (const line of text.split(/(?<=\n)/)) {
-    let piece = element.lastChild?.lastChild as Text | null | undefined
-    if (!piece || piece.length >= PIECE_LENGTH) {
-      const block = piece && !piece.data.endsWith('\n') ? piece.parentElement! : addBlock(element)
-      piece = block.appendChild(document.createTextNode(''))
-    }
-    piece.appendData(line)
-  }
+interface Shown {
+  readonly text: string
+  /** Where its last block begins. */
+  readonly blockStart: number
 }
 
-const addBlock = (element: HTMLElement) => element.appendChild(document.createElement('div'))
+/** A long block ends with its line: that shows, and is copied, as if the next one were part of it. */
+function append(element: HTMLElement, shown: Shown, text: string): Shown {
+  let { blockStart } = shown
+  let at = shown.text.length
+  while (at < text.length) {
+    const lineEnd = text.indexOf('\n', Math.max(at, blockStart + BLOCK_LENGTH)) + 1
+    const end = lineEnd || text.length
+    const block = at === blockStart ? document.createElement('div') : element.lastElementChild!
+    // A piece of its own: to write on in the one before takes the browser much longer.
+    block.append(text.slice(at, end))
+    if (at === blockStart) element.append(block)
+    if (lineEnd) blockStart = lineEnd
+    at = end
+  }
+  return { text, blockStart }
+}

@@ -16,12 +16,10 @@ export function CommandCard() {
   const edge = usePageState(({ doc, selectedEdgeId }) => doc.edges.find(({ id }) => id === selectedEdgeId))
   const hasEdge = usePageState((state) => state.selectedEdgeId !== '')
   const rollup = useStore(regionRollups$, (rollups) => rollups.find(({ regionId }) => regionId === node?.id))
-  const canvasName = usePageState((state) => state.canvasName)
 
   if (count > 1) return <MultiCommandCard />
-  if (node?.type === 'group' && rollup) return <RegionCommandCard key={node.id} node={node} rollup={rollup} />
-  // Another node starts with nothing open and nothing copied.
-  if (node) return <NodeCommandCard key={`${canvasName} ${node.id}`} node={node} />
+  if (node?.type === 'group' && rollup) return <RegionCommandCard node={node} rollup={rollup} />
+  if (node) return <NodeCommandCard node={node} />
   if (edge) return <EdgeCommandCard edge={edge} />
   return (
     <BarPanel label="command">

@@ -25,6 +25,7 @@ import { accentColor } from '../../ui/palette.ts'
 import { ConnectEditor } from '../forms/connect-editor.tsx'
 import { KeyRow } from '../key-row.tsx'
 import { KeyRule, KindKey } from '../kind-key.tsx'
+import { useOpenFor } from '../open-for.ts'
 import { PopOver } from '../pop-over.tsx'
 import { BarPanel } from './bar-panel.tsx'
 import css from './command-card.module.css'
@@ -32,7 +33,6 @@ import { FLAG_META } from './flags.tsx'
 import { copyReference } from './copy-reference.ts'
 import { PauseScopeKey } from './pause-scope-key.tsx'
 
-/** The last six presets of the canvas format. */
 const COLOR_OPTIONS = [
   { value: '1', name: 'red' },
   { value: '2', name: 'orange' },
@@ -44,7 +44,7 @@ const COLOR_OPTIONS = [
 
 export function NodeCommandCard({ node }: { node: CanvasNode }) {
   const { id } = node
-  const [connecting, setConnecting] = useState(false)
+  const [connecting, setConnecting] = useOpenFor(id)
   const title = nodeTitle(node)
   const kind = commandSelectionKind(node)
   const role = roleOfNode(node)
@@ -101,7 +101,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
         >
           <Cable />
         </KindKey>
-        <CopyKey nodeId={id} />
+        <CopyKey key={`copy ${id}`} nodeId={id} />
         {kind === 'default' && !isExecutable && (
           <KindKey label="Select only this node" onClick={() => state$.setState(selectionOf(id))}>
             <SquareMousePointer />

@@ -63,8 +63,8 @@ export function RegionCommandCard({ node: { id }, rollup }: RegionCommandCardPro
           </KeyRow>
         </div>
         <KeyRow aria-label="Region actions" aria-orientation="vertical" className={css.column}>
-          <PauseScopeKey scope={{ kind: 'region', id }} />
-          <ArmKey regionId={id} armed={armed} />
+          <PauseScopeKey key={id} scope={{ kind: 'region', id }} />
+          <ArmKey key={`arm ${id}`} regionId={id} armed={armed} />
           <KindKey
             label="Pulse region"
             tooltip="pulse now"

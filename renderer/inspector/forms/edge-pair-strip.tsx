@@ -1,16 +1,16 @@
 import { Filter } from 'lucide-react'
-import { useState } from 'react'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
 import { useEdgeTitle } from '../edge-title.ts'
 import { KeyRow } from '../key-row.tsx'
 import { KindKey } from '../kind-key.tsx'
+import { useOpenFor } from '../open-for.ts'
 import { PopOver } from '../pop-over.tsx'
 import { EdgeCriteriaEditor } from './edge-criteria-editor.tsx'
 import css from './kind-surface.module.css'
 
 /** A relation in short, with the way to what makes it stop work. */
 export function EdgePairStrip({ edge }: { edge: CanvasEdge }) {
-  const [editing, setEditing] = useState(false)
+  const [editing, setEditing] = useOpenFor(edge.id)
   const title = useEdgeTitle(edge)
   const summary = criteriaSummary(edge)
   return (

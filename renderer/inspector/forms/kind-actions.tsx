@@ -30,9 +30,9 @@ export function KindActions({ node }: { node: CanvasNode }): ReactNode {
     case 'terminal':
       return <TerminalKey node={node} />
     case 'herdr':
-      return <HerdrKindKeys node={node} />
+      return <HerdrKindKeys key={node.id} node={node} />
     case 'task':
-      return <TaskKindKeys node={node} />
+      return <TaskKindKeys key={node.id} node={node} />
     case 'requests':
       return (
         <DetailKey node={node} label="Open request inbox" tooltip="open the request inbox">

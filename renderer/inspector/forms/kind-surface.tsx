@@ -1,5 +1,4 @@
 import { SlidersHorizontal } from 'lucide-react'
-import { useState } from 'react'
 import { kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge, CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeById } from '../../app/canvas/edit.ts'
@@ -7,6 +6,7 @@ import { usePageState } from '../../app/state.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { KeyRow } from '../key-row.tsx'
 import { KindKey } from '../kind-key.tsx'
+import { useOpenFor } from '../open-for.ts'
 import { EdgeFormFocus } from './edge-form.tsx'
 import { EdgePairStrip } from './edge-pair-strip.tsx'
 import { NodeIdentity } from './identity.tsx'
@@ -21,20 +21,15 @@ export function KindSurface() {
   const node = usePageState(({ doc, selectedNodeId }) => nodeById(doc, selectedNodeId))
   const edge = usePageState(({ doc, selectedEdgeId }) => doc.edges.find(({ id }) => id === selectedEdgeId))
   if (count > 1) return <Quiet>Multi-select · kind actions need a single node</Quiet>
-  // Another selection starts with closed forms.
-  if (edge) return <EdgeSurface key={edge.id} edge={edge} />
+  if (edge) return <EdgeSurface edge={edge} />
   if (!node) return <Quiet>Select a node · or tap 1–9</Quiet>
-  return node.type === 'group' ? (
-    <RegionSurface key={node.id} node={node} />
-  ) : (
-    <NodeSurface key={node.id} node={node} />
-  )
+  return node.type === 'group' ? <RegionSurface node={node} /> : <NodeSurface node={node} />
 }
 
 const Quiet = ({ children }: { children: string }) => <p className={css.quiet}>{children}</p>
 
 function EdgeSurface({ edge }: { edge: CanvasEdge }) {
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = useOpenFor(edge.id)
   return (
     <div className={css.relation}>
       <EdgePairStrip edge={edge} />
@@ -47,7 +42,7 @@ function EdgeSurface({ edge }: { edge: CanvasEdge }) {
 }
 
 function RegionSurface({ node }: { node: CanvasNode }) {
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = useOpenFor(node.id)
   return (
     <>
       <Quiet>Region · arm · pulse · rollcall live on the left</Quiet>
@@ -60,7 +55,7 @@ function RegionSurface({ node }: { node: CanvasNode }) {
 }
 
 function NodeSurface({ node }: { node: CanvasNode }) {
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = useOpenFor(node.id)
   const kind = kindOf(node)
   return (
     <>

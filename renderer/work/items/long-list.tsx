@@ -1,10 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { startTransition, useEffect, useRef, useState } from 'react'
 import type { ReactNode } from 'react'
 
 /** Together they are higher than a window, and are drawn within a frame. */
-const STRETCH = 12
+const STRETCH = 8
 /** How far outside the view things are drawn, so that they stand there when they are scrolled in. */
-const AHEAD = '700px'
+const AHEAD = '500px'
 
 interface LongListProps<Item> {
   items: readonly Item[]
@@ -56,9 +56,13 @@ function Stretch({ startsNear, height, className, children }: StretchProps) {
     const options = { scrollMargin: AHEAD }
     const observer = new IntersectionObserver((entries) => {
       const { isIntersecting, boundingClientRect, target } = entries.at(-1)!
-      if (!isIntersecting && isInUse(target)) return
-      if (!isIntersecting && target.hasChildNodes()) setSeenHeight(boundingClientRect.height)
-      setNear(isIntersecting)
+      const leaves = !isIntersecting && target.hasChildNodes()
+      if (leaves && isInUse(target)) return
+      // There is time until it comes into sight, and none to hold up a frame.
+      startTransition(() => {
+        if (leaves) setSeenHeight(boundingClientRect.height)
+        setNear(isIntersecting)
+      })
     }, options)
     observer.observe(box.current!)
     return () => observer.disconnect()

@@ -1,4 +1,5 @@
 import { StatusDot } from '../../ui/captions.tsx'
+import { LongList } from './long-list.tsx'
 import css from './thread.module.css'
 
 export interface ThreadEntry {
@@ -8,17 +9,21 @@ export interface ThreadEntry {
   readonly text: string
 }
 
+const ENTRY_HEIGHT = 50
+
 /** What was said about an item, oldest first. */
 export function Thread({ entries }: { entries: readonly ThreadEntry[] }) {
   return (
-    <ol className={css.thread}>
-      {entries.map(({ id, tone, name, text }) => (
-        <li key={id}>
-          <StatusDot tone={tone} />
-          <strong>{name}</strong>
-          <p>{text || 'Attached structured context.'}</p>
-        </li>
-      ))}
-    </ol>
+    <div role="list">
+      <LongList items={entries} itemHeight={ENTRY_HEIGHT}>
+        {({ id, tone, name, text }) => (
+          <div key={id} role="listitem" className={css.entry}>
+            <StatusDot tone={tone} />
+            <strong>{name}</strong>
+            <p>{text || 'Attached structured context.'}</p>
+          </div>
+        )}
+      </LongList>
+    </div>
   )
 }

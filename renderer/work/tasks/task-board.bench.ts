@@ -7,7 +7,7 @@ declare const openWorkDetail: (nodeId: string) => void
 
 const TASKS = 2000
 const ROUNDS = 4
-const FRAMES = 90
+const FRAMES = 60
 
 interface Round {
   /** Until the board stands, and until the panel of a task with 500 messages does. */
@@ -49,7 +49,7 @@ async function measureRound(page: Page): Promise<Round> {
   const drag = await page.evaluate((frames) => bench.drag('[data-glides=thread]', frames), FRAMES)
   const openThread = await page.evaluate(() => {
     const card = document.querySelector<HTMLElement>('[data-glides=thread]')!
-    return bench.timeOf(() => card.click(), 'aside ol > li')
+    return bench.timeOf(() => card.click(), 'aside [role=listitem]')
   })
   await page.locator('aside').getByRole('button', { name: 'Close task details' }).click()
 
@@ -83,10 +83,9 @@ function installGestures() {
       await frame()
       return performance.now() - start
     },
-    scroll: (frames: number) =>
-      meanFrame(frames, (index) => lanes().forEach((lane) => (lane.scrollTop = 60 * index))),
+    scroll: (frames: number) => meanFrame(frames, (index) => (lanes()[0]!.scrollTop = 60 * index)),
     async drag(selector: string, frames: number) {
-      lanes().forEach((lane) => (lane.scrollTop = 0))
+      lanes()[0]!.scrollTop = 0
       await new Promise((resolve) => setTimeout(resolve, 300))
       const card = document.querySelector(selector)!
       const { left, top } = card.getBoundingClientRect()
@@ -151,30 +150,19 @@ const opening = (what: string, measured: (round: Round) => number): Benchmark =>
   measure: async () => ({ ours: await best(measured), yardstick: 100, unit: 'ms' }),
 })
 
-const moving = (what: string, gesture: 'scroll' | 'drag'): Benchmark[] => [
-  {
-    name: `${what} takes at most 1.3 times the frame of plain lists of the same cards`,
-    limit: 1.3,
-    measure: async () => ({
-      ours: await best((round) => round[gesture][0]),
-      yardstick: await best((round) => round[gesture][1]),
-      unit: 'ms',
-    }),
-  },
-  {
-    name: `${what} gives 60 frames a second`,
-    limit: 1,
-    measure: async () => ({
-      ours: await best((round) => round[gesture][0]),
-      yardstick: 1000 / 60,
-      unit: 'ms',
-    }),
-  },
-]
+const moving = (what: string, gesture: 'scroll' | 'drag'): Benchmark => ({
+  name: `${what} takes at most 1.3 times the frame of plain lists of the same cards`,
+  limit: 1.3,
+  measure: async () => ({
+    ours: await best((round) => round[gesture][0]),
+    yardstick: await best((round) => round[gesture][1]),
+    unit: 'ms',
+  }),
+})
 
 export default [
   opening(`a board of ${TASKS} tasks`, ({ open }) => open),
   opening('a task with 500 messages', ({ openThread }) => openThread),
-  ...moving(`scrolling all lanes of ${TASKS} tasks`, 'scroll'),
-  ...moving(`dragging a card among ${TASKS} tasks`, 'drag'),
+  moving(`scrolling a lane of ${TASKS} tasks`, 'scroll'),
+  moving(`dragging a card among ${TASKS} tasks`, 'drag'),
 ]

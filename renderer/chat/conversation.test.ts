@@ -1,0 +1,222 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import { replaceOrlendApi } from '../app/bridge.ts'
+import type { PageBridge } from '../app/bridge.ts'
+import { answerPermission, openChat, sendPrompt, setModel, subscribeChatEvents } from './chat-actions.ts'
+import { chatCoarse$ } from './chat-coarse.ts'
+import { foldEvents, getAgentChatState } from './chat-state.ts'
+import { initialAgentChatState } from './conversation.ts'
+import type { AgentChatState } from './conversation.ts'
+import { beginAgentNodeDelete } from './node-delete.ts'
+import { reduceChatEvent } from './reduce-chat-event.ts'
+
+type Events = readonly (readonly [kind: string, payload: unknown])[]
+
+const chunk = (text: string) => ['agent_message_chunk', { content: { type: 'text', text } }] as const
+const thought = (text: string) => ['agent_thought_chunk', { content: [text, { text: '!' }] }] as const
+const after = (events: Events): AgentChatState =>
+  events.reduce((state, [kind, payload]) => reduceChatEvent(state, { kind, payload }), initialAgentChatState)
+
+test.each<[string, Events, Partial<AgentChatState>]>([
+  [
+    'a thought parts an answer',
+    [chunk('Hel'), chunk('lo'), thought('hm'), chunk('there')],
+    {
+      transcript: [
+        expect.objectContaining({ kind: 'assistant', text: 'Hello' }),
+        expect.objectContaining({ kind: 'thought', text: 'hm!' }),
+        expect.objectContaining({ kind: 'assistant', text: 'there' }),
+      ],
+    },
+  ],
+  [
+    'a tool keeps what an update leaves out',
+    [
+      ['tool_call_update', { toolCallId: 't', rawOutput: 'one' }],
+      chunk('Reading.'),
+      ['tool_call', { toolCallId: 't', title: 'Read', status: 'odd', rawOutput: null, content: 'text' }],
+    ],
+    {
+      transcript: [
+        expect.objectContaining({ title: 'Read', status: 'pending', rawOutput: 'one', contentText: 'text' }),
+        expect.anything(),
+      ],
+    },
+  ],
+  [
+    'a permission request waits',
+    [
+      [
+        'permission_request',
+        {
+          requestId: '7',
+          toolCall: { kind: 'execute' },
+          options: [{ optionId: 'a', name: 'A' }, { name: 'B' }],
+        },
+      ],
+    ],
+    {
+      pendingPermission: { requestId: '7' },
+      transcript: [
+        expect.objectContaining({
+          id: '7',
+          title: 'permission requested',
+          toolKind: 'execute',
+          options: [{ optionId: 'a', label: 'A' }],
+        }),
+      ],
+    },
+  ],
+  [
+    'a lost agent',
+    [
+      ['error', { message: 'gone' }],
+      ['status', { status: 'closed' }],
+    ],
+    {
+      status: 'closed',
+      error: 'gone',
+      transcript: [expect.objectContaining({ level: 'error', text: 'gone' })],
+    },
+  ],
+  [
+    'usage by other names',
+    [['usage_update', { tokens: 5, prompt_tokens: Number.NaN }]],
+    { usage: { totalTokens: 5 } },
+  ],
+])('%s', (_name, events, expected) => {
+  expect(after(events)).toEqual({ ...initialAgentChatState, ...expected })
+})
+
+test.each([
+  ['agent_message_chunk', { content: { nested: { text: 'deep' } } }],
+  ['agent_message_chunk', null],
+  ['tool_call', { title: 'without an id' }],
+  ['plan', { entries: [{ status: 'pending' }, null] }],
+  ['usage_update', 'many'],
+  ['permission_request', { requestId: '' }],
+  ['status', { status: 'asleep' }],
+  ['from_the_future', { text: 'hello' }],
+])('%s %j changes nothing', (kind, payload) => {
+  expect(reduceChatEvent(initialAgentChatState, { kind, payload })).toBe(initialAgentChatState)
+})
+
+// Each test talks to an agent of its own.
+let count = 0
+let key: string
+let push: (event: ChatEvent) => void
+let api: PageBridge
+
+beforeEach(() => {
+  key = `local:agent-${++count}`
+  api = {
+    onChatEvent: (listener) => {
+      push = listener
+      return () => undefined
+    },
+  }
+  replaceOrlendApi(api)
+  subscribeChatEvents()
+})
+afterEach(() => subscribeChatEvents()())
+
+const chat = () => {
+  foldEvents()
+  return getAgentChatState(key)
+}
+const lines = () => chat().transcript.map((item) => ('text' in item ? item.text : item.kind))
+const answering = <Name extends keyof PageBridge>(name: Name, call: NonNullable<PageBridge[Name]>) =>
+  Object.assign(api, { [name]: call })
+
+test('a text comes back when the agent never got it, and only then', async () => {
+  expect(await sendPrompt(key, '  ')).toBe(true)
+  expect(await sendPrompt(key, ' hello ')).toBe(false)
+  expect(lines()).toEqual(['hello', 'chat unavailable'])
+
+  const first = Promise.withResolvers<{ ok: true; stopReason: string }>()
+  answering('chatPrompt', () => first.promise)
+  const running = sendPrompt(key, 'first')
+  answering('chatPrompt', async () => {
+    push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: 'about the first' } })
+    return { ok: false, error: 'turn in flight' }
+  })
+  expect(await sendPrompt(key, 'second')).toBe(false)
+  // The first one still runs.
+  expect(chatCoarse$.getState()[key]?.turnBusy).toBe(true)
+  first.resolve({ ok: true, stopReason: 'end_turn' })
+  expect(await running).toBe(true)
+  expect(chat().turnBusy).toBe(false)
+
+  answering('chatPrompt', async () => {
+    push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: 'I was about' } })
+    throw new Error('ACP child exited (code 1)')
+  })
+  expect(await sendPrompt(key, 'third')).toBe(true)
+  expect(lines().slice(-3)).toEqual(['third', 'I was about', 'ACP child exited (code 1)'])
+})
+
+test('a session that the agent has forgotten is not asked for again', async () => {
+  answering('chatOpen', async () => ({
+    ok: true,
+    sessionId: 's1',
+    resumed: false,
+    models: [{ modelId: 'm' }],
+  }))
+  await openChat(key)
+  expect(chat()).toMatchObject({ status: 'live', sessionId: 's1', selectedModelId: 'm' })
+  answering('chatOpen', async () => ({ ok: false, error: 'resume failed: Session not found' }))
+  await openChat(key, 's1')
+  expect(chat()).toMatchObject({ status: 'error', error: 'resume failed: Session not found' })
+  expect(chat().sessionId).toBeUndefined()
+})
+
+test('answers and choices', async () => {
+  for (const requestId of ['1', '2']) {
+    push({ agentKey: key, kind: 'permission_request', payload: { requestId, options: [] } })
+  }
+  await answerPermission(key, '1', 'allow')
+  expect(chat().pendingPermission).toEqual({ requestId: '2' })
+  expect(chat().transcript.map((item) => 'answeredOptionId' in item && item.answeredOptionId)).toEqual([
+    'allow',
+    false,
+    false,
+  ])
+  expect(lines().at(-1)).toBe('permission response unavailable')
+  answering('chatPermission', async () => ({ ok: false }))
+  await answerPermission(key, '2', 'deny')
+  expect(lines().at(-1)).toBe('permission response failed')
+
+  answering('chatSetModel', async () => ({ ok: false, error: 'unsupported' }))
+  await setModel(key, 'other')
+  expect(chat().selectedModelId).toBeUndefined()
+  expect(lines().at(-1)).toBe('unsupported')
+})
+
+test('deleting the nodes of agents asks for each agent once', async () => {
+  const begin = vi.fn(async () => ({
+    ok: true as const,
+    leaseId: 'l',
+    closeResults: [{ agentKey: key, ok: false, clean: false }],
+  }))
+  expect(await beginAgentNodeDelete([key])).toEqual({ ok: false, error: 'delete lease unavailable' })
+  expect(lines()).toEqual(['delete lease unavailable — refuse agent delete'])
+  answering('chatBeginNodeDelete', begin)
+  expect(await beginAgentNodeDelete([key, ` ${key}`, ''])).toMatchObject({ leaseId: 'l' })
+  expect(begin).toHaveBeenCalledWith([{ kind: 'agent', agentKey: key }])
+  expect(chat().status).toBe('closed')
+  expect(lines().at(-1)).toBe('agent process teardown was not clean')
+})
+
+test('who watches all agents is not disturbed by every word', () => {
+  push({ agentKey: key, kind: 'tool_call', payload: { toolCallId: 't', status: 'in_progress' } })
+  foldEvents()
+  expect(chatCoarse$.getState()[key]).toEqual({ status: 'idle', turnBusy: false, hasBusyTools: true })
+  const disturbed = vi.fn()
+  const stop = chatCoarse$.subscribe(disturbed)
+  push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: 'word' } })
+  push({ agentKey: 7 } as unknown as ChatEvent)
+  foldEvents()
+  stop()
+  expect(lines()).toEqual(['tool', 'word'])
+  expect(disturbed).not.toHaveBeenCalled()
+})

@@ -1,0 +1,88 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+
+declare const openChat: () => void
+declare const closeChat: () => void
+declare const talkOn: (count: number) => void
+declare const chunk: (text: string) => void
+declare const say: (kind: string, payload: unknown) => void
+
+let page: Page
+let errors: string[]
+let close: () => Promise<void>
+
+beforeAll(async () => {
+  ;({ page, errors, close } = await openDevPage({ name: 'chat', executablePath: findBrowser() }))
+})
+afterAll(() => close())
+beforeEach(async () => {
+  await page.reload()
+  await page.getByText('saved').waitFor()
+  await page.evaluate(() => openChat())
+  await page.getByRole('button', { name: 'attach' }).click()
+  await field().waitFor()
+  await page.evaluate(() => talkOn(400))
+  await transcript().getByText('step 396 done').waitFor()
+  return () => expect(errors).toEqual([])
+})
+
+const field = () => page.getByRole('textbox', { name: 'Message' })
+const transcript = () => page.getByRole('log')
+const belowView = () =>
+  transcript().evaluate((list) => Math.round(list.scrollHeight - list.scrollTop - list.clientHeight))
+
+test('text stays marked while more of it arrives, and is copied as it came', async () => {
+  const text = Array.from({ length: 300 }, (_, at) => `line ${at}${at % 9 === 0 ? '\n' : ''}`).join('\n')
+  await page.evaluate((first) => chunk(first), text.slice(0, 1000))
+  await transcript().getByText('line 20').waitFor()
+  await transcript().evaluate((list) =>
+    getSelection()!.selectAllChildren(list.querySelector('article:last-child > :last-child')!),
+  )
+  const marked = () => page.evaluate(() => String(getSelection()))
+  expect(await marked()).toBe(text.slice(0, 1000))
+  await page.evaluate(
+    (pieces) => pieces.forEach((piece) => chunk(piece)),
+    text.slice(1000).match(/[^]{1,7}/g)!,
+  )
+  await transcript().getByText('line 299').waitFor()
+  expect(text.startsWith(await marked())).toBe(true)
+  expect((await marked()).length).toBeGreaterThanOrEqual(1000)
+  await transcript().evaluate((list) =>
+    getSelection()!.selectAllChildren(list.querySelector('article:last-child > :last-child')!),
+  )
+  expect(await marked()).toBe(text)
+})
+
+test('the list follows the agent until the operator reads further up', async () => {
+  await expect.poll(belowView).toBe(0)
+  await page.evaluate(() => chunk('more\n'.repeat(50)))
+  await transcript().getByText('more').waitFor()
+  expect(await belowView()).toBe(0)
+
+  await transcript().hover()
+  await page.mouse.wheel(0, -2000)
+  await expect.poll(belowView).toBeGreaterThan(1000)
+  const top = await transcript().evaluate((list) => list.scrollTop)
+  await page.evaluate(() => say('status', { text: 'unseen' }))
+  await page.waitForTimeout(300)
+  expect(await transcript().evaluate((list) => list.scrollTop)).toBe(top)
+
+  await page.mouse.wheel(0, 100_000)
+  await expect.poll(belowView).toBe(0)
+  await page.evaluate(() => say('status', { text: 'seen again' }))
+  await transcript().getByText('seen again').waitFor()
+  expect(await belowView()).toBe(0)
+})
+
+test('what was typed outlasts the view and the session', async () => {
+  await field().fill('half a thought')
+  await page.evaluate(() => closeChat())
+  await field().waitFor({ state: 'detached' })
+  await page.evaluate(() => openChat())
+  expect(await field().inputValue()).toBe('half a thought')
+  await page.evaluate(() => say('status', { status: 'closed' }))
+  await page.getByRole('button', { name: 'reconnect' }).click()
+  expect(await field().inputValue()).toBe('half a thought')
+})

@@ -1,0 +1,35 @@
+import { readFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+
+declare const openWorkDetail: (nodeId: string) => void
+
+test('what agents hand in is shown, saved and never run', async () => {
+  const { page, errors, close } = await openDevPage({ name: 'work', executablePath: findBrowser() })
+  try {
+    await page.locator('[data-id=artifacts]').waitFor()
+    await page.evaluate(() => openWorkDetail('artifacts'))
+    const rows = page.getByRole('region', { name: 'Published' }).getByRole('button')
+    await expect
+      .poll(() => rows.locator('strong').allTextContents())
+      .toEqual(['Why totals drift', 'Basket page', '01K7C3'])
+    expect(await rows.first().textContent()).toContain('Task #01K5A7 · factory/tasks · 1 part')
+    const panel = page.getByRole('complementary')
+    expect(await panel.locator('dl').textContent()).toBe('commit4f2a91ctests212flags["slow"]')
+
+    await rows.nth(1).click()
+    expect(await panel.getByRole('link').allTextContents()).toEqual(['https://example.com/pull/12'])
+    expect(await panel.textContent()).toContain('javascript:document.title="hurt"')
+    expect(await panel.getByRole('img', { name: 'Basket page-1' }).count()).toBe(1)
+    expect(await panel.textContent()).toContain('application/zip3 bytes')
+    const saved = page.waitForEvent('download')
+    await panel.getByRole('button', { name: 'Save' }).click()
+    const download = await saved
+    expect(download.suggestedFilename()).toMatch(/^Basket page-2/)
+    expect([...(await readFile(await download.path()))]).toEqual([0, 1, 2])
+    expect(errors).toEqual([])
+  } finally {
+    await close()
+  }
+})
