@@ -159,12 +159,12 @@ if (disabled !== undefined) {
     .catch((error: unknown) => {
       console.error('[startup] initialization failed:', inPlainWords(error))
       // Of our own failures only those of the state come here.
-      if (error instanceof Error && '_tag' in error) {
-        console.error(
-          `${stateDatabasePath()} was left as it is; mend the cause, or move its folder away to begin anew, and start again.`,
-        )
-      }
-      return teardown.exitAfterDetach(1, 'startup-failure')
+      const isOfState = error instanceof Error && '_tag' in error
+      const advice = isOfState
+        ? `${stateDatabasePath()} was left as it is; mend the cause, or move its folder away to begin anew, and start again.`
+        : ''
+      if (advice) console.error(advice)
+      return exitFailedStart(1, 'startup-failure', error, advice)
     })
 } else {
   app.quit()
@@ -201,7 +201,7 @@ async function start(): Promise<void> {
   }
   const finished = await runStart([servePage, ...parts.start], {
     quitting: teardown.shutdownAdmissionClosed,
-    exit: teardown.exitAfterDetach,
+    exit: exitFailedStart,
   })
   if (!finished) return
   productStarted = true
@@ -215,6 +215,25 @@ async function start(): Promise<void> {
   if (headless) return
   windows.admit()
   windows.createWindow()
+}
+
+/** Nobody reads the log of an application that was opened from a desktop. */
+async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
+  const hasOperator = !headless && (!isolateFocus || process.env.ORLEND_DIALOGS !== undefined)
+  if (hasOperator) {
+    const cause = error instanceof Error ? error.message : String(error)
+    const message = {
+      type: 'warning',
+      title: 'Orlend Ruvoded',
+      message: 'Orlend Ruvoded could not start.',
+      detail: [cause, advice].filter(Boolean).join('\n\n'),
+      buttons: ['Quit'],
+      defaultId: 0,
+      cancelId: 0,
+    } as const
+    await platform.dialogs.messageBox(undefined, message).catch(() => undefined)
+  }
+  await teardown.exitAfterDetach(status, reason)
 }
 
 function openNodeRef(commandLine: readonly string[]): void {

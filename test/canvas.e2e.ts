@@ -107,6 +107,14 @@ test('a card is selected, moved and resized, and the document follows', async ()
   expect(await selected().count()).toBe(0)
 })
 
+test('Escape leads from the commands of a card back to it', async () => {
+  await card('one').click()
+  await page.getByRole('toolbar', { name: 'Node actions' }).getByRole('button', { name: 'Focus' }).focus()
+  await page.keyboard.press('Escape')
+  expect(await selected().count()).toBe(0)
+  await expect.poll(() => card('one').evaluate((element) => element.matches(':focus'))).toBe(true)
+})
+
 test('a region takes along what it holds, and nothing else', async () => {
   const from = await spotOf(card('yard'), 0.9, 0.9)
   const [yard, inside, one] = await moved(['yard', 'inside', 'one'], () =>
@@ -335,7 +343,7 @@ test('a search leaves what matches, and the help opens beside the canvas', async
 })
 
 test('things are added where the operator points', async () => {
-  await page.mouse.dblclick(300, 800)
+  await page.mouse.dblclick(300, 690)
   await page.getByRole('textbox', { name: 'Note markdown' }).waitFor()
   await page.keyboard.type('at the pointer')
   await page.keyboard.press('Control+Enter')
@@ -441,13 +449,26 @@ test('an agent is placed from the cascade, and a region takes a name', async () 
   await button('Close').click()
   await agent.getByText('agent · claude').waitFor()
 
+  // By keyboard, Enter goes on from each choice to the next.
+  await button('Add canvas item').press('Enter')
+  await page.getByRole('textbox', { name: 'Filter add menu' }).fill('codex')
+  for (const choice of [/^Choose Codex/, 'local', 'gpt-large']) {
+    await page.keyboard.press('Enter')
+    const chosen = page.locator(':focus').and(page.getByRole('button').or(page.getByRole('menuitem')))
+    await expect.poll(() => chosen.evaluate((item) => item.ariaLabel ?? item.textContent)).toMatch(choice)
+    await item('gpt-large').waitFor()
+  }
+  await page.keyboard.press('Enter')
+  await button('Close').click()
+  await card('Codex · gpt-large').waitFor()
+
   await button('Add canvas item').click()
   await button('Add region').click()
   await page.getByRole('textbox', { name: 'Edit region label' }).fill('harbour')
   await page.keyboard.press('Enter')
   await card('harbour').waitFor()
   home.answerDialogs(OK)
-  await button('Delete region').click()
+  await button('Delete region').first().click()
   await card('harbour').waitFor({ state: 'detached' })
 })
 

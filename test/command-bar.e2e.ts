@@ -34,7 +34,15 @@ const agent = (index: number): CanvasNode => ({
     },
   },
 })
-const YARD: CanvasNode = { id: 'yard', type: 'group', label: 'Yard', x: -40, y: -40, width: 1560, height: 700 }
+const YARD: CanvasNode = {
+  id: 'yard',
+  type: 'group',
+  label: 'Yard',
+  x: -40,
+  y: -40,
+  width: 1560,
+  height: 700,
+}
 
 beforeAll(async () => {
   home.replaceTool('claude', `STAND_IN_START=trust exec ${standIn('claude')} "$@"`)

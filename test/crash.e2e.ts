@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -37,6 +38,9 @@ test('programs go on when the page cannot be brought back, and another start ope
   const { pid } = await app.page.evaluate(() =>
     orlend.terminalCreate({ bindingId: 'work', launch: { kind: 'command', argv: ['/bin/sleep', '600'] } }),
   )
+  // Of what stands in an open editor, no more is lost than the last moment's typing.
+  await addNote(app.page, 'half written', { leaveOpen: true })
+  await sleep(1500)
   for (const reload of [1, 2, 3]) {
     await app.killPage()
     await app.logged(`[renderer:gone] in-place reload ${reload}/3`)
@@ -47,6 +51,7 @@ test('programs go on when the page cannot be brought back, and another start ope
   expect(await launch({ home: app.home }).exited).toEqual({ code: 0, signal: null })
   await app.connect()
   await app.page.getByRole('group', { name: 'kept' }).waitFor()
+  await app.page.getByRole('group', { name: 'half written' }).waitFor()
   expect(isAlive(pid!)).toBe(true)
 })
 

@@ -111,7 +111,7 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   )
   other.exec('BEGIN IMMEDIATE')
   await card('late').click()
-  await button('Flag blocker').click()
+  await button('Flag blocker').first().click()
   const warning = page.getByRole('alert')
   await warning.getByText('Your latest changes to canvas "factory" are not saved yet.').waitFor()
   other.exec('ROLLBACK')

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -55,9 +55,13 @@ test.each([
   const path = join(home, '.orlend', file)
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   writeFileSync(path, 'this is something else\n'.repeat(400), { mode: 0o600 })
-  await using app = launch({ home })
+  const dialogs = join(home, 'dialogs.json')
+  writeFileSync(dialogs, '{}')
+  await using app = launch({ home, env: { ORLEND_DIALOGS: dialogs } })
   expect(await app.exited).toEqual({ code: 1, signal: null })
   expect(app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
+  // Whoever started it from a desktop sees no log.
+  expect(readFileSync(`${dialogs}.asked`, 'utf8')).toMatch(new RegExp(`could not start.*${reason}`, 's'))
   await expect.poll(() => app.processes()).toEqual([])
   rmSync(home, { recursive: true })
 })

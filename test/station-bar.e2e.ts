@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { overlaps } from '../renderer/app/canvas/placement.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
@@ -50,6 +51,10 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
     await button('Pause factory').waitFor()
     await button('Provider limits').waitFor()
     await expectWhole(page)
+    // As a page looks that is zoomed in.
+    await page.setViewportSize({ width: 660, height: 450 })
+    await expectApart(page)
+    await page.setViewportSize({ width: 960, height: 700 })
 
     await button('Provider limits').press('Enter')
     await page.getByRole('dialog', { name: 'Providers' }).getByText('90%').waitFor()
@@ -93,12 +98,24 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
   expect(await field('Master volume').inputValue()).toBe('100')
 })
 
+async function boxesOfBar(page: Page) {
+  const controls = await page.getByRole('banner').locator('button, input, [role=status]').all()
+  const boxes = await Promise.all(controls.map((control) => control.boundingBox()))
+  return boxes.filter((box) => box !== null)
+}
+
+/** In as many rows as it takes. */
+async function expectApart(page: Page): Promise<void> {
+  const boxes = await boxesOfBar(page)
+  for (const [index, box] of boxes.entries()) {
+    expect(box.x + box.width).toBeLessThanOrEqual(page.viewportSize()!.width)
+    expect(boxes.slice(index + 1).filter((other) => overlaps(box, other))).toEqual([])
+  }
+}
+
 /** Every control of the bar stands in the window, and none lies on another. */
 async function expectWhole(page: Page): Promise<void> {
-  const bar = page.getByRole('banner')
-  const controls = await bar.locator('button, input, [role=status]').all()
-  const boxes = await Promise.all(controls.map((control) => control.boundingBox()))
-  const seen = boxes.filter((box) => box !== null).toSorted((a, b) => a.x - b.x)
+  const seen = (await boxesOfBar(page)).toSorted((a, b) => a.x - b.x)
   expect(seen.length).toBeGreaterThanOrEqual(10)
   const ends = seen.map(({ x, width }) => x + width)
   seen.slice(1).forEach(({ x }, index) => expect(x).toBeGreaterThanOrEqual(ends[index]!))

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
@@ -59,12 +59,19 @@ beforeAll(async () => {
   await writeAside(page, {
     nodes: [
       ...doc.nodes,
-      ...sinks.map(([name, kind], index) => note(name, { entity: { kind } }, { x: 320 * index, y: 900 })),
+      ...sinks.map(([name, kind], index) =>
+        note(name, { entity: { kind } }, { x: 320 * index, y: 300, width: 280, height: 120 }),
+      ),
     ],
     edges: sinks.map(([name]) => edge(id, name)),
   })
-  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
-  await page.getByRole('button', { name: 'Fit all nodes' }).click()
+  await until(
+    async () => {
+      await button('Fit all nodes').click()
+      return sinkCard('results').isVisible()
+    },
+    () => 'the canvas never came into view',
+  )
 })
 afterAll(async () => {
   await app.stop()
@@ -80,9 +87,12 @@ const open = async (sink: string) => {
   await sinkCard(sink).dblclick()
   await page.getByRole('dialog').waitFor()
 }
-const closeAll = async () => {
+/** Without it agents may do nothing. */
+const play = () => page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+
+beforeEach(async () => {
   while ((await page.getByRole('dialog').count()) > 0) await page.keyboard.press('Escape')
-}
+})
 
 test('a task goes from the operator to an agent, back with a question, and to its end', async () => {
   await open('todo')
@@ -98,8 +108,10 @@ test('a task goes from the operator to an agent, back with a question, and to it
   expect(await lane('Queue').getByRole('listitem').count()).toBe(1)
   await button('Dismiss').click()
 
+  await play()
   const { items } = await agent('tasks list --target todo')
   const task = `--target todo --task ${items[0].id}`
+  // The factory may have been quicker, and given it to the only agent that there is.
   await agent(`tasks claim ${task}`)
   await lane('Working').getByText('Claude Code').waitFor()
   await agent(`tasks update ${task} --state input-required --note "Which cents?"`)
@@ -116,13 +128,13 @@ test('a task goes from the operator to an agent, back with a question, and to it
   await field('Title').fill('Port all totals')
   await button('Save title').click()
   await expect.poll(() => page.getByRole('alert').textContent()).toContain('completed')
-  await closeAll()
 })
 
 test('a request that stops an agent is answered, another one is refused', async () => {
+  await play()
   const { request } = await agent('escalate --target ask --brief "How long?" --reason "It matters."')
   expect(await agent('tasks list --target todo')).toMatchObject({ error: 'Blocked' })
-  await sinkCard('ask').getByText('1 pending').first().waitFor()
+  await sinkCard('ask').getByText('1 pending').filter({ visible: true }).waitFor()
   await open('ask')
   await page.keyboard.type('A page.')
   await page.keyboard.press('Control+Enter')
@@ -134,7 +146,6 @@ test('a request that stops an agent is answered, another one is refused', async 
   await field('Your response').fill('No.')
   await button('Reject').click()
   await page.getByRole('region', { name: 'Resolved' }).getByText('rejected').waitFor()
-  await closeAll()
 })
 
 test('a result is listed as soon as it is handed in, and can be saved', async () => {
@@ -145,6 +156,5 @@ test('a result is listed as soon as it is handed in, and can be saved', async ()
   await page.getByRole('dialog').getByRole('button', { name: 'Report' }).click()
   await page.getByRole('complementary').getByText('Done', { exact: true }).waitFor()
   expect(await page.getByRole('complementary').getByText('bytes').textContent()).toMatch(/\d bytes/)
-  await closeAll()
   expect(app.complaints()).toBe('')
 })

@@ -1,6 +1,7 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
+import { withChanges } from '../../shared/ipc/changes.ts'
+import type { CanvasNews, CanvasRead } from '../../shared/ipc/records/canvas.ts'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
 import { mainAuthoringGate } from './authoring-gate.ts'
@@ -61,6 +62,36 @@ test('a page that knows a canvas gets it again only when it has changed', async 
   expect(await call('readCanvas', 'a', { revision, workRevision: '1' })).toMatchObject({ revision })
   await call('writeCanvas', 'a', DOC, revision)
   expect(await call('readCanvas', 'a', { revision, workRevision })).toMatchObject({ doc: DOC })
+})
+
+test('a page gets only what changed since the last answer, if it has that one', async () => {
+  await call('createCanvas', 'a')
+  await call('createCanvas', 'b')
+  const read = async (name: string, known?: CanvasRead) =>
+    (await call('readCanvas', name, known)) as CanvasRead & CanvasNews
+  const write = (text: string) =>
+    call('writeCanvas', 'a', {
+      ...DOC,
+      nodes: [
+        { ...DOC.nodes[0], text },
+        { ...DOC.nodes[0], id: 'm' },
+      ],
+    })
+  const first = await read('a')
+  await write('one')
+  const { changes } = await read('a', first)
+  const second = withChanges(first, changes) as CanvasRead
+  expect(second).toMatchObject({ name: 'a', doc: { nodes: [{ text: 'one' }, { id: 'm' }] } })
+
+  await write('two')
+  expect(JSON.stringify(await read('a', second))).not.toContain('"m"')
+  // Here that answer is lost.
+  await write('three')
+  expect(await read('a', second)).toMatchObject({ doc: { nodes: [{ text: 'three' }, { id: 'm' }] } })
+  const third = await read('a')
+  await read('b')
+  await write('four')
+  expect(await read('a', third)).toHaveProperty('doc')
 })
 
 test.each([

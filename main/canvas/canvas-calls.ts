@@ -3,7 +3,9 @@ import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.t
 import { digestCanvas } from '../../shared/canvas/digest.ts'
 import { mergePortfolioInto } from '../../shared/canvas/portfolio-cards.ts'
 import { deriveRegionRollups } from '../../shared/canvas/region-rollups.ts'
+import { changesBetween } from '../../shared/ipc/changes.ts'
 import type { CanvasApi } from '../../shared/ipc/page-api.ts'
+import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
 import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
 import type { Run } from '../app/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
@@ -27,13 +29,18 @@ export function canvasCalls({ run, snapshots }: Options): CallsOf<CanvasApi> {
     run(Effect.flatMap(CanvasesService, operation))
   const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
     run(denyUnlessCommandCenterAuthorial.pipe(Effect.andThen(Effect.flatMap(CanvasesService, operation))))
+  /** The last canvas that a page was given. */
+  let given: (CanvasRead & { readonly answer: number }) | undefined
 
   return {
     listCanvases: () => canvases(({ list }) => list),
     readCanvas: async (_page, name, known) => {
       const current = await canvases(({ read }) => read(text(name)))
       const isKnown = current.revision === known?.revision && current.workRevision === known.workRevision
-      return isKnown ? undefined : current
+      if (isKnown) return undefined
+      const before = given
+      given = { ...current, answer: (before?.answer ?? 0) + 1 }
+      return before && before.answer === known?.answer ? { changes: changesBetween(before, given)! } : given
     },
 
     writeCanvas: ({ id }, name, doc, revision, finalWrite) =>

@@ -15,7 +15,7 @@ export async function readIdentity(agentKey: string, selfHost: string): Promise<
     readText(join(folder, 'identity-brief.md')),
     readText(join(folder, '.env')),
   ])
-  const displayName = displayNameIn(brief) ?? displayNameIn(ownBrief)
+  const displayName = displayNameIn(brief) || displayNameIn(ownBrief)
   const matrixUserId = valueIn(env, /^MATRIX_USER_ID=(.*)$/m)
   const homeRoomName = valueIn(env, /^MATRIX_HOME_ROOM_NAME=(.*)$/m)
   return {

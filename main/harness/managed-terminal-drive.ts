@@ -69,7 +69,7 @@ export class ManagedTerminalDrive {
 
   constructor(options: ManagedTerminalDriveOptions) {
     this.#options = {
-      now: Date.now,
+      now: () => performance.now(),
       stallTimeoutMs: DEFAULT_PROMPT_STALL_MS,
       idleInterruptGapMs: MIN_IDLE_INTERRUPT_GAP_MS,
       queueTimeoutMs: DEFAULT_QUEUE_TIMEOUT_MS,

@@ -96,6 +96,8 @@ async function promptTime(): Promise<Measurement> {
       return true
     },
     isSeatIdle: (id) => seatStateRuntime.isSeatIdle(id),
+    // Turns of a few milliseconds do not show.
+    stallWatch: false,
   })
   const working = workFor(8)
   await sleep(2000)

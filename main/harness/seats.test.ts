@@ -135,6 +135,15 @@ it('types a prompt again that the agent did not take', async () => {
   expect(seat.calledFor()).toEqual([])
 })
 
+it('takes a prompt also when the clock is set back', async () => {
+  const seat = await startSeat('claude')
+  await seat.is('idle')
+  vi.useFakeTimers({ toFake: ['Date'], now: 0 })
+  const isTyped = await seat.type('hello')
+  vi.useRealTimers()
+  expect(isTyped).toBe(true)
+})
+
 it('gets its first message once it listens, and once only', async () => {
   const seat = await startSeat('grok', { STAND_IN_START: 'deaf 300' })
   armFirstTypedMessage(seat.bindingId, 'who you are')

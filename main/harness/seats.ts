@@ -30,6 +30,8 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const { machine } = seatStateRuntime
   /** For pages that come up later: an agent may stay in one state for hours. */
   const latest = new Map<string, SeatStateEvent>()
+  /** When each came, by a clock that nobody sets. */
+  const cameAt = new Map<string, number>()
   const pulseTimers = new Map<string, { readonly epoch: string; readonly cancel: () => void }>()
   /** Seats whose first message is on its way: one that waits in a queue outlives a restart, and is enough. */
   const offered = new Set<string>()
@@ -37,7 +39,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
 
   const isFree = (bindingId: string): boolean => {
     const event = seatStateRuntime.isSeatIdle(bindingId) ? latest.get(bindingId) : undefined
-    return event !== undefined && Date.now() - event.at >= SETTLE_MS[event.confidence]
+    return event !== undefined && performance.now() - cameAt.get(bindingId)! >= SETTLE_MS[event.confidence]
   }
 
   const drive = new ManagedTerminalDrive({
@@ -114,6 +116,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   })
   seatStateRuntime.subscribe((event) => {
     latest.set(event.bindingId, event)
+    cameAt.set(event.bindingId, performance.now())
     push('agentSeatStateChanged', event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return drive.onSeatBusy(event.bindingId)

@@ -100,7 +100,6 @@ export class ClaimRound {
       this.#delivered.add(deliveryId)
       return
     }
-    seats.ensureRunning(canvasName, doc, node, this.#factory.authorityFor(canvasName, node)!)
     const { bindingId } = actorDeliverySurfaceOf(node)!
     // Typing and noting are one: a quit waits for both, or prevents both.
     const typeAndNote = async () => {

@@ -28,6 +28,8 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const run = runtime.runPromise.bind(runtime)
   const typed: { readonly seat: string; readonly text: string }[] = []
   const busy = new Set<string>()
+  const running = new Set<string>()
+  const onSeatStart = vi.fn()
   let wake = () => {}
   const pause = await run(PausePlane)
   const snapshots = await run(SnapshotsService)
@@ -38,7 +40,12 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     kernelState: await run(KernelStateRepository),
     scheduler: await run(SchedulerRepository),
     seats: {
-      ensureRunning: () => 'running',
+      ensureRunning: (_canvas, _doc, { id }) => {
+        if (running.has(id)) return 'running'
+        running.add(id)
+        onSeatStart(id)
+        return 'started'
+      },
       isLocal: isManagedSeatRuntimeLocal,
       type: async (seat, text) => {
         if (busy.has(seat)) return false
@@ -59,6 +66,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     snapshots,
     typed,
     busy,
+    onSeatStart,
     cycle,
     start: async () => {
       await kernel.start()
@@ -291,6 +299,52 @@ describe('a region', () => {
     await status(1)
     expect(log()).toEqual([['running 1 = 1', true]])
   })
+})
+
+test('a canvas that cannot be read holds up no other, and is not tried over and over', async () => {
+  const own = ['w1', 'todo']
+  const yard: CanvasDoc = {
+    nodes: drawn.nodes
+      .filter(({ id }) => own.includes(id))
+      .map((node) =>
+        node.id === 'w1'
+          ? { ...node, devev: { ...node.devev, terminal: { bindingId: 'b-yard', harness: 'claude' } } }
+          : node,
+      ),
+    edges: drawn.edges.filter(({ fromNode, toNode }) => own.includes(fromNode) && own.includes(toNode)),
+  }
+  await Effect.runPromise(plant.canvases.write('yard', yard))
+  await plant.add('lost')
+  await done(plant.work.workTaskCreate('yard', 'todo', 'rake the leaves'))
+  await Effect.runPromise(
+    plant.state.transaction('spoil', (db) =>
+      db.run(`UPDATE work_task_messages SET parts_json = '{}' WHERE canvas_name = 'factory'`),
+    ),
+  )
+  const complaints = vi.spyOn(console, 'error').mockReturnValue()
+  await again()
+  await Effect.runPromise(plant.pause.setPlaying('yard', true))
+  await plant.kernel.settled()
+  for (let cycle = 0; cycle < 5; cycle++) await plant.cycle()
+  expect(plant.prompts()).toMatchObject([{ seat: 'b-yard', text: expect.stringContaining('rake') }])
+  expect(complaints.mock.calls.map(([complaint]) => complaint)).toEqual([
+    '[kernel] canvas factory could not be read:',
+  ])
+  complaints.mockRestore()
+})
+
+test.each<[string, () => Promise<unknown>]>([
+  ['deleted', () => plant.draw((doc) => ({ ...doc, nodes: doc.nodes.filter(({ id }) => id !== 'w2') }))],
+  [
+    'paused',
+    () => Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'w2' }, true)),
+  ],
+])('an agent that is %s while others start is not started any more', async (_, change) => {
+  plant.onSeatStart.mockImplementationOnce(() => void change())
+  await plant.play()
+  await plant.cycle()
+  expect(plant.onSeatStart).toHaveBeenCalledWith('w1')
+  expect(plant.onSeatStart).not.toHaveBeenCalledWith('w2')
 })
 
 test('a seat that ends at once is not started over and over', () => {

@@ -80,8 +80,10 @@ export class Kernel {
   readonly #cycles = createCycles(() => this.#runCycle())
   readonly #subscribers = new Subscribers<KernelSnapshot>('[kernel] snapshot listener failed:')
   readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
-  /** Canvases that are to be read before the next cycle. One that cannot be read stays here. */
+  /** Canvases that are to be read before the next cycle. */
   readonly #changed = new Set<string>()
+  /** Canvases that could not be read. To try it takes long, so it waits until they change, or for the safety interval. */
+  readonly #unread = new Set<string>()
   #started = false
   #isListed = false
   #armingFault: string | undefined
@@ -138,7 +140,10 @@ export class Kernel {
     snapshots.subscribe(this.#cycles.schedule)
     pause.subscribe(this.#cycles.schedule)
     seats.onWake(this.#cycles.schedule)
-    setInterval(this.#cycles.schedule, SAFETY_INTERVAL_MS).unref()
+    setInterval(() => {
+      for (const name of this.#unread) this.#changed.add(name)
+      this.#cycles.schedule()
+    }, SAFETY_INTERVAL_MS).unref()
     // Pulses that wait their turn are logged after the cycle that fired them.
     setInterval(
       () => this.#pulses.log !== this.#publishedPulses && this.#publish(),
@@ -228,10 +233,11 @@ export class Kernel {
     await this.#startSeats()
     this.#pulses.retryWaiting()
     // Without the station's own name every timer would count as somebody else's.
-    const timers = scope && this.#timers.check(this.#isListed && this.#changed.size === 0)
+    const timers = scope && this.#timers.check(this.#changed.size + this.#unread.size === 0)
     await Promise.all([this.#watchers.evaluateAll(), timers])
     if (factory.station.role !== '') {
       await this.#claims.claim()
+      await this.#readChanged()
       await this.#claims.deliver()
     }
     this.#watchers.reconcile((canvasName, id) => this.#carries(canvasName, id, 'watch'))
@@ -248,6 +254,7 @@ export class Kernel {
     this.#isListed = true
     for (const name of Array.from(this.#changed)) {
       this.#changed.delete(name)
+      this.#unread.delete(name)
       if (!listed.includes(name)) {
         docs.delete(name)
         for (const part of [this.#watchers, this.#timers, this.#pulses]) part.purge(name)
@@ -256,7 +263,7 @@ export class Kernel {
       try {
         docs.set(name, (await Effect.runPromise(canvases.read(name))).doc)
       } catch (error) {
-        this.#changed.add(name)
+        this.#unread.add(name)
         console.error(`[kernel] canvas ${name} could not be read:`, error)
       }
       await setImmediate()
@@ -264,17 +271,27 @@ export class Kernel {
     void Effect.runPromise(snapshots.refresh(identityHints([...docs.values()], this.#factory.snapshots)))
   }
 
+  /** A start holds up everything else for a moment, and the card of the next one may be gone or paused after it. */
   async #startSeats(): Promise<void> {
-    const factory = this.#factory
-    for (const [canvasName, doc] of Array.from(factory.docs)) {
-      if (!factory.plays(canvasName)) continue
-      for (const node of doc.nodes) {
-        const authority = factory.authorityFor(canvasName, node)
-        if (!authority || factory.isPaused(canvasName, node.id)) continue
-        // A start holds up everything else for a moment.
-        if (this.#services.seats.ensureRunning(canvasName, doc, node, authority) === 'started') await sleep(5)
+    for (const canvasName of Array.from(this.#factory.docs.keys())) {
+      while (this.#startNextSeat(canvasName)) {
+        await sleep(5)
+        await this.#readChanged()
       }
     }
+  }
+
+  /** Answers whether there was one to start. */
+  #startNextSeat(canvasName: string): boolean {
+    const factory = this.#factory
+    const doc = factory.docs.get(canvasName)
+    // What has changed since is looked at in the next cycle.
+    if (!doc || !factory.plays(canvasName) || this.#changed.has(canvasName)) return false
+    return doc.nodes.some((node) => {
+      const authority = factory.authorityFor(canvasName, node)
+      if (!authority || factory.isPaused(canvasName, node.id)) return false
+      return this.#services.seats.ensureRunning(canvasName, doc, node, authority) === 'started'
+    })
   }
 
   #carries(canvasName: string, nodeId: string, what: 'watch' | 'timer'): boolean {
@@ -305,7 +322,8 @@ export class Kernel {
     if (docs.size === 0) return []
     return [...armed].flatMap(([key, isArmed]) => {
       const [canvasName = '', id = ''] = splitFactoryKey(key) ?? []
-      const isUnread = this.#changed.has(canvasName) && !docs.has(canvasName)
+      const isUnread =
+        !docs.has(canvasName) && (this.#changed.has(canvasName) || this.#unread.has(canvasName))
       if (!isArmed || id === '' || isUnread) return []
       const doc = docs.get(canvasName)
       return doc && findNode(doc, id) ? [] : [key]

@@ -248,7 +248,8 @@ export class Pulses {
     const last = this.#log.findLast(
       (record) => !record.dry && record.canvasName === canvasName && record.regionId === regionId,
     )
-    return last !== undefined && this.#now() - last.at < MIN_LIVE_PULSE_SPACING_MS
+    // A clock that was set back would keep the region quiet until it is where it was.
+    return last !== undefined && Math.abs(this.#now() - last.at) < MIN_LIVE_PULSE_SPACING_MS
   }
 
   /** Whatever the spacing depends on stays, however much is logged. */

@@ -44,6 +44,13 @@ test('a timer fires one interval after its start, keeps its beat, and makes up f
   expect(await claim(50, { everyMinutes: 0.5 })).toMatchObject({ _tag: 'Initialized' })
 })
 
+test('a timer starts anew when the clock is set back, and does not wait for the old time', async () => {
+  await claim(0)
+  await claim(10)
+  expect(await claim(-500)).toMatchObject({ _tag: 'Initialized' })
+  expect(await claim(-490)).toMatchObject({ _tag: 'Firing', coalescedMissedSlots: '0' })
+})
+
 test.each<[string, Partial<IntervalInput>]>([
   ['invalid-local-station', { localStationId: '-x' }],
   ['unhomed', { homeStationIds: [] }],

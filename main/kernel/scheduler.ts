@@ -113,10 +113,14 @@ interface CursorKey {
 function claim(db: StateWriter, input: IntervalInput): IntervalDecision {
   const { timerKey, localStationId: home, nowEpochMs, everyMinutes } = input
   const cursor = selectCursor(db, home, timerKey)
-  const decision =
-    cursor?.intervalMilliseconds === intervalMillisecondsOf(everyMinutes)
-      ? evaluateIntervalTimer(cursor!, nowEpochMs)
-      : initializeIntervalTimer(input, randomUUID())
+  const interval = intervalMillisecondsOf(everyMinutes)!
+  const isCurrent =
+    cursor?.intervalMilliseconds === interval &&
+    // More than one interval is left only when the clock was set back, maybe by years.
+    cursor.nextDueAtEpochMs - nowEpochMs <= interval
+  const decision = isCurrent
+    ? evaluateIntervalTimer(cursor, nowEpochMs)
+    : initializeIntervalTimer(input, randomUUID())
   const at = () => new Date(nowEpochMs).toISOString()
   if (decision._tag === 'Initialized') saveCursor(db, home, timerKey, decision.state, at())
   if (decision._tag === 'Firing') {

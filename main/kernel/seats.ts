@@ -40,7 +40,7 @@ export class KernelSeats extends Context.Service<
   static readonly layer = Layer.sync(KernelSeats)(() => makeKernelSeats(termPlane.host))
 }
 
-export function makeKernelSeats(host: SeatHost, now = Date.now): KernelSeats['Service'] {
+export function makeKernelSeats(host: SeatHost, now = () => performance.now()): KernelSeats['Service'] {
   const lastStarts = new Map<string, number>()
 
   return {

@@ -107,6 +107,17 @@ it('answers the program of an agent, however its lines arrive', async () => {
   expect(await next()).toMatchObject({ id: '1', data: { target: 'todo' } })
 })
 
+it('answers one agent while another one sends thousands of requests at once', async () => {
+  const { context } = openControlServices()
+  const run = vi.fn(context.run)
+  await restart({ run: run as typeof context.run })
+  const [eager, calm] = [await connect(), await connect()]
+  eager.socket.write(request('onboard').repeat(5000))
+  expect(await calm.ask(request('ping'))).toMatchObject({ ok: true })
+  expect(run.mock.calls.length).toBeLessThan(200)
+  for (let answer = 0; answer < 5000; answer++) expect(await eager.next()).toMatchObject({ ok: true })
+})
+
 describe('refuses', () => {
   const error = (type: string, retryable: boolean, more: object = {}) => ({
     ok: false,

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { encodeWorkFrame, WORK_MAX_FRAME_BYTES, workErr } from '../../shared/work/control-protocol.ts'
 import type { WorkResponse } from '../../shared/work/control-protocol.ts'
 import type { WorkErrorBody } from '../../shared/work/types.ts'
@@ -22,6 +23,8 @@ import { answerWorkLine } from './control-request.ts'
 import type { WorkPeer } from './control-request.ts'
 
 export const WORK_CONTROL_MAX_CLIENTS = 32
+/** While so many requests of one client are under way, its next ones wait in the socket. */
+const MOST_REQUESTS_AT_ONCE = 64
 export const WORK_CONTROL_SHUTDOWN_GRACE_MS = 100
 export const WORK_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
 
@@ -86,8 +89,12 @@ export async function startWorkControlServer(
 
   function serve(socket: Socket): ControlClient {
     let peerPid: Promise<number | undefined> | undefined
+    /** Whoever sends thousands of requests at once gets them done one by one, with everything else in between. */
+    let turn: Promise<void> = Promise.resolve()
+    let underWay = 0
     const peer: WorkPeer = {
       identify: async () => {
+        await (turn = turn.then(() => setImmediate()))
         const identity = await admitProcessIdentity(
           socket,
           processMap,
@@ -111,12 +118,17 @@ export async function startWorkControlServer(
       for (const bytes of complete ?? []) {
         const line = bytes.toString().trim()
         if (line === '' || control.closing) continue
+        underWay++
         control
           .retain('lineHandlers', 'line-handler', async () =>
             respond(await answerWorkLine(line, peer, context)),
           )
           .catch(() => respond(failure('InternalError', 'work control request failed')))
+          .finally(() => {
+            if (--underWay < MOST_REQUESTS_AT_ONCE) socket.resume()
+          })
       }
+      if (underWay >= MOST_REQUESTS_AT_ONCE) socket.pause()
     })
     return { socket }
   }

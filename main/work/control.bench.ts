@@ -1,51 +1,51 @@
 import { execFile } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { Effect } from 'effect'
-import { agent, edge, queue } from '../../shared/canvas/fixtures.ts'
+import { agent, canvas, edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { Benchmark } from '../../test/benchmark.ts'
-import { openCanvases } from '../canvas/canvases.fixture.ts'
 import { makeProcessIdentityMap } from '../process/identity-map.ts'
 import { startWorkControlServer } from './control-server.ts'
-import { openControlServices } from './control.fixture.ts'
-import { WorkService } from './work-service.ts'
+import { done, openFactory } from './factory.fixture.ts'
+import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
 
 const AGENTS = 20
+const TASKS = 2000
 const CALLS_PER_SECOND = 10
 const SECONDS = 5
 const SLOWEST_CALL_MS = 50
 
 const ids = Array.from({ length: AGENTS }, (_, index) => `w${index}`)
 const nodes = ids.map((id) => agent(id, { terminal: { bindingId: `binding-${id}`, harness: 'claude' } }))
-const queues = ids.map((id) => queue(`todo-${id}`))
-const factory = { nodes: [...nodes, ...queues], edges: ids.map((id) => edge(id, `todo-${id}`)) }
+const plant = canvas(
+  [...nodes, queue('todo'), queue('short')],
+  ids.flatMap((id) => [edge(id, 'todo'), edge(id, 'short')]),
+)
 
-/** All agents at once, over real canvases and with a work service that does nothing. */
+/** All agents at once: each looks around, lists its tasks and reports on one in a queue that holds the work of months. */
 async function measureCalls() {
-  const canvases = await openCanvases()
-  canvases.tamper("INSERT INTO station_known_installations VALUES ('here', 'now')")
-  canvases.tamper("INSERT INTO station_installation VALUES (1, 'here', 'now')")
-  canvases.tamper(
-    "INSERT INTO station_configuration VALUES (1, 'command-center', 'local', NULL, NULL, 0, 'now')",
-  )
-  await canvases.run(canvases.service.write('factory', factory))
+  const home = mkdtempSync('/tmp/ow-')
+  const factory = await openFactory(home)
+  await factory.run(factory.canvases.write('plant', plant))
+  const tasks: string[] = []
+  for (let task = 0; task < TASKS; task++) {
+    tasks.push((await done(factory.work.workTaskCreate('plant', 'todo', `Task ${task}`))).id)
+  }
   const processMap = makeProcessIdentityMap()
-  processMap.bind(process.pid, { bindingId: 'binding-w0', canvasName: 'factory', nodeId: 'w0' })
-  const services = openControlServices()
-  const work = await services.context.run(WorkService)
+  processMap.bind(process.pid, { bindingId: 'binding-w0', canvasName: 'plant', nodeId: 'w0' })
   const server = await startWorkControlServer({
-    ...services.context,
-    run: (operation) => canvases.run(Effect.provideService(operation, WorkService, work)),
-    workHome: join(canvases.home, 'work'),
+    run: factory.run,
+    version: '1.2.3',
+    gates: { ...createSeatBlocks(), seatPaused: () => false, stopDirectiveFromBlock },
+    workHome: join(home, 'work'),
     processMap,
   })
   const token = readFileSync(server.tokenPath, 'utf8').trim()
-  const requests = [
+  const requests = tasks.slice(0, AGENTS).flatMap((taskId) => [
     { token, op: 'onboard' },
-    { token, op: 'tasks.list', args: { target: 'todo-w0' } },
-    { token, op: 'tasks.claim', args: { target: 'todo-w0', task: 'a' } },
-  ]
+    { token, op: 'tasks.list', args: { target: 'short' } },
+    { token, op: 'msg.send', args: { target: 'todo', taskId, text: 'Half of the tests pass.' } },
+  ])
   const callers = join(import.meta.dirname, 'control-callers.fixture.ts')
   const args = [callers, server.socketPath, JSON.stringify(requests), AGENTS, CALLS_PER_SECOND, SECONDS]
   const [start, cpu] = [performance.now(), process.cpuUsage()]
@@ -53,7 +53,8 @@ async function measureCalls() {
   const { user, system } = process.cpuUsage(cpu)
   const cores = (user + system) / 1000 / (performance.now() - start)
   await server.drainOnQuit()
-  await canvases.discard()
+  await factory.close()
+  rmSync(home, { recursive: true })
   return { ...(JSON.parse(stdout) as { readonly ours: number; readonly bare: number }), cores }
 }
 

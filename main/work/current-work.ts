@@ -117,11 +117,15 @@ function renewList<Item>(
   { idOf, load, count, ids }: ListReader<Item>,
 ): WorkList<Item> {
   const key = [sink.canvasName, sink.nodeId]
-  const isLonger = db.get<{ items: number }>(count, key)!.items > list.items.length
-  if (!isLonger && !list.items.some((item) => changed.has(idOf(item)))) return list
-  const known = new Map(list.items.map((item) => [idOf(item), item]))
-  const order = isLonger ? db.all<{ id: string }>(ids, key).map(({ id }) => id) : [...known.keys()]
-  return { items: order.map((id) => (!changed.has(id) && known.get(id)) || load(db, sink, id)) }
+  const { items } = list
+  const isChanged = (item: Item) => changed.has(idOf(item))
+  if (db.get<{ items: number }>(count, key)!.items === items.length) {
+    if (!items.some(isChanged)) return list
+    return { items: items.map((item) => (isChanged(item) ? load(db, sink, idOf(item)) : item)) }
+  }
+  const known = new Map(items.map((item) => [idOf(item), item]))
+  const order = db.all<{ id: string }>(ids, key)
+  return { items: order.map(({ id }) => (!changed.has(id) && known.get(id)) || load(db, sink, id)) }
 }
 
 const listIn = (table: string, id: string, order: string) => ({

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
 import type { WorkApi } from '../../shared/ipc/page-api.ts'
-import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import type { WorkCallAnswer, WorkCallResult } from '../../shared/ipc/records/canvas.ts'
 import type { Run } from '../app/subsystem.ts'
 import { runMainAuthoring } from '../canvas/authoring-gate.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
@@ -16,9 +16,9 @@ export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
   const author = (
     label: string,
     operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult, unknown, Services>,
-  ): Promise<WorkCallResult> =>
+  ): Promise<WorkCallAnswer> =>
     runMainAuthoring(`ipc.work.${label}`, () =>
-      run(denyRemoteWork.pipe(Effect.andThen(WorkService.use(operation)))),
+      run(denyRemoteWork.pipe(Effect.andThen(WorkService.use(operation)), Effect.map(withoutCanvas))),
     ).catch((error: Error) => ({ ok: false, code: 'invalid', message: error.message }))
 
   return {
@@ -36,6 +36,13 @@ export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
     workRequestResolve: (_page, ...answer) =>
       author('request-resolve', (work) => work.workRequestResolve(...answer)),
   }
+}
+
+/** The page learns of the change as of every other one, and gets no more than what changed. */
+function withoutCanvas(result: WorkCallResult): WorkCallAnswer {
+  if (!result.ok) return result
+  const { doc: _, revision: _r, ...answer } = result
+  return answer
 }
 
 const denyRemoteWork = Effect.gen(function* () {

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { Eyebrow, StatusDot } from '../ui/captions.tsx'
+import { keepFocusOfDisabled } from '../ui/focus-return.ts'
 import { TooltipLayer } from '../ui/tooltip-layer.tsx'
 import css from './app.module.css'
 import { startPage } from './boot.ts'
@@ -20,6 +21,7 @@ const SURFACE_READY = 'surface-ready'
 export function App() {
   useEffect(startPage, [])
   useEffect(listenForPageKeys, [])
+  useEffect(keepFocusOfDisabled, [])
   useEffect(() => {
     performance.mark(SURFACE_READY)
     getOrlendApi()?.rendererSurfaceReady?.()

@@ -45,7 +45,10 @@ export function startPage(): () => void {
     ...listedSubsystems().map(({ start }) => start?.()),
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
     api.onCanvasChanged?.((name) => {
-      if (name === state$.getState().canvasName) void canvasExternalReload.changed(name)
+      const { canvasName, canvases } = state$.getState()
+      if (name === canvasName) void canvasExternalReload.changed(name)
+      // An agent made it. Without this it could not be picked.
+      else if (!canvases.some((canvas) => canvas.name === name)) refreshList().catch(() => undefined)
     }),
   )
   // These stay: a page whose view has broken down must still be able to save.
@@ -90,6 +93,8 @@ export async function openFirstCanvas(): Promise<void> {
 /** Asked for before the window closes, and also after a quit was given up: the page is in use again. */
 async function flush(): Promise<void> {
   reopenCanvasMutations()
+  // Nothing was taken in while the page was quitting.
+  void canvasExternalReload.changed(state$.getState().canvasName)
   await flushCanvasEdits(flushBeforeEnd)
 }
 

@@ -1,10 +1,8 @@
 import { Button, IconButton } from '../ui/button.tsx'
 import { retrySave } from './canvas/saving.ts'
+import { plainReason } from './canvas/values.ts'
 import css from './error-banner.module.css'
 import { state$, usePageState } from './state.ts'
-
-/** Where a message comes from is for the log. */
-const CHANNEL = /^orlend:[\w-]+: /
 
 export function ErrorBanner() {
   const error = usePageState((state) => state.error)
@@ -16,7 +14,7 @@ export function ErrorBanner() {
       <div className={css.text}>
         <span className={css.label}>renderer / data warning</span>
         {saveHelp && <p>{saveHelp}</p>}
-        <p className={saveHelp && css.cause}>{error.replace(CHANNEL, '')}</p>
+        <p className={saveHelp && css.cause}>{plainReason(error)}</p>
       </div>
       {canRetry && <Button onClick={retrySave}>retry save</Button>}
       <IconButton

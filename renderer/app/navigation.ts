@@ -8,7 +8,7 @@ import { deleteCanvas as removeCanvas } from './canvas/delete-canvas.ts'
 import { readCanvasToShow, showCanvas } from './canvas/document.ts'
 import { flushCanvasEdits } from './canvas/drafts.ts'
 import { canvasExternalReload } from './canvas/external-reload.ts'
-import { messageOf } from './canvas/values.ts'
+import { messageOf, plainReason } from './canvas/values.ts'
 import { impactModeActive$, NO_SELECTION, state$ } from './state.ts'
 import type { PageState } from './state.ts'
 
@@ -35,14 +35,18 @@ export async function createCanvas(name: string): Promise<void> {
     const created = await api.createCanvas(name)
     await refreshList()
     return created
-  })
+  }, `The canvas "${name}" was not created.`)
 }
 
 export async function deleteCanvas(name: string): Promise<void> {
   await removeCanvas(name, { openCanvas, createCanvas })
 }
 
-async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): Promise<void> {
+/** `onFailure` says what did not happen, where that is not plain: perhaps the canvas that one leaves could not be saved. */
+async function navigate(
+  read: (api: OrlendRendererApi) => Promise<CanvasRead>,
+  onFailure?: string,
+): Promise<void> {
   await runCanvasAuthoringOperation(async () => {
     const api = getOrlendApi() as OrlendRendererApi | undefined
     if (!api) return
@@ -58,7 +62,7 @@ async function navigate(read: (api: OrlendRendererApi) => Promise<CanvasRead>): 
       if (canvasMutationsQuiesced() || !isCurrent()) return
       showWholeCanvas(result)
     } catch (error) {
-      if (isCurrent()) setError(error)
+      if (isCurrent()) setError(onFailure ? `${onFailure} ${plainReason(messageOf(error))}` : error)
     } finally {
       if (isCurrent()) state$.setState({ canvasLoading: false })
     }

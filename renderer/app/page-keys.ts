@@ -8,9 +8,9 @@ export function isTextEntry(target: EventTarget | null): boolean {
   )
 }
 
-/** In a panel over the page or an open menu, where plain keys press what has the focus. */
+/** In a panel or an open menu, where plain keys press what has the focus. */
 export function isInPanel(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest('[aria-modal], [role=listbox], [role=menu]') !== null
+  return target instanceof Element && target.closest('[role=dialog], [role=listbox], [role=menu]') !== null
 }
 
 /** While a dialog lies over the page, no key reaches what is under it. */

@@ -6,7 +6,7 @@ import type {
 } from '../../shared/settings/types.ts'
 import type { StationPatch } from '../../shared/settings/types.ts'
 import { getOrlendApi } from './bridge.ts'
-import { messageOf } from './canvas/values.ts'
+import { messageOf, plainReason } from './canvas/values.ts'
 import { state$ } from './state.ts'
 
 let started = false
@@ -71,7 +71,7 @@ function takeSettings(settings: Settings): void {
   state$.setState({ settings, settingsError: '' })
 }
 
-function refuse(settingsError: string): false {
-  state$.setState({ settingsError })
+function refuse(reason: string): false {
+  state$.setState({ settingsError: plainReason(reason) })
   return false
 }

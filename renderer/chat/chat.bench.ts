@@ -56,7 +56,7 @@ const openAgain = (page: Page) =>
 /** The longest frame while an agent says a lot in small pieces, several each millisecond. */
 const flood = (page: Page) =>
   page.evaluate(async (characters) => {
-    const text = 'The cart keeps its totals in cents, and every line rounds once. '
+    const paragraph = `${'The cart keeps its totals in cents, and every line rounds once. '.repeat(6)}\n\n`
     say('status', { text: 'a new answer' })
     let longest = 0
     let last = 0
@@ -70,8 +70,8 @@ const flood = (page: Page) =>
     let sent = 0
     while (sent < characters) {
       for (let piece = 0; piece < 30; piece++) {
-        const at = sent % 60
-        const words = text.slice(at, at + 6)
+        const at = sent % paragraph.length
+        const words = paragraph.slice(at, at + 6)
         chunk(words)
         sent += words.length
       }

@@ -26,6 +26,7 @@ afterEach(async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = (name: string | RegExp) => page.getByRole('dialog', { name })
+const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
 const isPlaying = () => page.evaluate(() => station.pauses.get('factory')?.playing)
 const fail = (call: string, message: string) =>
   page.evaluate(([name, text]) => void station.failures.set(name!, text!), [call, message])
@@ -36,6 +37,13 @@ describe('the play switch', () => {
   const question = () => dialog('Play the factory on “factory”?')
 
   test('asks before the first play and never again', async () => {
+    await page.evaluate(() => {
+      const { factoryPauseSet } = bridge
+      bridge.factoryPauseSet = async (...args) => {
+        await new Promise((resolve) => setTimeout(resolve, 100))
+        return factoryPauseSet!(...args)
+      }
+    })
     await button('Play factory').click()
     expect(await question().getByRole('listitem').count()).toBe(4)
     await page.keyboard.press('Escape')
@@ -43,18 +51,21 @@ describe('the play switch', () => {
     expect(await isPlaying()).toBeUndefined()
 
     await button('Play factory').press('Enter')
-    await button('play').click()
-    await button('Pause factory').click()
-    await button('Play factory').click()
+    await button('play').press('Enter')
+    // It waits for an answer each time, and has the focus again after that.
+    for (const name of ['Pause factory', 'Play factory']) {
+      await expect.poll(focused).toBe(name)
+      await page.keyboard.press('Enter')
+    }
     await button('Pause factory').waitFor()
     expect(await isPlaying()).toBe(true)
   })
 
   test('keeps its state when a change is refused, and says why', async () => {
-    await fail('factoryPauseSet', 'pause not saved (disk full) — nothing changed')
+    await fail('factoryPauseSet', 'pause not saved (database or disk is full) — nothing changed')
     await button('Pause factory').click()
     const refusal = page.getByRole('alert')
-    expect(await refusal.textContent()).toContain('disk full')
+    expect(await refusal.textContent()).toContain('The disk is full')
     expect(await button('Pause factory').count()).toBe(1)
     await page.evaluate(() => station.failures.clear())
     await button('Pause factory').click()

@@ -1,6 +1,7 @@
 import { Pause, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { plainReason } from '../app/canvas/values.ts'
 import { ensurePauseState, pause$, setScopePaused } from '../canvas/cards/pause.ts'
 import { FirstPlayConfirm } from './first-play-confirm.tsx'
 import css from './play-switch.module.css'
@@ -31,7 +32,7 @@ export function FactoryPauseControl({ canvasName }: { canvasName: string }) {
     <>
       {refusal && (
         <span role="alert" className={css.refusal}>
-          {refusal}
+          {plainReason(refusal)}
         </span>
       )}
       <button

@@ -22,7 +22,10 @@ const call = (toolCallId: string, title: string, status: string, rest = {}) =>
 
 function talk(): void {
   chunk('The totals are floats today. I look at where they are made.', 'agent_thought_chunk')
-  call('t1', 'Read src/cart/totals.ts', 'completed', { rawInput: { path: 'src/cart/totals.ts' }, rawOutput: 'ok' })
+  call('t1', 'Read src/cart/totals.ts', 'completed', {
+    rawInput: { path: 'src/cart/totals.ts' },
+    rawOutput: 'ok',
+  })
   call('t2', 'grep "toFixed" src', 'completed')
   call('t3', 'npm test -- cart', 'failed', { rawOutput: '2 failing: order 311, order 1207' })
   chunk(

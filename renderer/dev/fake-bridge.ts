@@ -8,7 +8,7 @@ import { defaultSettings } from '../../shared/settings/defaults.ts'
 import type { Settings } from '../../shared/settings/types.ts'
 
 export interface FakeStation {
-  readonly canvases: Map<string, { doc: CanvasDoc; revision: number }>
+  readonly canvases: Map<string, { doc: CanvasDoc; revision: number; work?: number }>
   settings: Settings
   hosts: readonly RemoteHost[]
   readonly pauses: Map<string, PauseState>
@@ -26,7 +26,8 @@ export function makeFakeBridge(station: FakeStation): Partial<OrlendRendererApi>
   const read = (name: string): CanvasRead => {
     const canvas = canvases.get(name)
     if (!canvas) throw new Error(`canvas "${name}" not found`)
-    return { name, doc: canvas.doc, revision: `r${canvas.revision}`, workRevision: '0', actorRefs: [] }
+    const { doc, revision, work = 0 } = canvas
+    return { name, doc, revision: `r${revision}`, workRevision: `${work}`, actorRefs: [] }
   }
   const unsubscribe = () => () => undefined
   const refusal = (call: string) => {

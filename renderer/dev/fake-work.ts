@@ -1,6 +1,6 @@
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { WorkApi } from '../../shared/ipc/page-api.ts'
-import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import type { WorkCallAnswer } from '../../shared/ipc/records/canvas.ts'
 import { canTransitionTaskState } from '../../shared/work/task-states.ts'
 import type { Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
 import type { FakeStation } from './fake-bridge.ts'
@@ -24,15 +24,14 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
     lane: Lane,
     edit: (items: readonly Task[]) => readonly Task[],
   ) => {
-    const { doc, revision } = canvases.get(canvas)!
+    const { doc, revision, work = 0 } = canvases.get(canvas)!
     const withWork = (node: CanvasNode): CanvasNode => {
       if (node.id !== nodeId) return node
       const items = edit(node.devev?.[lane]?.items ?? [])
       return { ...node, devev: { ...node.devev, [lane]: { items } } }
     }
     const next: CanvasDoc = structuredClone({ ...doc, nodes: doc.nodes.map(withWork) })
-    canvases.set(canvas, { doc: next, revision })
-    return { doc: next, revision: `r${revision}` }
+    canvases.set(canvas, { doc: next, revision, work: work + 1 })
   }
 
   const changeTask = async (
@@ -41,14 +40,15 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
     lane: Lane,
     id: string,
     edit: (task: Task) => Task | string,
-  ): Promise<WorkCallResult> => {
+  ): Promise<WorkCallAnswer> => {
     const { doc } = canvases.get(canvas)!
     const items = doc.nodes.find((node) => node.id === nodeId)?.devev?.[lane]?.items ?? []
     const task = items.find((item) => item.id === id)
     const changed = failures.get('work') ?? (task ? edit(task) : `task "${id}" not found`)
     if (typeof changed === 'string') return { ok: false, code: 'illegal_transition', message: changed }
     const replace = (all: readonly Task[]) => all.map((one) => (one.id === id ? changed : one))
-    return { ok: true, data: changed, disposition: 'applied', ...change(canvas, nodeId, lane, replace) }
+    change(canvas, nodeId, lane, replace)
+    return { ok: true, data: changed, disposition: 'applied' }
   }
 
   const step =
@@ -63,8 +63,8 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
       const message = failures.get('work')
       if (message) return { ok: false, code: 'invalid', message }
       const data: Task = { id: `t${++count}`, state: 'submitted', history: [said('user', brief)], metadata }
-      const answer = change(canvas, nodeId, 'tasks', (tasks) => [...tasks, data])
-      return { ok: true, data, disposition: 'applied', ...answer }
+      change(canvas, nodeId, 'tasks', (tasks) => [...tasks, data])
+      return { ok: true, data, disposition: 'applied' }
     },
     workTaskDescribe: (canvas, nodeId, id, brief) =>
       changeTask(canvas, nodeId, 'tasks', id, (task) => ({

@@ -19,7 +19,7 @@ import { makeFakeWork, said } from './fake-work.ts'
 
 const station = makeFakeStation()
 const work = makeFakeWork(station)
-replaceOrlendApi({ ...makeFakeBridge(station), ...work.calls })
+replaceOrlendApi({ ...makeFakeBridge(station), ...work.calls, readCanvas: async () => read() })
 
 const seat = (digit: string) => `seat_${digit.repeat(64)}`
 const actorRefs: ActorRef[] = [
@@ -201,12 +201,12 @@ station.canvases.set('factory', { doc: { nodes, edges: [] }, revision: 1 })
 
 /** As the page reads it after a notice. */
 const read = () => {
-  const { doc, revision } = station.canvases.get('factory')!
+  const { doc, revision, work = 0 } = station.canvases.get('factory')!
   return {
     name: 'factory',
     doc: structuredClone(doc),
     revision: `r${revision}`,
-    workRevision: '0',
+    workRevision: `${work}`,
     actorRefs,
   }
 }

@@ -51,6 +51,22 @@ async function select(nodeIds: readonly string[], edgeId = ''): Promise<void> {
   )
 }
 
+test('regions change their keys when one is dragged onto another', async () => {
+  await page.evaluate((start) => {
+    const groups = ['two', 'three'].map((id) => ({ ...start.nodes[0]!, id, label: id, x: 5000 }))
+    const { docVersion, docEpoch } = state$.getState()
+    state$.setState({
+      doc: { ...start, nodes: [...start.nodes, ...groups] },
+      docVersion: docVersion + 1,
+      docEpoch: docEpoch + 1,
+    })
+  }, start)
+  const slots = bar().getByRole('button', { name: /^Region slot/ })
+  await slots.nth(2).dragTo(slots.first())
+  const names = () => slots.evaluateAll((all) => all.map((one) => one.textContent))
+  await expect.poll(names).toEqual(['1three', '2Checkout rewrite', '3two'])
+})
+
 const FLAGS = ['Flag blocker', 'Flag attention', 'Flag parked']
 const COMMON = ['Focus', 'Edit', 'Connect', 'Copy reference']
 
@@ -190,7 +206,10 @@ describe('the fields', () => {
     await page.getByRole('option', { name: 'scout · agent' }).click()
     await page.getByRole('button', { name: 'create edge' }).click()
     await bar().getByText('build queue → scout').first().waitFor()
-    expect((await doc()).edges.at(-1)).toMatchObject({ toNode: 'scout', devev: { criteria: { mode: 'tasks' } } })
+    expect((await doc()).edges.at(-1)).toMatchObject({
+      toNode: 'scout',
+      devev: { criteria: { mode: 'tasks' } },
+    })
   })
 })
 

@@ -37,4 +37,6 @@ function keepOneStop(row: HTMLElement, wanted?: HTMLElement): void {
 
 /** Not those of a form that a key has opened. */
 const KEYS = 'button:not([role=dialog] button)'
-const buttonsIn = (row: HTMLElement): readonly HTMLButtonElement[] => [...row.querySelectorAll<HTMLButtonElement>(KEYS)]
+const buttonsIn = (row: HTMLElement): readonly HTMLButtonElement[] => [
+  ...row.querySelectorAll<HTMLButtonElement>(KEYS),
+]

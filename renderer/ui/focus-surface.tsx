@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ReactNode, Ref, SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from './class-names.ts'
+import { giveFocus } from './focus-return.ts'
 import css from './focus-surface.module.css'
 import { tabStops } from './tab-stops.ts'
 
@@ -116,7 +117,7 @@ function giveFocusBack(before: Element | null): void {
     const panel = before.closest('[role="dialog"]')
     return giveFocusBack((panel && focusBefore.get(panel)) ?? null)
   }
-  if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+  giveFocus(before)
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()

@@ -112,6 +112,15 @@ describe('the tooltip', () => {
     expect(await tooltip().textContent()).toBe('Settings')
   })
 
+  test('asks for the second press of an action that takes two', async () => {
+    await pin().evaluate((button) => {
+      const arm = () => Object.assign((button as HTMLElement).dataset, { armed: '', tooltip: 'confirm' })
+      button.addEventListener('pointerdown', arm, { once: true })
+    })
+    await pin().click()
+    await expect.poll(() => tooltip().textContent()).toBe('confirm')
+  })
+
   test('takes native titles over, also of elements that come later', async () => {
     await page.evaluate(() => {
       const late = document.createElement('span')

@@ -26,6 +26,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
   let timer: ReturnType<typeof setTimeout> | undefined
   let appearedAt = -Infinity
   let lastByPointer = false
+  let pressed: Element | undefined
 
   const cancelPending = () => {
     clearTimeout(timer)
@@ -67,6 +68,11 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
   const stopTitles = takeOverTitles(() => {
     if (active?.target.isConnected) show(active.target, true)
     else if (active) hide()
+    else if (pressed?.hasAttribute('data-armed')) {
+      // It asks for a second press, and says so nowhere else.
+      show(pressed, true)
+      pressed = undefined
+    }
   })
   const listeners = new AbortController()
   const { signal } = listeners
@@ -85,9 +91,10 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     signal,
   })
   document.addEventListener('focusout', leave, { signal })
-  const onPointerDown = () => {
+  const onPointerDown = ({ target }: PointerEvent) => {
     lastByPointer = true
     hide()
+    pressed = triggerOf(target)
   }
   const onKeyDown = ({ key }: KeyboardEvent) => {
     lastByPointer = false

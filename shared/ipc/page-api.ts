@@ -6,7 +6,7 @@ import type {
   Settings,
   StationPatch,
 } from '../settings/types.ts'
-import type { Metadata, Task, TaskState } from '../work/types.ts'
+import type { Metadata, TaskState } from '../work/types.ts'
 import type {
   DirectoryEntry,
   DoctorReport,
@@ -28,10 +28,11 @@ import type {
 } from './records/browser.ts'
 import type {
   CanvasDigest,
+  CanvasNews,
   CanvasRead,
   CanvasSummary,
-  CanvasVersion,
-  WorkCallResult,
+  KnownCanvas,
+  WorkCallAnswer,
 } from './records/canvas.ts'
 import type {
   AgentIdentity,
@@ -147,8 +148,8 @@ export interface QuiesceOutcome {
 export interface CanvasApi {
   listCanvases(): Promise<readonly CanvasSummary[]>
   readCanvas(name: string): Promise<CanvasRead>
-  /** Answers nothing when the canvas and its work are still as the page knows them. */
-  readCanvas(name: string, known: CanvasVersion | undefined): Promise<CanvasRead | undefined>
+  /** Answers nothing when the canvas and its work are still as the page knows them, and else what changed if it can. */
+  readCanvas(name: string, known: KnownCanvas | undefined): Promise<CanvasRead | CanvasNews | undefined>
   /** Without an expected revision the write is unconditional. */
   writeCanvas(name: string, doc: CanvasDoc, expectedRevision?: string): Promise<{ readonly revision: string }>
   createCanvas(name: string): Promise<CanvasRead>
@@ -166,31 +167,31 @@ export interface WorkApi {
     brief: string,
     metadata?: Metadata,
     reason?: string,
-  ): Promise<WorkCallResult>
-  workTaskDescribe(canvas: string, nodeId: string, taskId: string, brief: string): Promise<WorkCallResult>
+  ): Promise<WorkCallAnswer>
+  workTaskDescribe(canvas: string, nodeId: string, taskId: string, brief: string): Promise<WorkCallAnswer>
   workTaskTransition(
     canvas: string,
     nodeId: string,
     taskId: string,
     state: TaskState,
     note?: string,
-  ): Promise<WorkCallResult>
+  ): Promise<WorkCallAnswer>
   workTaskRespond(
     canvas: string,
     nodeId: string,
     taskId: string,
     responseText: string,
     disposition: TaskState,
-  ): Promise<WorkCallResult>
+  ): Promise<WorkCallAnswer>
   /** `actor` is the node id of the claiming agent. */
-  workTaskClaim(canvas: string, nodeId: string, taskId: string, actor: string): Promise<WorkCallResult>
+  workTaskClaim(canvas: string, nodeId: string, taskId: string, actor: string): Promise<WorkCallAnswer>
   workRequestResolve(
     canvas: string,
     nodeId: string,
     requestId: string,
     responseText: string,
     disposition: TaskState,
-  ): Promise<WorkCallResult<Task>>
+  ): Promise<WorkCallAnswer>
 }
 
 export interface SnapshotsApi {

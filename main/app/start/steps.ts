@@ -15,7 +15,7 @@ export interface StartStep {
 
 interface Options {
   readonly quitting: () => boolean
-  readonly exit: (status: number, reason: string) => Promise<void>
+  readonly exit: (status: number, reason: string, error: unknown) => Promise<void>
 }
 
 /** Runs the steps one after another, until a quit begins. Answers whether the start came to its end. */
@@ -29,7 +29,7 @@ export async function runStart(steps: readonly StartStep[], { quitting, exit }: 
       if (step.failure === undefined) throw error
       console.error(step.failure.message, inPlainWords(error))
       if (step.failure.exitReason === undefined) continue
-      await exit(1, step.failure.exitReason)
+      await exit(1, step.failure.exitReason, error)
       return false
     }
     if (quitting()) {

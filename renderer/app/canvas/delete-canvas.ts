@@ -7,7 +7,7 @@ import { flushCanvasEdits } from './drafts.ts'
 import { leavePrograms } from './programs.ts'
 import { acceptCanvasRevision, clearAbandonedCanvas, storedCanvases } from './saves.ts'
 import { flushBeforeEnd, prepareCanvasRemoval, scheduleSave } from './saving.ts'
-import { messageOf } from './values.ts'
+import { messageOf, plainReason } from './values.ts'
 
 export interface CanvasNavigation {
   readonly openCanvas: (name: string) => Promise<unknown>
@@ -47,8 +47,6 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
   })
 }
 
-const IN_USE = /database is (?:locked|busy)/
-
 async function removeStored(name: string, deleteCanvas: (name: string) => Promise<unknown>): Promise<void> {
   const stored = storedCanvases.get(name)
   await prepareCanvasRemoval(name)
@@ -61,9 +59,7 @@ async function removeStored(name: string, deleteCanvas: (name: string) => Promis
     clearAbandonedCanvas(name)
     if (stored) acceptCanvasRevision(name, stored.revision, stored.doc)
     if (state$.getState().canvasName === name) scheduleSave()
-    const reason = IN_USE.test(messageOf(error))
-      ? 'Another program is using the database. Try again in a moment.'
-      : messageOf(error)
+    const reason = plainReason(messageOf(error))
     throw new Error(`The canvas "${name}" could not be deleted. ${reason}`, { cause: error })
   }
 }

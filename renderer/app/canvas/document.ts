@@ -164,13 +164,13 @@ export function applyWorkCanvasWrite(name: string, workDoc: CanvasDoc, revision:
   else showSaveProgress()
 }
 
-/** Work moved on while the document itself stayed: the operator keeps selection, drafts and history. */
+/** Work moved on while the stored document stayed: the operator keeps edits, selection, drafts and history. */
 export function takeCanvasWork({ doc: workDoc, actorRefs }: CanvasRead): void {
   if (canvasMutationsQuiesced()) return
   const { doc } = state$.getState()
-  const merged = mergeLocalCanvasWithWorkWrite(doc, workDoc)
-  const unchanged =
-    merged.nodes.length === doc.nodes.length && merged.nodes.every((node, index) => node === doc.nodes[index])
+  // What only the stored document has was deleted here a moment ago.
+  const nodes = mergeLocalCanvasWithWorkWrite(doc, workDoc).nodes.slice(0, doc.nodes.length)
+  const unchanged = nodes.every((node, index) => node === doc.nodes[index])
   if (unchanged) replaceActiveActorRefs(actorRefs)
-  else replaceDoc(merged, { actorRefs })
+  else replaceDoc({ ...doc, nodes }, { actorRefs })
 }

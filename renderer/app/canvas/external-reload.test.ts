@@ -74,25 +74,122 @@ it('saves an edit made during the reading instead of reloading over it', async (
   expect(page.state().doc.nodes).toEqual(nodes)
 })
 
-it('lets only the newest notice of the open canvas apply or complain', async () => {
+it('reads once at a time, and once more for all notices that came meanwhile', async () => {
   const page = await startPage({ factory: canvas(note('a')), other: canvas(note('b')) })
-  const reads = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-  let read = 0
-  page.store.beforeRead = () => reads[read++]!.promise
-  page.store.edit('factory', () => canvas(note('first')))
-  const first = page.canvasExternalReload.changed('factory')
+  const reads: PromiseWithResolvers<void>[] = []
+  page.store.beforeRead = () => {
+    reads.push(Promise.withResolvers())
+    return reads.at(-1)!.promise
+  }
+  const notices = (...texts: readonly string[]) => {
+    for (const text of texts) {
+      page.store.edit('factory', () => canvas(note(text)))
+      void page.canvasExternalReload.changed('factory')
+    }
+    return vi.advanceTimersByTimeAsync(0)
+  }
+  await notices('first')
+  await notices('second', 'third')
+  expect(reads).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(300)
+  reads[0]!.resolve()
+  await vi.advanceTimersByTimeAsync(299)
+  // It is shown although there is something newer: in a busy factory there always is.
+  expect(page.state().doc).toEqual(canvas(note('first')))
+  expect(reads).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(reads).toHaveLength(2)
+
+  await notices('fourth')
+  reads[1]!.reject(new Error('the next read tells better'))
   await vi.advanceTimersByTimeAsync(0)
-  page.store.edit('factory', () => canvas(note('second')))
-  const second = page.canvasExternalReload.changed('factory')
+  expect(page.state().error).toBe('')
+  reads[2]!.reject(new Error('no answer'))
   await vi.advanceTimersByTimeAsync(0)
-  reads[1]!.resolve()
-  await second
-  reads[0]!.reject(new Error('nobody asks any more'))
-  await first
-  expect(page.state()).toMatchObject({ doc: canvas(note('second')), error: '' })
+  expect(page.state().error).toBe('no answer')
 
   page.store.beforeRead = () => page.showCanvas(page.store.read('other'))
-  page.store.edit('factory', () => canvas(note('third')))
-  await page.canvasExternalReload.changed('factory')
+  await notices('fifth')
   expect(page.state()).toMatchObject({ canvasName: 'other', doc: canvas(note('b')) })
+})
+
+it('misses no work that came while the operator edited', async () => {
+  const page = await startPage({ factory: canvas(note('a'), taskQueue('queue')) })
+  page.canvasExternalReload.accept(page.store.read('factory'))
+  page.store.work(
+    'factory',
+    withNode('queue', () => taskQueue('queue', 'fix login')),
+  )
+  let reads = 0
+  page.store.beforeRead = () => {
+    if (reads++ > 0) return
+    page.editText('a', 'mine')
+    page.editText('a', 'a')
+  }
+  await page.canvasExternalReload.changed('factory')
+  await settle()
+  expect(page.node('queue')).toEqual(taskQueue('queue', 'fix login'))
+})
+
+it('shows what is stored, whichever answers it has missed, and keeps what did not change', async () => {
+  const queues = () => [taskQueue('queue', 'one', 'two'), note('a')]
+  const page = await startPage({ factory: canvas(...queues()), other: canvas(...queues().toReversed()) })
+  const { store, canvasExternalReload: reload } = page
+  const tasks = () => page.node('queue').devev!.tasks!.items
+  const open = async (name: string) => {
+    const read = await store.bridge.readCanvas!(name)
+    page.showCanvas(read)
+    reload.accept(read)
+  }
+  const work = (...titles: readonly string[]) =>
+    store.work(
+      page.state().canvasName,
+      withNode('queue', () => taskQueue('queue', ...titles)),
+    )
+  await open('factory')
+  const [first] = tasks()
+
+  const steps: readonly (() => unknown)[] = [
+    () => work('one', 'two', 'three'),
+    async () => {
+      store.beforeRead = () => Promise.reject(new Error('lost'))
+      work('one', 'three')
+      await reload.changed('factory')
+      store.beforeRead = () => undefined
+    },
+    () => store.bridge.readCanvas!('other'),
+    async () => {
+      page.editText('a', 'mine')
+      await settle()
+      work('one', 'four', 'three')
+    },
+    () => store.edit('factory', (doc) => ({ ...doc, nodes: [note('theirs'), ...doc.nodes] })),
+  ]
+  for (const step of steps) {
+    await step()
+    await reload.changed('factory')
+    expect(page.state().doc).toEqual(store.doc('factory'))
+    expect(tasks()[0]).toBe(first)
+  }
+  await open('other')
+  work('one', 'five')
+  await reload.changed('other')
+  expect(page.state().doc).toEqual(store.doc('other'))
+})
+
+it('takes work in beside edits that wait, and brings back nothing that was deleted', async () => {
+  const page = await startPage({ factory: canvas(note('a'), note('b'), taskQueue('queue')) })
+  page.canvasExternalReload.accept(page.store.read('factory'))
+  page.editText('a', 'mine')
+  page.commitDoc({ ...page.state().doc, nodes: page.state().doc.nodes.filter(({ id }) => id !== 'b') })
+  page.store.work(
+    'factory',
+    withNode('queue', () => taskQueue('queue', 'fix login')),
+  )
+  await page.canvasExternalReload.changed('factory')
+  const nodes = [note('a', { text: 'mine' }), taskQueue('queue', 'fix login')]
+  expect(page.state().doc.nodes).toEqual(nodes)
+  expect(page.store.writes).toEqual([])
+  await settle()
+  expect(page.store.doc('factory').nodes).toEqual(nodes)
 })

@@ -1,7 +1,9 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import type { CanvasRead, CanvasVersion } from '../../../shared/ipc/records/canvas.ts'
+import { changesBetween, withChanges } from '../../../shared/ipc/changes.ts'
+import type { CanvasNews, CanvasRead, KnownCanvas } from '../../../shared/ipc/records/canvas.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
+import { canvasMutationsQuiesced } from './admission.ts'
 import { loadDoc, takeCanvasWork } from './document.ts'
 import { acceptCanvasRevision, getCanvasRevision } from './saves.ts'
 import { flushPendingCanvasSave, hasPendingCanvasChanges } from './saving.ts'
@@ -11,7 +13,8 @@ export interface ExternalReloadDeps {
   /** Saves what waits. It must leave open editors and the focus alone: notices come all the time. */
   readonly flushLocalEdits: () => Promise<void>
   /** Answers nothing when the canvas is still as the page knows it. */
-  readonly readCanvas: (name: string, known?: CanvasVersion) => Promise<CanvasRead | undefined>
+  readonly readCanvas: (name: string, known?: KnownCanvas) => Promise<CanvasRead | CanvasNews | undefined>
+  /** Empty while nothing may be shown. */
   readonly currentCanvasName: () => string
   readonly currentDoc: () => CanvasDoc
   readonly currentDocEpoch: () => number
@@ -32,29 +35,69 @@ export interface ExternalReloadCoordinator {
   readonly changed: (name: string) => Promise<void>
 }
 
-/** Decides what a change in the main process does to the canvas on show. Local edits always come first. */
-export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): ExternalReloadCoordinator {
-  let latestRequest = 0
-  const workRevisions = new Map<string, string>()
-  const accept = ({ name, workRevision }: CanvasRead) => void workRevisions.set(name, workRevision)
+/** So long the page and the main process rest at most between two reads. */
+const LONGEST_REST_MS = 2000
 
-  async function reload(name: string, isCurrent: () => boolean): Promise<void> {
-    await deps.flushLocalEdits()
-    if (!isCurrent()) return
+/**
+ * Decides what a change in the main process does to the canvas on show. Local edits always come first. Notices may come
+ * faster than a canvas is read: one read runs at a time, one more waits for all that came since, and in between both
+ * processes get as much time for other things as the last read took.
+ */
+export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): ExternalReloadCoordinator {
+  let rested: Promise<unknown> = Promise.resolve()
+  let waiting: Promise<void> | undefined
+  const workRevisions = new Map<string, string>()
+  /** The last answer of the main process, whatever became of the document since. The next one may build on it. */
+  let kept: CanvasRead | undefined
+
+  function accept(result: CanvasRead): void {
+    kept = result
+    workRevisions.set(result.name, result.workRevision)
+  }
+
+  function askForReload(): Promise<void> {
+    if (waiting) return waiting
+    let rest = 0
+    const reloaded = rested.then(async () => {
+      waiting = undefined
+      const start = performance.now()
+      const name = deps.currentCanvasName()
+      try {
+        if (name !== '') await reload(name)
+      } catch (error) {
+        if (!waiting && deps.currentCanvasName() === name) deps.onFailure(error)
+      }
+      rest = Math.min(performance.now() - start, LONGEST_REST_MS)
+    })
+    rested = reloaded.then(() => (rest > 0 ? new Promise((resolve) => setTimeout(resolve, rest)) : undefined))
+    return (waiting = reloaded)
+  }
+
+  async function reload(name: string): Promise<void> {
     const revision = deps.currentRevision(name)
     const workRevision = workRevisions.get(name)
     const epoch = deps.currentDocEpoch()
+    const before = kept
 
-    const known =
-      revision === undefined || workRevision === undefined ? undefined : { revision, workRevision }
-    const result = await deps.readCanvas(name, known)
-    if (!isCurrent()) return
-    if (deps.hasPendingChanges(name)) return deps.flushLocalEdits()
-    if (!result || deps.currentRevision(name) !== revision || deps.currentDocEpoch() !== epoch) return
+    const known = revision !== undefined && workRevision !== undefined
+    const answer = await deps.readCanvas(
+      name,
+      known ? { revision, workRevision, answer: before?.answer } : undefined,
+    )
+    if (!answer || deps.currentCanvasName() !== name) return
+    const changes = 'changes' in answer ? answer.changes : changesBetween(before, answer)
+    const result = withChanges(before, changes) as CanvasRead
+    kept = result
 
-    if (result.revision === revision) {
-      if (result.workRevision === workRevision) return
-      deps.applyWork(result)
+    if (workRevisions.get(name) !== workRevision) return void askForReload()
+    if (result.revision === deps.currentRevision(name)) {
+      // Edits that wait stay as they are.
+      if (result.workRevision !== workRevision) deps.applyWork(result)
+    } else if (deps.hasPendingChanges(name)) {
+      await deps.flushLocalEdits()
+      return void askForReload()
+    } else if (deps.currentRevision(name) !== revision || deps.currentDocEpoch() !== epoch) {
+      return void askForReload()
     } else if (sameValue(result.doc, roundDoc(deps.currentDoc()))) {
       deps.acceptRevision(name, result.revision)
     } else {
@@ -65,15 +108,8 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
 
   return {
     accept,
-    async changed(name) {
-      const request = ++latestRequest
-      const isCurrent = () => request === latestRequest && deps.currentCanvasName() === name
-      if (!isCurrent()) return
-      try {
-        await reload(name, isCurrent)
-      } catch (error) {
-        if (isCurrent()) deps.onFailure(error)
-      }
+    changed: async (name) => {
+      if (deps.currentCanvasName() === name) await askForReload()
     },
   }
 }
@@ -86,7 +122,7 @@ export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
     if (!read) throw new Error('the application bridge is not available')
     return read(name, known)
   },
-  currentCanvasName: () => state$.getState().canvasName,
+  currentCanvasName: () => (canvasMutationsQuiesced() ? '' : state$.getState().canvasName),
   currentDoc: () => state$.getState().doc,
   currentDocEpoch: () => state$.getState().docEpoch,
   currentRevision: getCanvasRevision,

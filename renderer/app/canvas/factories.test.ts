@@ -102,5 +102,6 @@ it('describes nodes in a few words', () => {
     'region',
   ])
   expect(searchText(named)).toBe('text one line     task n parked')
-  expect([hostOf('https://a.test:81/x'), hostOf('a.test/x')]).toEqual(['a.test:81', 'a.test'])
+  const hosts = ['https://a.test:81/x', 'a.test/x', 'mailto:a@b.test'].map(hostOf)
+  expect(hosts).toEqual(['a.test:81', 'a.test', 'mailto:a@b.test'])
 })

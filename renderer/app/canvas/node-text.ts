@@ -46,5 +46,5 @@ export function searchText(node: CanvasNode): string {
 }
 
 export function hostOf(url: string): string {
-  return URL.parse(url)?.host ?? url.replace(/^https?:\/\//, '').split('/', 1)[0]!
+  return URL.parse(url)?.host || url.replace(/^https?:\/\//, '').split('/', 1)[0]!
 }

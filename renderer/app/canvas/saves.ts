@@ -1,6 +1,7 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
 import { keepUnsaved } from './unsaved.ts'
+import type { TypedNote } from './unsaved.ts'
 
 /** What the page knows of each canvas's way to the disk, and how it shows it. Saving itself is `saving.ts`. */
 
@@ -33,6 +34,17 @@ export function acceptCanvasRevision(name: string, revision: string, doc?: Canva
   storedCanvases.set(name, { revision, doc })
 }
 
+let typed: TypedNote | undefined
+
+/** Puts on the disk what a page that dies would take along. */
+export const leaveUnsaved = (): void => keepUnsaved(pendingSaves, storedCanvases, typed)
+
+/** Tells what stands in the open editor of a note; nothing when it closes. */
+export function keepTypedNote(note: TypedNote | undefined): void {
+  typed = note
+  leaveUnsaved()
+}
+
 /** A canvas of this name is shown or made again. */
 export function clearAbandonedCanvas(name: string): void {
   abandonedNames.delete(name)
@@ -51,7 +63,7 @@ const HELP = {
 
 /** Shows "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
 export function showSaveProgress(): void {
-  keepUnsaved(pendingSaves, storedCanvases)
+  leaveUnsaved()
   const waiting = [...pendingSaves.values()]
   if (waiting.some(({ failed }) => failed)) return state$.setState({ saveState: 'error' })
   const { error } = state$.getState()
@@ -64,7 +76,7 @@ export function showSaveProgress(): void {
 }
 
 export function showSaveFailure(name: string, message: string): void {
-  keepUnsaved(pendingSaves, storedCanvases)
+  leaveUnsaved()
   shownFailure = message
   const help = HELP[pendingSaves.get(name)?.failed ?? 'for now']
   state$.setState({

@@ -5,9 +5,8 @@ import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import { handleSaveFailure } from './conflicts.ts'
 import { editsAreLeft } from './left-store.ts'
-import { abandonedNames, pendingSaves, showSaveProgress, storedCanvases } from './saves.ts'
+import { abandonedNames, leaveUnsaved, pendingSaves, showSaveProgress, storedCanvases } from './saves.ts'
 import type { SaveRequest } from './saves.ts'
-import { keepUnsaved } from './unsaved.ts'
 import { roundDoc } from './values.ts'
 
 const SAVE_DELAY_MS = 500
@@ -21,7 +20,7 @@ export function scheduleSave(): void {
   const { canvasName, doc, saveState } = state$.getState()
   if (!canvasName || !getOrlendApi() || abandonedNames.has(canvasName)) return
   pendingSaves.set(canvasName, { doc })
-  keepUnsaved(pendingSaves, storedCanvases)
+  leaveUnsaved()
   if (saveState !== 'saving') state$.setState({ saveState: 'saving' })
   clearTimeout(timer)
   // A failure is on show already.

@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import type { CanvasDoc, CanvasNode, TextNode } from '../../../shared/canvas/types.ts'
+import { changesBetween } from '../../../shared/ipc/changes.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { projectWorkSnapshots } from '../../../shared/work/canvas-projection.ts'
 import type { OrlendRendererApi } from '../../../shared/ipc/page-api.ts'
@@ -13,9 +14,11 @@ export class FakeStore {
   beforeWrite: (name: string) => unknown = () => undefined
   beforeRead: (name: string) => unknown = () => undefined
   beforeDelete: () => unknown = () => undefined
+  #given: CanvasRead | undefined
 
   put(name: string, doc: CanvasDoc): void {
-    this.canvases.set(name, { doc, revision: (this.canvases.get(name)?.revision ?? 0) + 1, work: 0 })
+    const { revision, work } = this.canvases.get(name) ?? { revision: 0, work: 0 }
+    this.canvases.set(name, { doc, revision: revision + 1, work })
   }
 
   /** Another writer's edit. */
@@ -44,9 +47,15 @@ export class FakeStore {
     listCanvases: async () => [...this.canvases.keys()].toSorted().map((name) => ({ name, modifiedAt: '' })),
     readCanvas: (async (name, known) => {
       const read = this.read(name)
-      await this.beforeRead(name)
       const isKnown = read.revision === known?.revision && read.workRevision === known.workRevision
-      return isKnown ? undefined : read
+      const before = this.#given
+      if (!isKnown) this.#given = { ...read, answer: (before?.answer ?? 0) + 1 }
+      const answer =
+        before && before.answer === known?.answer
+          ? { changes: changesBetween(before, this.#given) }
+          : this.#given
+      await this.beforeRead(name)
+      return isKnown ? undefined : structuredClone(answer)
     }) as OrlendRendererApi['readCanvas'],
     writeCanvas: async (name, doc, expected) => {
       this.writes.push({ name, doc, expected })
@@ -102,6 +111,7 @@ export async function startPage(canvases: { readonly [name: string]: CanvasDoc }
     ...(await import('./left-edits.ts')),
     ...(await import('../dock.ts')),
     ...(await import('../listed.ts')),
+    ...(await import('./saves.ts')),
     ...(await import('./saving.ts')),
     ...(await import('./setters.ts')),
   }

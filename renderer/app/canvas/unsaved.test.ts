@@ -86,3 +86,18 @@ it('shows edits that are refused again, so that they can be mended or undone', a
   expect(next.state()).toMatchObject({ saveState: 'saved', error: '' })
   expect(next.node('a')).toMatchObject({ text: 'a' })
 })
+
+it('keeps what stood in the open editor of a note, unless it was given up', async () => {
+  const lost = await startPage({ factory: stored })
+  const typed = { canvas: 'factory', nodeId: 'a', text: 'an hour of work' }
+  lost.keepTypedNote(typed)
+  // Saving something else does not take it away.
+  lost.editText('b', 'saved')
+  await vi.advanceTimersByTimeAsync(600)
+  const next = await startPage({ factory: lost.store.doc('factory') }, '')
+  await next.saveLeftEdits()
+  expect(next.store.doc('factory').nodes).toMatchObject([{ text: typed.text }, { text: 'saved' }, {}])
+
+  lost.keepTypedNote(undefined)
+  expect(left).toEqual([])
+})

@@ -70,3 +70,18 @@ export function without<Value extends object, Name extends keyof Value>(
 export function messageOf(cause: unknown): string {
   return cause instanceof Error ? cause.message : String(cause)
 }
+
+/** Where a message comes from is for the log. */
+const CHANNEL = /^orlend:[\w-]+: /
+
+const TROUBLES = [
+  [/database is (?:locked|busy)/, 'Another program is using the database. Try again in a moment.'],
+  [/database or disk is full/, 'The disk is full. Make room on it and try again.'],
+  [/readonly database/, 'The database may only be read. Its file or its disk is write-protected.'],
+] as const
+
+/** A failure as the operator reads it. What the database system says of itself helps nobody. */
+export function plainReason(message: string): string {
+  const [, words] = TROUBLES.find(([trouble]) => trouble.test(message)) ?? []
+  return words ?? message.replace(CHANNEL, '')
+}

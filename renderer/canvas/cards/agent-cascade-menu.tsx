@@ -154,6 +154,8 @@ function walk(event: KeyboardEvent<HTMLElement>, anchor: HTMLElement): void {
     ArrowUp: () => step(-1),
     ArrowRight: () => enter(column + 1),
     ArrowLeft: () => (column > 0 ? enter(column - 1) : anchor),
+    // A host has the focus and so is chosen; the models come next.
+    Enter: column === 0 ? () => enter(1) : undefined,
   }
   const goal = goals[event.key]
   if (!goal) return

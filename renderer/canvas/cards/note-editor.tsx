@@ -1,6 +1,7 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { commitCanvasEditorDrafts } from '../../app/canvas/drafts.ts'
+import { keepTypedNote } from '../../app/canvas/saves.ts'
 import { editText } from '../../app/canvas/setters.ts'
 import { state$ } from '../../app/state.ts'
 import { NoteEditModal } from './note-edit-modal.tsx'
@@ -12,6 +13,23 @@ interface NoteDraft {
 }
 
 const draft$ = createStore<NoteDraft | undefined>()(() => undefined)
+
+/** How much of the typing a page that dies may take along. */
+const COPY_MS = 500
+let copying: ReturnType<typeof setTimeout> | undefined
+
+draft$.subscribe((draft) => {
+  if (draft) return void (copying ??= setTimeout(copyDraft, COPY_MS))
+  clearTimeout(copying)
+  copyDraft()
+})
+
+function copyDraft(): void {
+  copying = undefined
+  const draft = draft$.getState()
+  const isTyped = draft && draft.text !== draft.start
+  keepTypedNote(isTyped ? { canvas: state$.getState().canvasName, ...draft } : undefined)
+}
 
 /** Opens the large editor, with what was typed on the card until now. */
 export function editNote(nodeId: string): void {

@@ -1,7 +1,3 @@
-import { sinkGlance } from '../../../shared/canvas/attention.ts'
-import { workItemsOn } from '../../../shared/canvas/edge-criteria.ts'
-import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
-import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeTypeLabel } from '../../app/canvas/node-text.ts'
 import { editText } from '../../app/canvas/setters.ts'
 import type { EntityBodyProps } from '../card-contract.ts'
@@ -9,7 +5,6 @@ import { CardBody, CardLine, CardName, nodeName } from './card-body.tsx'
 import { LineEditor } from './card-editors.tsx'
 
 interface PlainCardProps extends EntityBodyProps {
-  /** For nodes that do not say it themselves. */
   state?: string
 }
 
@@ -28,23 +23,7 @@ export function PlainCard({ node, state = 'not connected', renaming, onRenameDon
       ) : (
         <CardName>{nodeName(node)}</CardName>
       )}
-      <CardLine>{stateLine(node) ?? state}</CardLine>
+      <CardLine>{state}</CardLine>
     </CardBody>
   )
-}
-
-function stateLine(node: CanvasNode): string | undefined {
-  if (kindOf(node) === 'artifacts') {
-    const count = node.devev?.artifacts?.items.length ?? 0
-    return count === 0 ? 'nothing published yet' : `${count} published`
-  }
-  if (!isWorkStoreKind(kindOf(node))) return undefined
-  const { queued, inFlight, needsInput, total } = sinkGlance(workItemsOn(node))
-  if (total === 0) return 'empty'
-  const counts = [
-    needsInput > 0 && `${needsInput} waiting for you`,
-    inFlight > 0 && `${inFlight} in flight`,
-    queued > 0 && `${queued} queued`,
-  ].filter(Boolean)
-  return counts.length > 0 ? counts.join(' · ') : `all ${total} settled`
 }

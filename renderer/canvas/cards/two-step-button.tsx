@@ -17,6 +17,7 @@ export function TwoStepButton({ label, steps: { armed, press }, onConfirm, child
     <PressButton
       label={isArmed ? `confirm ${label}` : label}
       className={isArmed && css.crimson}
+      data-armed={isArmed || undefined}
       onPress={() => press(label, onConfirm)}
     >
       {children}

@@ -129,12 +129,13 @@ function PaletteRow({ entry, active, cascade, onReach, onActivate }: PaletteRowP
     },
     onPointerLeave: cascade.closeSoon,
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
-      if (event.key !== 'ArrowRight') return
+      if (!['ArrowRight', 'Enter', ' '].includes(event.key)) return
       event.preventDefault()
       open(event.currentTarget)
       requestAnimationFrame(() => {
-        const [first] = document.querySelectorAll<HTMLElement>('[data-palette-surface] [role="menu"]')
-        first?.focus()
+        const hosts = document.querySelector<HTMLElement>('[data-palette-surface] [role="menu"]')
+        const chosen = hosts?.querySelector<HTMLElement>('[aria-expanded="true"]')
+        ;(chosen ?? hosts)?.focus()
       })
     },
   }

@@ -31,6 +31,9 @@ export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
       <HelpMapGroup label="keys">
         <HelpMapKeys rows={CANVAS_HELP_KEYS} />
       </HelpMapGroup>
+      <HelpMapGroup label="in a terminal">
+        <HelpMapKeys rows={[{ keys: 'Ctrl+F6', action: 'leave it · all other keys are the program’s' }]} />
+      </HelpMapGroup>
     </HelpMap>
   )
 }

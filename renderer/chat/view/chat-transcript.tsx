@@ -8,6 +8,7 @@ import { useFollowing } from './use-following.ts'
 
 /** Of a short one, until it was seen. */
 const ROW_HEIGHT = 76
+
 interface ChatTranscriptProps {
   items: readonly TranscriptItem[]
   onAnswerPermission: AnswerPermission

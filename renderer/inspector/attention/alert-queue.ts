@@ -43,9 +43,7 @@ export function observeSignals(
 
 /** By urgency, then the newest first. */
 export function compareAlertItems(a: AlertItem, b: AlertItem): number {
-  return (
-    ALERT_KINDS.indexOf(a.kind) - ALERT_KINDS.indexOf(b.kind) || b.at - a.at || a.id.localeCompare(b.id)
-  )
+  return ALERT_KINDS.indexOf(a.kind) - ALERT_KINDS.indexOf(b.kind) || b.at - a.at || a.id.localeCompare(b.id)
 }
 
 /** Goes on to the next item that can be looked at, and from the last one to the first. */

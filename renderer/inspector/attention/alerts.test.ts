@@ -8,13 +8,20 @@ import type { AlertSources } from './alert-signals.ts'
 import { cycleAlertFocus, observeAlertSignals, resetAlertQueue } from './alerts.ts'
 import { fuseRegionRollups } from './fuse-rollups.ts'
 
-vi.mock(import('../../app/alert-sounds.ts'), async (original) => ({ ...(await original()), playAlert: vi.fn() }))
+vi.mock(import('../../app/alert-sounds.ts'), async (original) => ({
+  ...(await original()),
+  playAlert: vi.fn(),
+}))
 
 const AGENTS = Array.from({ length: 20 }, (_, index) => `agent-${String(index).padStart(2, '0')}`)
 const blocked = (...ids: readonly string[]) =>
   ids.map((id) => ({ id: `blocked:${id}`, kind: 'blocked' as const, nodeId: id }))
 const permission = (id: string) => ({ id: `permission:${id}`, kind: 'permission' as const, nodeId: id })
-const heard = () => vi.mocked(playAlert).mock.calls.splice(0).map(([id]) => id)
+const heard = () =>
+  vi
+    .mocked(playAlert)
+    .mock.calls.splice(0)
+    .map(([id]) => id)
 const visit = () => {
   cycleAlertFocus()
   return state$.getState().selectedNodeId
@@ -86,7 +93,10 @@ test('every reason to call the operator is found once', () => {
   const terminal = { bindingId: 'seat', harness: 'claude' } as const
   const sources: AlertSources = {
     doc: canvas([region('r'), agent('in'), agent('out'), agent('asks', { terminal })]),
-    rollups: [rollup('r', member('in', 'blocked')), rollup('r2', member('in', 'blocked'), member('x', 'idle'))],
+    rollups: [
+      rollup('r', member('in', 'blocked')),
+      rollup('r2', member('in', 'blocked'), member('x', 'idle')),
+    ],
     execution: {
       blocked: ['out', 'x'],
       phaseByEdgeId: {},
@@ -113,7 +123,13 @@ test('every reason to call the operator is found once', () => {
 test('of what page and main process say of a node the worse counts, unless the page knows better', () => {
   const client = [rollup('r', member('a', 'working'), member('b', 'idle'), member('c', 'idle'))]
   const live = [
-    rollup('r', member('c', 'blocked'), member('a', 'blocked'), member('b', 'working'), member('moved', 'blocked')),
+    rollup(
+      'r',
+      member('c', 'blocked'),
+      member('a', 'blocked'),
+      member('b', 'working'),
+      member('moved', 'blocked'),
+    ),
     rollup('deleted'),
     rollup('new'),
   ]

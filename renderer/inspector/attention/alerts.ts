@@ -25,7 +25,9 @@ export function followAlerts(): () => void {
   const observe = () => observeAlertSignals(currentSignals())
   const observation = whenQuiet(GATHER_MS, observe)
   const stops = [
-    ...[regionRollups$, chatCoarse$, agentSeat$, herdrFacts$].map((store) => store.subscribe(observation.ask)),
+    ...[regionRollups$, chatCoarse$, agentSeat$, herdrFacts$].map((store) =>
+      store.subscribe(observation.ask),
+    ),
     kernel$.subscribe((now, before) => {
       if (now.orphaned !== before.orphaned || now.execution !== before.execution) observation.ask()
     }),

@@ -52,7 +52,7 @@ function StoppageRank() {
   if (stoppages.length === 0) return null
   return (
     <div role="group" aria-label="Stoppage ranking by blast radius" className={css.list}>
-      <Eyebrow size="xs">
+      <Eyebrow size="xs" className={css.caption}>
         stoppage · by impact
         {more > 0 && ` +${more}`}
       </Eyebrow>

@@ -2,7 +2,13 @@ import { Pause, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { usePageState } from '../../app/state.ts'
-import { nodePausedIn, pause$, refreshPauseState, regionPausedIn, setScopePaused } from '../../canvas/cards/pause.ts'
+import {
+  nodePausedIn,
+  pause$,
+  refreshPauseState,
+  regionPausedIn,
+  setScopePaused,
+} from '../../canvas/cards/pause.ts'
 import { KindKey } from '../kind-key.tsx'
 
 interface PauseScopeKeyProps {

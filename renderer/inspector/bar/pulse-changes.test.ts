@@ -23,7 +23,10 @@ const texts = (before: SnapshotState, after: SnapshotState) =>
   comparePulse(before, after, 1).map(({ text }) => text)
 
 test('says which sources come and go and which numbers move', () => {
-  const before = hermes(true, { title: 'Scout', stats: { open: '7 tasks', done: 2, status: 'idle', same: 1 } })
+  const before = hermes(true, {
+    title: 'Scout',
+    stats: { open: '7 tasks', done: 2, status: 'idle', same: 1 },
+  })
   const after = hermes(true, { title: 'Scout', stats: { open: 4, done: 5, status: 3, same: 1, added: 1 } })
   expect(texts(before, after)).toEqual(['Scout · open -3', 'Scout · done +3'])
   expect(texts(before, hermes(false, { stats: { done: 9 } }))).toEqual(['hermes went stale'])

@@ -10,11 +10,7 @@ export function mergeSlotOrder(order: readonly string[], regionIds: readonly str
 }
 
 /** The regions from that slot on move one to the right. A tenth falls off. */
-export function assignSlot(
-  order: readonly string[],
-  regionId: string,
-  slotIndex: number,
-): readonly string[] {
+export function assignSlot(order: readonly string[], regionId: string, slotIndex: number): readonly string[] {
   const at = Math.min(Math.max(slotIndex, 0), SLOTS - 1)
   return order
     .filter((id) => id !== regionId)

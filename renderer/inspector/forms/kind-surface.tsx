@@ -64,12 +64,7 @@ function NodeSurface({ node }: { node: CanvasNode }) {
       <KeyRow aria-label={`${kind ?? 'node'} actions`} className={css.keys}>
         {kind && <Eyebrow size="xs">{kind}</Eyebrow>}
         <KindActions node={node} />
-        <FieldsKey
-          open={open}
-          tone="amber"
-          tooltip="placement · label · kind fields"
-          onToggle={setOpen}
-        />
+        <FieldsKey open={open} tone="amber" tooltip="placement · label · kind fields" onToggle={setOpen} />
       </KeyRow>
       {open && <NodeFormFocus node={node} onClose={() => setOpen(false)} />}
     </>

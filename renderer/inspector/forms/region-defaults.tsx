@@ -7,7 +7,12 @@ import css from './form.module.css'
 import { Section } from './section.tsx'
 
 const FIELDS = [
-  { name: 'host', caption: 'herdr host', label: 'herdr host', placeholder: 'local · host id from Settings → Hosts' },
+  {
+    name: 'host',
+    caption: 'herdr host',
+    label: 'herdr host',
+    placeholder: 'local · host id from Settings → Hosts',
+  },
   { name: 'session', caption: 'herdr session', label: 'herdr session', placeholder: 'default (unnamed)' },
   {
     name: 'workspaceId',
@@ -33,8 +38,8 @@ export function RegionDefaultsControl({ node }: { node: GroupNode }) {
   return (
     <Section label="spawn defaults">
       <p className={css.note}>
-        Stamped onto new herdr/page nodes inside this region. Actor folder paths are set from the region toolbar
-        (folder icon). Not live rebind — edit a node after create to override.
+        Stamped onto new herdr/page nodes inside this region. Actor folder paths are set from the region
+        toolbar (folder icon). Not live rebind — edit a node after create to override.
       </p>
       {count > 0 && (
         <p className={css.amber}>

@@ -1,5 +1,6 @@
 import type { Artifact } from '../../../shared/work/types.ts'
 import { Chip } from '../../ui/captions.tsx'
+import { AgentText } from '../items/agent-text.tsx'
 import { PartView } from '../items/part-view.tsx'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
 import css from './artifact-detail.module.css'
@@ -33,7 +34,9 @@ export function ArtifactDetail({ artifact, onClose }: { artifact: Artifact; onCl
             {metadata.map(([key, value]) => (
               <div key={key}>
                 <dt>{key}</dt>
-                <dd>{typeof value === 'string' ? value : JSON.stringify(value)}</dd>
+                <dd>
+                  <AgentText>{typeof value === 'string' ? value : JSON.stringify(value)}</AgentText>
+                </dd>
               </div>
             ))}
           </dl>

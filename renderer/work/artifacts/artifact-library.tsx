@@ -36,6 +36,7 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
       onSearch={setQuery}
       closeLabel="Close artifacts"
       onClose={onClose}
+      hint={artifacts.length === 0 && 'Agents that are connected to this node hand in their results here.'}
       detail={
         selected && (
           <ArtifactDetail key={selectedId} artifact={selected} onClose={() => setSelectedId(undefined)} />

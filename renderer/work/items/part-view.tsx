@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { ReactNode } from 'react'
 import type { Part } from '../../../shared/work/types.ts'
 import { Button } from '../../ui/button.tsx'
+import { AgentText } from './agent-text.tsx'
 import css from './part-view.module.css'
 import { imageSrc, isWebAddress } from './parts.ts'
 
@@ -19,9 +20,17 @@ export function PartView({ part, filename }: PartViewProps) {
   const image = imageSrc(part)
   switch (part.kind) {
     case 'text':
-      return <pre className={css.text}>{part.text}</pre>
+      return (
+        <div className={css.text}>
+          <AgentText>{part.text}</AgentText>
+        </div>
+      )
     case 'data':
-      return <pre className={css.data}>{JSON.stringify(part.data, null, 2)}</pre>
+      return (
+        <div className={css.data}>
+          <AgentText>{JSON.stringify(part.data, null, 2)}</AgentText>
+        </div>
+      )
     case 'url':
       if (!image || !isWebAddress(part.url)) return <Address url={part.url}>{part.url}</Address>
       return (

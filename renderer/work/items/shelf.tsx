@@ -1,12 +1,14 @@
 import { Search, X } from 'lucide-react'
 import { useId } from 'react'
 import type { ReactNode } from 'react'
+import { oneLine } from '../../canvas/cards/card-body.tsx'
 import { IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { LongList } from './long-list.tsx'
 import css from './shelf.module.css'
+import { enterPanel } from './side-panel.tsx'
 
 interface ShelfProps {
   /** The accessible name. */
@@ -21,6 +23,8 @@ interface ShelfProps {
   closeLabel: string
   onClose: () => void
   notice?: ReactNode
+  /** What will stand here, as long as nothing does. */
+  hint: string | false
   /** The panel of the item that was picked. */
   detail: ReactNode
   children: ReactNode
@@ -28,7 +32,7 @@ interface ShelfProps {
 
 /** A list of items over the page, with one of them open beside it. */
 export function Shelf(props: ShelfProps) {
-  const { label, eyebrow, title, status, notice, detail, children, onClose } = props
+  const { label, eyebrow, title, status, notice, hint, detail, children, onClose } = props
   return (
     <FocusSurface label={label} onClose={onClose}>
       <OverlayHeader
@@ -46,7 +50,10 @@ export function Shelf(props: ShelfProps) {
       />
       {notice}
       <div className={css.body}>
-        <div className={css.lists}>{children}</div>
+        <div className={css.lists}>
+          {children}
+          {hint && <p className={css.hint}>{hint}</p>}
+        </div>
         {detail}
       </div>
     </FocusSurface>
@@ -114,10 +121,15 @@ interface ShelfRowProps {
 
 export function ShelfRow({ mark, title, detail, chip, isSelected, onSelect }: ShelfRowProps) {
   return (
-    <button type="button" className={css.row} aria-current={isSelected || undefined} onClick={onSelect}>
+    <button
+      type="button"
+      className={css.row}
+      aria-current={isSelected || undefined}
+      onClick={() => (isSelected ? enterPanel() : onSelect())}
+    >
       {mark}
-      <strong>{title}</strong>
-      <span className={css.detail}>{detail}</span>
+      <strong>{oneLine(title)}</strong>
+      <span className={css.detail}>{oneLine(detail)}</span>
       {chip}
     </button>
   )

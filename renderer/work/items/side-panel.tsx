@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useEffect, useId, useRef } from 'react'
 import type { KeyboardEvent, ReactNode } from 'react'
+import { oneLine } from '../../canvas/cards/card-body.tsx'
 import { IconButton } from '../../ui/button.tsx'
 import { useFocusReturn } from '../../ui/focus-return.ts'
 import css from './side-panel.module.css'
@@ -32,7 +33,7 @@ export function SidePanel({
 }: SidePanelProps) {
   const panel = useRef<HTMLElement>(null)
   useFocusReturn()
-  useEffect(() => panel.current!.querySelector<HTMLElement>(`[${FIRST_FIELD}]`)?.focus(), [])
+  useEffect(() => enterPanel(panel.current!), [])
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
@@ -43,7 +44,7 @@ export function SidePanel({
       <div className={css.scroller}>
         <header className={css.header}>
           <div className={css.chips}>{chips}</div>
-          <h2>{title}</h2>
+          <h2>{oneLine(title)}</h2>
           <div className={css.identity}>{identity}</div>
           <IconButton
             className={css.close}
@@ -63,6 +64,11 @@ export function SidePanel({
 
 /** On the field that has the focus as soon as the panel opens. */
 export const FIRST_FIELD = 'data-first-field'
+
+/** Whoever picks the item again that is open already wants to go on there. */
+export function enterPanel(within: ParentNode = document): void {
+  within.querySelector<HTMLElement>(`[${FIRST_FIELD}]`)?.focus()
+}
 
 export function PanelSection({ title, children }: { title: ReactNode; children: ReactNode }) {
   const heading = useId()

@@ -1,4 +1,5 @@
 import { StatusDot } from '../../ui/captions.tsx'
+import { AgentText } from './agent-text.tsx'
 import { LongList } from './long-list.tsx'
 import css from './thread.module.css'
 
@@ -20,7 +21,9 @@ export function Thread({ entries }: { entries: readonly ThreadEntry[] }) {
           <div key={id} role="listitem" className={css.entry}>
             <StatusDot tone={tone} />
             <strong>{name}</strong>
-            <p>{text || 'Attached structured context.'}</p>
+            <p>
+              <AgentText>{text || 'Attached structured context.'}</AgentText>
+            </p>
           </div>
         )}
       </LongList>

@@ -1,6 +1,6 @@
-import type { WorkCallResult } from '../../../shared/ipc/records/canvas.ts'
+import type { WorkCallAnswer } from '../../../shared/ipc/records/canvas.ts'
 import { runCanvasAuthoringOperation } from '../../app/canvas/admission.ts'
-import { applyWorkCanvasWrite } from '../../app/canvas/document.ts'
+import { canvasExternalReload } from '../../app/canvas/external-reload.ts'
 import { messageOf } from '../../app/canvas/values.ts'
 import { state$ } from '../../app/state.ts'
 
@@ -12,12 +12,12 @@ export const canvasName = (): string => state$.getState().canvasName
  */
 export async function runWorkCanvasMutation<Item>(
   canvas: string,
-  operation: () => Promise<WorkCallResult<Item>>,
-): Promise<WorkCallResult<Item> | undefined> {
+  operation: () => Promise<WorkCallAnswer<Item>>,
+): Promise<WorkCallAnswer<Item> | undefined> {
   try {
     return await runCanvasAuthoringOperation(async () => {
       const result = await operation()
-      if (result.ok) applyWorkCanvasWrite(canvas, result.doc, result.revision)
+      if (result.ok) await canvasExternalReload.changed(canvas)
       return result
     })
   } catch (error) {

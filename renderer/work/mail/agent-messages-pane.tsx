@@ -1,6 +1,7 @@
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { Message } from '../../../shared/work/types.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
+import { AgentText } from '../items/agent-text.tsx'
 import { textsOf } from '../items/item-text.ts'
 import css from './agent-messages-pane.module.css'
 
@@ -14,7 +15,7 @@ export function AgentMessagesPane({ node }: { node: CanvasNode }) {
         {messages.map((message) => (
           <li key={message.messageId}>
             <Eyebrow tone={message.role === 'agent' ? 'cyan' : 'amber'}>{message.role}</Eyebrow>{' '}
-            <span>{textsOf(message.parts).join(' ') || '(parts)'}</span>
+            <AgentText>{textsOf(message.parts).join(' ') || '(parts)'}</AgentText>
             <small>{deliveryOf(message)}</small>
           </li>
         ))}

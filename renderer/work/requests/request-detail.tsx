@@ -1,5 +1,6 @@
 import type { Task } from '../../../shared/work/types.ts'
 import { Chip } from '../../ui/captions.tsx'
+import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
 import { PartView } from '../items/part-view.tsx'
@@ -45,7 +46,9 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
       }
     >
       <PanelSection title="Context">
-        <p className={css.context}>{requestDetails(request) ?? 'No additional context was provided.'}</p>
+        <p className={css.context}>
+          <AgentText>{requestDetails(request) ?? 'No additional context was provided.'}</AgentText>
+        </p>
       </PanelSection>
       {attachments.length > 0 && (
         <PanelSection title="Attachments">

@@ -70,6 +70,9 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
       onSearch={setQuery}
       closeLabel="Close input requests"
       onClose={onClose}
+      hint={
+        requests.length === 0 && 'Agents that are connected to this node ask you here what they need to know.'
+      }
       notice={<Refusal text={error} onDismiss={() => setError('')} />}
       detail={
         selected && (

@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
-import type { Message, Task } from '../../../shared/work/types.ts'
+import type { Task } from '../../../shared/work/types.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 
 declare const openWorkDetail: (nodeId: string) => void
 declare const agentDoes: (edit: (tasks: readonly Task[]) => readonly Task[]) => void
-declare const said: (role: Message['role'], text: string) => Message
+declare const said: (role: 'agent', text: string) => Task['history'][number]
 declare const station: { readonly failures: Map<string, string> }
 
 let page: Page
@@ -220,6 +220,27 @@ test('agents change nothing under a hand or in an open field', async () => {
   await over('Working')
   await page.mouse.up()
   await expect.poll(() => cardsIn('Working')).toEqual(['Run the migration on staging'])
+})
+
+test('no text of an agent holds up the board or runs', async () => {
+  const hostile = [
+    'a' + '\u0301'.repeat(100_000),
+    '='.repeat(200_000),
+    '<img src=x onerror="document.title = 1">',
+  ]
+  await page.evaluate((texts) => {
+    const thread = texts.map((text) => said('agent', text))
+    agentDoes((tasks) => tasks.map((task) => ({ ...task, history: [...task.history, ...thread] })))
+  }, hostile)
+  const start = Date.now()
+  await card(REFUNDS).click()
+  await field('Your response').waitFor()
+  await page.getByRole('button', { name: 'Show more of it' }).first().waitFor()
+  expect(await page.getByRole('complementary').textContent()).toContain('<img src=x')
+  expect(Date.now() - start).toBeLessThan(15_000)
+  expect(await page.title()).toBe('work')
+  const panel = page.getByRole('complementary')
+  expect(await panel.evaluate((one) => one.scrollWidth <= one.clientWidth)).toBe(true)
 })
 
 test('the search finds titles, words of the description, roles and workers', async () => {

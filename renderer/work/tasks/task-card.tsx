@@ -16,6 +16,7 @@ import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
 import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
 import { activeSeats } from '../items/seats.ts'
+import { enterPanel } from '../items/side-panel.tsx'
 import { useBoard, useBoardState } from './board.ts'
 import { TaskActionsMenu } from './task-actions-menu.tsx'
 import css from './task-card.module.css'
@@ -44,7 +45,9 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
 
   const title = currentTitle(task)
   const select = () => {
-    if (!isEditing) state$.setState({ selectedTaskId: task.id })
+    if (isEditing) return
+    if (isSelected) enterPanel()
+    else state$.setState({ selectedTaskId: task.id })
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return

@@ -8,6 +8,7 @@ import { Button } from '../../ui/button.tsx'
 import { Chip, Eyebrow } from '../../ui/captions.tsx'
 import { Dropdown } from '../../ui/dropdown.tsx'
 import { Input } from '../../ui/fields.tsx'
+import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { Claimant } from '../items/claimant.tsx'
 import { useDraft } from '../items/drafts.ts'
@@ -52,7 +53,9 @@ export function TaskDetailPanel({ task }: { task: Task }) {
       <ResponseSection task={task} />
       <TitleSection task={task} title={title} />
       <PanelSection title="Description">
-        <p className={css.description}>{taskDetails(task) ?? 'No long-form description was provided.'}</p>
+        <p className={css.description}>
+          <AgentText>{taskDetails(task) ?? 'No long-form description was provided.'}</AgentText>
+        </p>
       </PanelSection>
       <ActivitySection task={task} />
     </SidePanel>
@@ -117,7 +120,9 @@ function ResponseSection({ task }: { task: Task }) {
       {asks ? (
         <>
           <p className={css.caption}>{contextLabel}</p>
-          <p className={css.context}>{latestText(task) ?? noContext}</p>
+          <p className={css.context}>
+            <AgentText>{latestText(task) ?? noContext}</AgentText>
+          </p>
         </>
       ) : (
         <p>The task has gone on without an answer: {stateLabel(task.state).toLowerCase()}.</p>

@@ -1,5 +1,6 @@
 import type { ActorRef, CanvasDoc } from '../../canvas/types.ts'
 import type { Task } from '../../work/types.ts'
+import type { Changes } from '../changes.ts'
 
 export interface CanvasSummary {
   readonly name: string
@@ -17,6 +18,19 @@ export interface CanvasRead extends CanvasVersion {
   readonly name: string
   readonly doc: CanvasDoc
   readonly actorRefs: readonly ActorRef[]
+  /** Names this answer to a page, so that the next one can build on it. */
+  readonly answer?: number
+}
+
+/** What a page has of a canvas. */
+export interface KnownCanvas extends CanvasVersion {
+  /** The last answer that it has kept. */
+  readonly answer?: number
+}
+
+/** What makes the last answer that the page has kept the present one. */
+export interface CanvasNews {
+  readonly changes: Changes
 }
 
 export interface CanvasDigest {
@@ -35,12 +49,21 @@ export type WorkErrorCode =
 
 /** Work calls answer a refusal; they do not fail. */
 export type WorkCallResult<Item = Task> =
-  | {
-      readonly ok: true
-      readonly data: Item
-      readonly doc: CanvasDoc
-      readonly revision: string
-      /** `queued`: written as a command for the installation that owns the item. */
-      readonly disposition: 'applied' | 'queued'
-    }
-  | { readonly ok: false; readonly code: WorkErrorCode; readonly message: string }
+  | (WorkDone<Item> & { readonly doc: CanvasDoc; readonly revision: string })
+  | WorkRefusal
+
+/** What the page is told. It reads the canvas as after every other change. */
+export type WorkCallAnswer<Item = Task> = WorkDone<Item> | WorkRefusal
+
+interface WorkDone<Item> {
+  readonly ok: true
+  readonly data: Item
+  /** `queued`: written as a command for the installation that owns the item. */
+  readonly disposition: 'applied' | 'queued'
+}
+
+interface WorkRefusal {
+  readonly ok: false
+  readonly code: WorkErrorCode
+  readonly message: string
+}

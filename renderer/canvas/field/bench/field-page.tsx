@@ -115,8 +115,11 @@ async function show(name: FieldName): Promise<void> {
     </ReactFlowProvider>,
   )
   await pause(800)
-  const drawn = document.querySelectorAll('.react-flow__edge-path').length
-  if (drawn < doc.edges.length) throw new Error(`only ${drawn} edges are drawn`)
+  const drawn = () => document.querySelectorAll('.react-flow__edge-path').length
+  for (let waits = 0; drawn() < doc.edges.length; waits++) {
+    if (waits > 50) throw new Error(`only ${drawn()} edges are drawn`)
+    await pause(200)
+  }
 }
 
 const middle = {
@@ -139,9 +142,10 @@ const GESTURES = {
     const at = { ...middle, clientX: middle.clientX + offset, clientY: middle.clientY + offset, buttons: 1 }
     window.dispatchEvent(new MouseEvent('mousemove', at))
   },
-  /** Also checks that the bar has kept up with the last one. */
+  /** Another kind of card each time. The bar has to have kept up with the last one. */
   select: (step: number) => {
-    const [last, next] = [step - 1, step].map((at) => doc.nodes[(at * 7 + 500) % doc.nodes.length]!)
+    const cards = doc.nodes.slice(12 * 40 + 18, 12 * 40 + 22)
+    const [last, next] = [step + 3, step].map((at) => cards[at % cards.length]!)
     const bar = document.querySelector('[aria-label="RTS bottom bar"]')
     if (bar && step > 0 && !bar.textContent.includes(nodeTitle(last!))) throw new Error('the bar lags behind')
     state$.setState({ selectedNodeId: next!.id, selectedNodeIds: [next!.id], selectedEdgeId: '' })

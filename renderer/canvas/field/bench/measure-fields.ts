@@ -14,17 +14,24 @@ export interface FieldCase {
 /** For each case the mean frame of each round, for each of the fields. */
 export type Times<Name extends FieldName> = readonly { readonly [Field in Name]: readonly number[] }[]
 
+/**
+ * The first field comes on a page that has just opened: its first gestures are felt too. Where that would be unfair,
+ * the fields take turns.
+ */
 export async function measureFields<Name extends FieldName>(
   fields: readonly Name[],
   cases: readonly FieldCase[],
+  { takeTurns = false } = {},
 ): Promise<Times<Name>> {
   const files = await buildFieldPage()
   const result = cases.map(() => Object.fromEntries(fields.map((field) => [field, []])))
-  for (let round = 0; round < ROUNDS; round++) await measureRound(files, fields, cases, result)
+  for (let round = 0; round < ROUNDS; round++) {
+    const order = takeTurns && round % 2 === 1 ? fields.toReversed() : fields
+    await measureRound(files, order, cases, result)
+  }
   return result as unknown as Times<Name>
 }
 
-/** The first field comes on a page that has just opened: its first gestures are felt too. */
 async function measureRound(
   files: PageFiles,
   fields: readonly FieldName[],

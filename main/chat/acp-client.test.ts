@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { AcpClient } from './acp-client.ts'
+
+const ANSWER = `read line; echo '{"jsonrpc":"2.0","id":1,"result":{}}'`
+
+function start(script: string) {
+  const lease = appProcessPlane.spawnChild({
+    source: 'test',
+    purpose: 'an agent',
+    command: 'sh',
+    args: ['-c', script],
+  })
+  const onLost = vi.fn()
+  const client = new AcpClient(
+    {
+      io: lease.io,
+      terminate: () => appProcessPlane.terminate(lease, 'test').attempted,
+      kill: () => appProcessPlane.forceTerminate(lease, 'test').attempted,
+    },
+    { onLost, onNotification: () => {}, onAgentRequest: () => {} },
+  )
+  return { client, onLost }
+}
+
+test('an agent that no longer listens is lost, and nothing else with it', async () => {
+  const { client, onLost } = start(`${ANSWER}; exec 0<&-; exec sleep 30`)
+  await client.initialize()
+  const why = /^ACP stdin write failed: /
+  // The pipe reports it some time after the write.
+  await expect(async () => {
+    for (;;)
+      await Promise.race([client.request('ask', 'x'.repeat(100_000)), new Promise((r) => setTimeout(r, 20))])
+  }).rejects.toThrow(/^ACP (stdin write failed|client is not running)/)
+  expect(onLost).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(why))
+  expect(await client.close()).toEqual({ kind: 'terminal', code: null })
+})
+
+test('an agent that does not want to end is ended', async () => {
+  const { client, onLost } = start(`trap '' TERM; ${ANSWER}; while :; do sleep 0.1; done`)
+  await client.initialize()
+  const unanswered = client.request('ask', {})
+  const [closed] = await Promise.all([
+    client.close(),
+    expect(unanswered).rejects.toThrow('ACP client closed'),
+  ])
+  expect(closed).toEqual({ kind: 'terminal', code: null })
+  expect(onLost).not.toHaveBeenCalled()
+})
+
+test('a program that is not there', async () => {
+  const { client, onLost } = start('exit 127')
+  await expect(client.initialize()).rejects.toThrow(/^ACP (child exited \(code 127\)|stdin write failed)/)
+  expect(onLost).not.toHaveBeenCalled()
+})
