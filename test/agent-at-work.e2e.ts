@@ -157,7 +157,7 @@ test('the program runs on while its viewers come and go, and a second one can ta
 test('an agent that cannot start says why, once, and starts when its trouble is over', async () => {
   home.replaceTool(
     'hermes',
-    `[ "$1" = profile ] && exec ${standIn('hermes')} "$@"
+    `case $1 in profile | version) exec ${standIn('hermes')} "$@" ;; esac
 echo run >> $HOME/hermes-runs; echo 'Hermes is not logged in'; exit 1`,
   )
   const card = await addAgent(page, 'Hermes', 'research')

@@ -14,6 +14,7 @@ const TASKS = 2000
 const CALLS_PER_SECOND = 10
 const SECONDS = 5
 const SLOWEST_CALL_MS = 50
+const CORES = 1 / 3
 
 const ids = Array.from({ length: AGENTS }, (_, index) => `w${index}`)
 const nodes = ids.map((id) => agent(id, { terminal: { bindingId: `binding-${id}`, harness: 'claude' } }))
@@ -51,27 +52,31 @@ async function measureCalls() {
   const [start, cpu] = [performance.now(), process.cpuUsage()]
   const { stdout } = await promisify(execFile)(process.execPath, args.map(String))
   const { user, system } = process.cpuUsage(cpu)
-  const cores = (user + system) / 1000 / (performance.now() - start)
+  const elapsed = performance.now() - start
+  const { ours, bare, bareCpu } = JSON.parse(stdout) as Record<'ours' | 'bare' | 'bareCpu', number>
   await server.drainOnQuit()
   await factory.close()
   rmSync(home, { recursive: true })
-  return { ...(JSON.parse(stdout) as { readonly ours: number; readonly bare: number }), cores }
+  return { ours, bare, cores: (user + system) / 1000 / elapsed, bareCores: bareCpu / elapsed }
 }
 
 let measured: ReturnType<typeof measureCalls> | undefined
 const calls = () => (measured ??= measureCalls())
 const name = `${AGENTS} agents that call ${CALLS_PER_SECOND} times a second`
 
+// On a machine that others keep busy even a server that does nothing is late and takes long, and one that works still more.
 export default [
   {
     name: `${name}, the main process`,
     limit: 1,
-    measure: async () => ({ ours: (await calls()).cores, yardstick: 1 / 3, unit: 'cores' }),
+    measure: async () => {
+      const { cores, bareCores } = await calls()
+      return { ours: cores, yardstick: Math.max(CORES, 5 * bareCores), unit: 'cores' }
+    },
   },
   {
     name: `${name}, the slowest call`,
     limit: 1,
-    // On a machine that others keep busy even a server that does nothing is late, and one that works still later.
     measure: async () => {
       const { ours, bare } = await calls()
       return { ours, yardstick: Math.max(SLOWEST_CALL_MS, 4 * bare), unit: 'ms' }

@@ -84,7 +84,7 @@ test('a failed save says what happened and can be tried again', async () => {
   await page.evaluate(() => station.failures.set('writeCanvas', 'database is busy'))
   await addNode()
   const banner = page.getByRole('alert')
-  await expect.poll(() => banner.textContent()).toContain('database is busy')
+  await expect.poll(() => banner.textContent()).toContain('Another program is using the database')
   expect(await banner.textContent()).toContain('not saved yet')
   await page.evaluate(() => station.failures.clear())
   await banner.getByRole('button', { name: 'retry save' }).click()

@@ -46,7 +46,8 @@ export function withChanges(old: unknown, changes: Changes | undefined): unknown
 }
 
 function textChanges(old: string, now: string): Changes {
-  const { before, after } = sameEnds(old, now)
+  const isSame = (a: number, b: number) => old.charCodeAt(a) === now.charCodeAt(b)
+  const { before, after } = sameEnds(old, now, isSame)
   return { text: now.slice(before, now.length - after), before, after }
 }
 
@@ -60,7 +61,7 @@ function fieldChanges(old: Fields, now: Fields): Changes | undefined {
 }
 
 function itemChanges(old: readonly unknown[], now: readonly unknown[]): Changes | undefined {
-  const { before, after } = sameEnds(old, now)
+  const { before, after } = sameEnds(old, now, (a, b) => old[a] === now[b])
   const pieces: Piece[] = []
   let run = { from: 0, to: 0 }
   const keep = (from: number, to: number) => {
@@ -73,7 +74,7 @@ function itemChanges(old: readonly unknown[], now: readonly unknown[]): Changes 
   for (let place = before; place < old.length - after; place++) places.set(idOf(old[place]) ?? place, place)
   for (let index = before; index < now.length - after; index++) {
     const place = places.get(idOf(now[index]) ?? index) ?? -1
-    const changes = changesBetween(old[place], now[index])
+    const changes = place < 0 ? { value: now[index] } : changesBetween(old[place], now[index])
     if (changes) pieces.push({ place, changes })
     else keep(place, place + 1)
   }
@@ -83,11 +84,15 @@ function itemChanges(old: readonly unknown[], now: readonly unknown[]): Changes 
 }
 
 /** How many characters or items are the same at the start and at the end. */
-function sameEnds(old: ArrayLike<unknown>, now: ArrayLike<unknown>) {
+function sameEnds<List extends { readonly length: number }>(
+  old: List,
+  now: List,
+  isSame: (old: number, now: number) => boolean,
+) {
   const shorter = Math.min(old.length, now.length)
   let [before, after] = [0, 0]
-  while (before < shorter && old[before] === now[before]) before++
-  while (after < shorter - before && old[old.length - 1 - after] === now[now.length - 1 - after]) after++
+  while (before < shorter && isSame(before, before)) before++
+  while (after < shorter - before && isSame(old.length - 1 - after, now.length - 1 - after)) after++
   return { before, after }
 }
 

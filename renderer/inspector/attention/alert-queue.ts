@@ -1,5 +1,5 @@
 /** What the operator is wanted for, the most urgent first. */
-export const ALERT_KINDS = ['permission', 'blocked', 'herdr-done', 'orphan'] as const
+const ALERT_KINDS = ['permission', 'blocked', 'herdr-done', 'orphan'] as const
 export type AlertKind = (typeof ALERT_KINDS)[number]
 
 /** One reason to look somewhere. It stands as long as the reason does. */
@@ -42,7 +42,7 @@ export function observeSignals(
 }
 
 /** By urgency, then the newest first. */
-export function compareAlertItems(a: AlertItem, b: AlertItem): number {
+function compareAlertItems(a: AlertItem, b: AlertItem): number {
   return ALERT_KINDS.indexOf(a.kind) - ALERT_KINDS.indexOf(b.kind) || b.at - a.at || a.id.localeCompare(b.id)
 }
 

@@ -1,6 +1,6 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { ExecutionSnapshot, RegionRollup } from '../../../shared/ipc/records/factory.ts'
-import { agentKeyOf } from '../../chat/index.ts'
+import { chatAgentKeyOf } from '../../chat/index.ts'
 import type { ChatCoarseByKey } from '../../chat/index.ts'
 import type { HerdrFacts } from '../../herdr/index.ts'
 import { terminalStatusByNodeIdFromSeats } from '../../work/terminal/index.ts'
@@ -36,7 +36,7 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
 
   for (const [key, chat] of Object.entries(chats)) {
     if (chat?.pendingPermissionId === undefined) continue
-    add('permission', key, doc.nodes.find((node) => agentKeyOf(node) === key)?.id)
+    add('permission', key, doc.nodes.find((node) => chatAgentKeyOf(node) === key)?.id)
   }
   // An agent in a terminal asks on its screen.
   for (const [id, status] of Object.entries(terminalStatusByNodeIdFromSeats(doc.nodes, seats))) {

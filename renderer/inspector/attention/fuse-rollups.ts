@@ -2,7 +2,7 @@ import { countBySeverity, SEVERITY_RANK } from '../../../shared/canvas/region-ro
 import type { MemberStatus, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 
 /** How far the main process's word on a node counts. It looks at the saved document. */
-export interface Trust {
+interface Trust {
   /** The node has not changed since, nor has its agent left. */
   readonly isCurrent: (nodeId: string) => boolean
   /** The page has never shown it. Of all others it knows itself whether they are there, and in which region. */

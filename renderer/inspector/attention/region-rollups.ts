@@ -127,7 +127,7 @@ function publish(next: readonly RegionRollup[]): void {
 }
 
 /** A node in several regions shows its worst. */
-export function severityByNodeId(rollups: readonly RegionRollup[]): { [nodeId: string]: MemberSeverity } {
+function severityByNodeId(rollups: readonly RegionRollup[]): { [nodeId: string]: MemberSeverity } {
   const worst = new Map<string, MemberSeverity>()
   for (const { regionId, severity, members } of rollups) {
     for (const member of members) {

@@ -17,6 +17,7 @@ import { whenQuiet } from './when-quiet.ts'
 /** What holds up others, as the operator reads it. */
 export interface Stoppage {
   readonly seedNodeId: string
+  readonly title: string
   readonly line: string
   readonly clearAction: string
 }
@@ -66,6 +67,7 @@ function currentStoppages(): readonly Stoppage[] {
   }
   return ranked.map((stoppage) => ({
     seedNodeId: stoppage.seedNodeId,
+    title: names.titleOf(stoppage.seedNodeId),
     line: formatRankedStoppageLine(stoppage, names),
     clearAction: stoppage.clearAction,
   }))

@@ -1,6 +1,6 @@
 import { fieldDragging$, viewportBusy$ } from '../../canvas/field/viewport-busy.ts'
 
-export interface QuietTask {
+interface QuietTask {
   /** The task runs once, this long after the last request. */
   readonly ask: () => void
   readonly stop: () => void

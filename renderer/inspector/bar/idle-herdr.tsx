@@ -8,7 +8,7 @@ import { herdrFacts$ } from '../../herdr/index.ts'
 import css from './idle-herdr.module.css'
 
 /** The panes whose agents are done and wait to be looked at, in the order of the document. */
-export function deriveIdleHerdrQueue(): readonly string[] {
+function deriveIdleHerdrQueue(): readonly string[] {
   const { byNodeId } = herdrFacts$.getState()
   return state$
     .getState()
@@ -17,7 +17,7 @@ export function deriveIdleHerdrQueue(): readonly string[] {
 }
 
 /** False when nobody waits. */
-export function cycleIdleHerdr(): boolean {
+function cycleIdleHerdr(): boolean {
   const { focusNodeId, selectedNodeId } = state$.getState()
   const next = nextIdleHerdrNodeId(deriveIdleHerdrQueue(), focusNodeId || selectedNodeId)
   if (!next) return false
@@ -26,7 +26,7 @@ export function cycleIdleHerdr(): boolean {
   return true
 }
 
-export const nextIdleHerdrNodeId = (queue: readonly string[], current: string): string | undefined =>
+const nextIdleHerdrNodeId = (queue: readonly string[], current: string): string | undefined =>
   queue[(queue.indexOf(current) + 1) % queue.length]
 
 export function onIdleHerdrKey({ key, metaKey, ctrlKey, altKey }: KeyboardEvent): boolean {

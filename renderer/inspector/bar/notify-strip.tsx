@@ -17,12 +17,12 @@ const MAX_VISIBLE = 4
 export function NotifyStrip() {
   return (
     <BarPanel label="notify" role="group" aria-label="Notifications">
-      <div className={css.body}>
+      <div className={css.lasting}>
         <OrphanNotices />
         <StoppageRank />
-        <PulseTray />
         <p className={css.quiet}>Nothing is held up.</p>
       </div>
+      <PulseTray />
     </BarPanel>
   )
 }
@@ -63,7 +63,7 @@ function StoppageRank() {
   )
 }
 
-function StoppageRow({ seedNodeId, line, clearAction }: Stoppage) {
+function StoppageRow({ seedNodeId, title, line, clearAction }: Stoppage) {
   const active = usePageState((state) => state.selectedNodeId === seedNodeId)
   return (
     <button
@@ -75,7 +75,9 @@ function StoppageRow({ seedNodeId, line, clearAction }: Stoppage) {
       onClick={() => focusNode(seedNodeId)}
     >
       <Ban aria-hidden="true" />
-      <span>{line}</span>
+      <span>
+        <strong>{title}</strong> {line}
+      </span>
     </button>
   )
 }

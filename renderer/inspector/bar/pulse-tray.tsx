@@ -8,10 +8,10 @@ import { comparePulse, freshPulses } from './pulse-changes.ts'
 import type { SnapshotChangeItem } from './pulse-changes.ts'
 import css from './pulse-tray.module.css'
 
-export const TOAST_AUTO_DISMISS_MS = 8000
+const TOAST_AUTO_DISMISS_MS = 8000
 const MAX_VISIBLE_TOASTS = 4
 
-export interface TrayToast {
+interface TrayToast {
   readonly id: string
   readonly hue?: string
   /** Nobody was woken. */

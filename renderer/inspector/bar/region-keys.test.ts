@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { canvas, note, region } from '../../../shared/canvas/fixtures.ts'
 import { state$ } from '../../app/state.ts'
+import { herdrFacts$ } from '../../herdr/index.ts'
+import { onIdleHerdrKey } from './idle-herdr.tsx'
 import { onRegionKey, regionDigitVerdict } from './region-keys.ts'
 import type { RetapMemory } from './region-keys.ts'
 import { assignSlot, mergeSlotOrder } from './slot-order.ts'
@@ -66,6 +68,18 @@ describe('keys', () => {
     const { doc, selectedNodeId, ...now } = state$.getState()
     expect(doc.nodes[2]).toMatchObject({ type: 'group', x: 52, y: 52, width: 396, height: 246 })
     expect(now).toMatchObject({ docVersion: docVersion + 1, regionSlotOrder: [selectedNodeId] })
+  })
+
+  test('a full stop goes round the panes whose agents are done', () => {
+    const pane = (id: string) => note(id, { entity: { kind: 'herdr' } })
+    open(pane('a'), pane('b'), pane('c'), note('n'))
+    const next = () => {
+      const isUsed = onIdleHerdrKey({ key: '.' } as KeyboardEvent)
+      return isUsed && state$.getState().selectedNodeId
+    }
+    expect(next()).toBe(false)
+    herdrFacts$.setState({ byNodeId: { a: { agentStatus: 'done' }, c: { agentStatus: 'done' } } })
+    expect([next(), next(), next()]).toEqual(['a', 'c', 'a'])
   })
 
   test('with Ctrl and nothing selected nothing happens', () => {

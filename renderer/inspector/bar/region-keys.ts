@@ -6,7 +6,7 @@ import { createRegionAround } from '../../canvas/field/context-menus.tsx'
 import { assignSlot, mergeSlotOrder } from './slot-order.ts'
 
 /** A second tap within this time goes into the region. */
-export const REGION_RETAP_GAP_MS = 200
+const REGION_RETAP_GAP_MS = 200
 
 export interface RetapMemory {
   readonly slotIndex: number

@@ -44,15 +44,23 @@ export function CardDrag({ tasks, children }: { tasks: readonly Task[]; children
         set({ activeTaskId: task.id, activeLane: card.laneId, announcement })
       }}
       onDragOver={({ operation: { target } }) => set({ activeLane: target?.data['laneId'] })}
-      onDragEnd={({ canceled, operation: { source, target } }) => {
+      onDragEnd={({ nativeEvent, operation: { source, target } }) => {
         set({ activeTaskId: undefined, activeLane: undefined })
-        if (!canceled && source && target) void drop(source.data as CardInHand, target.data['laneId'])
+        if (!source || nativeEvent?.type !== 'pointerup') return
+        const lane = laneUnder(nativeEvent as PointerEvent) ?? target?.data['laneId']
+        if (lane) void drop(source.data as CardInHand, lane)
       }}
     >
       {children}
       <Preview tasks={tasks} />
     </DragDropProvider>
   )
+}
+
+/** A quick hand lets go before anybody has told where the card is. */
+function laneUnder({ clientX, clientY }: PointerEvent): LaneId | undefined {
+  const lane = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('[data-lane]')
+  return lane?.dataset['lane'] as LaneId | undefined
 }
 
 const SENSORS = [PointerSensor]

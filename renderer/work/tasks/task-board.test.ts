@@ -84,6 +84,16 @@ test('a dropped card goes to the lane, unless the work service refuses it', asyn
   expect(await page.getByRole('dialog').count()).toBe(1)
 })
 
+test('a card can be thrown', async () => {
+  const [from, to] = [(await card(CARTS).boundingBox())!, (await lane('Needs input').boundingBox())!]
+  await page.mouse.move(from.x + 60, from.y + 14)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 90, to.y + 400)
+  await page.mouse.up()
+  await expect.poll(() => cardsIn('Needs input')).toEqual([CARTS, REFUNDS])
+  expect(await page.getByRole('complementary').count()).toBe(0)
+})
+
 test('an answer takes two keys and a sentence', async () => {
   // The card that waits for the operator has the focus.
   await page.keyboard.press('Enter')

@@ -39,6 +39,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
       ref={ref}
       className={css.lane}
       aria-label={label}
+      data-lane={id}
       data-tone={lane.tone}
       data-over={isOver || isDropTarget || undefined}
       data-attention={(state && isAttentionState(state)) || undefined}
