@@ -72,14 +72,19 @@ test('an agent finds its work, writes to a colleague, asks the operator and hand
   expect(app.complaints()).toBe('')
 })
 
-/** A queue, a place for questions and one for results, all joined to the agent, and its colleague. */
+/**
+ * A queue, a place for questions and one for results, all joined to the agent, and its colleague. The roles keep the
+ * factory from giving the task away before the agent asks for it.
+ */
 function withSinks(doc: CanvasDoc, me: string, other: string): CanvasDoc {
   const sinks = Object.entries({ todo: 'task', ask: 'requests', results: 'artifacts' })
   return {
     ...doc,
     nodes: [
-      ...doc.nodes,
-      ...sinks.map(([id, kind], index) => note(id, { entity: { kind } }, { x: 200 * index, y: 900 })),
+      ...doc.nodes.map((node) => ({ ...node, devev: { ...node.devev, workRole: 'writer' } })),
+      ...sinks.map(([id, kind], index) =>
+        note(id, { entity: { kind }, workRole: 'reader' }, { x: 200 * index, y: 900 }),
+      ),
     ],
     edges: [...sinks.map(([id]) => edge(me, id)), edge(me, other, { ports: ['msg.send'] })],
   }

@@ -23,7 +23,8 @@ afterAll(async () => {
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const agents = () => descendants(app).filter((line) => line.includes('agent.mjs'))
+/** Not the short calls with which the application asks a tool what it has. */
+const agents = () => descendants(app).filter((line) => /agent\.mjs(?! hermes (profile|version))/.test(line))
 const questions = () => {
   const asked = `${home.dialogs}.asked`
   return existsSync(asked) ? readFileSync(asked, 'utf8').trim().split('\n') : []

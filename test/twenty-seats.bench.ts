@@ -1,5 +1,3 @@
-import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { packageApplication } from '../scripts/package.ts'
@@ -10,6 +8,7 @@ import type { Benchmark } from './benchmark.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication, until } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
+import { usage } from './harness/usage.ts'
 
 declare const orlend: OrlendRendererApi
 
@@ -128,21 +127,6 @@ const tell = (page: Page, seat: string, prompt: string, awaited: string) =>
     },
     [seat, prompt, awaited] as const,
   )
-
-/** What a process has used so far. */
-function usage(pid: number): { readonly seconds: number; readonly megabytes: number } {
-  const output = execFileSync('ps', ['-o', 'time=,rss=', '-p', `${pid}`], { encoding: 'utf8' })
-  const [time, kilobytes] = output.trim().split(/\s+/)
-  const seconds = time!.split(/[-:]/).reduce((sum, part) => sum * 60 + Number(part), 0)
-  return { seconds: ticksOf(pid) ?? seconds, megabytes: Number(kilobytes) / 1024 }
-}
-
-/** On Linux `ps` counts whole seconds only. */
-function ticksOf(pid: number): number | undefined {
-  if (process.platform !== 'linux') return undefined
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')
-  return (Number(fields[11]) + Number(fields[12])) / 100
-}
 
 let measured: Promise<Measured> | undefined
 const once = () => (measured ??= measure())

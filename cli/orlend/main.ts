@@ -13,13 +13,16 @@ async function run(words: readonly string[]): Promise<string> {
   return linesOf(await callApplication(command, args))
 }
 
-// Whoever reads the output may stop early, as `head` does.
-process.stdout.on('error', () => {})
-run(process.argv.slice(2)).then(
-  (answer) => process.stdout.write(answer),
-  (error: unknown) => {
-    const { type, message, details, exitCode } = Failure.of(error)
-    process.stderr.write(linesOf({ error: type, message, ...details }))
-    process.exitCode = exitCode
-  },
-)
+function complain(error: unknown): void {
+  const { type, message, details, exitCode } = Failure.of(error)
+  process.stderr.write(linesOf({ error: type, message, ...details }))
+  process.exitCode = exitCode
+}
+
+process.stdout.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+  // Whoever reads the output may stop early, as `head` does.
+  if (code === 'EPIPE') return
+  const next_step = 'what you asked for is done: do not repeat it, and look for room on the disk'
+  complain(new Failure({ type: 'InternalError', message: `no answer: ${message}`, details: { next_step } }))
+})
+run(process.argv.slice(2)).then((answer) => process.stdout.write(answer), complain)

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
@@ -159,6 +159,14 @@ describe('says what went wrong and what to do', () => {
     await succeed('orlend escalate --target ask --brief Why?')
     const { code, complaint } = await shell('orlend tasks list --target todo')
     expect({ code, ...JSON.parse(complaint) }).toMatchObject({ code: 8, error: 'Blocked', requestId: 'r1' })
+  })
+})
+
+it.runIf(existsSync('/dev/full'))('says when the answer cannot be written', async () => {
+  await serve()
+  expect(await shell('orlend onboard > /dev/full')).toMatchObject({
+    code: 1,
+    complaint: expect.stringContaining('ENOSPC'),
   })
 })
 

@@ -57,7 +57,13 @@ export class ClaimRound {
         canvasName,
         busy,
         isPaused: (nodeId) => this.#factory.isPaused(canvasName, nodeId),
-        freeActor: (node) => this.#localActor(canvasName, node),
+        freeActor: (node) => {
+          const actor = this.#localActor(canvasName, node)
+          // A task that an agent was given stays its own: a tool that never works would keep it for ever.
+          return actor && this.#services.seats.hasComeUp(actorDeliverySurfaceOf(node)!.bindingId)
+            ? actor
+            : undefined
+        },
         isOurs: (sink, task) =>
           resolveNodeHostId(sink) === station.hostId &&
           !reserved.has(JSON.stringify([{ canvasName, nodeId: sink.id }, task.id])) &&

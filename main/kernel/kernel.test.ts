@@ -28,6 +28,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const run = runtime.runPromise.bind(runtime)
   const typed: { readonly seat: string; readonly text: string }[] = []
   const busy = new Set<string>()
+  const broken = new Set<string>()
   const running = new Set<string>()
   const onSeatStart = vi.fn()
   let wake = () => {}
@@ -47,6 +48,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
         return 'started'
       },
       isLocal: isManagedSeatRuntimeLocal,
+      hasComeUp: (seat) => !broken.has(seat),
       type: async (seat, text) => {
         if (busy.has(seat)) return false
         typed.push({ seat, text })
@@ -66,6 +68,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     snapshots,
     typed,
     busy,
+    broken,
     onSeatStart,
     cycle,
     start: async () => {
@@ -150,6 +153,17 @@ describe('work', () => {
     await Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'w1' }, false))
     await plant.kernel.settled()
     expect(plant.prompts()).toMatchObject([{ seat: 'b-w1' }])
+  })
+
+  test('goes to no agent whose tool does not come up', async () => {
+    plant.broken.add('b-w1')
+    await plant.add('one')
+    await plant.add('two')
+    await plant.play()
+    expect(plant.prompts()).toMatchObject([{ seat: 'b-w2', text: expect.stringContaining('one') }])
+    plant.broken.clear()
+    await plant.cycle()
+    expect(plant.prompts()[1]).toMatchObject({ seat: 'b-w1', text: expect.stringContaining('two') })
   })
 
   test('is not held up by a queue that belongs to another station, or by an agent there', async () => {

@@ -87,6 +87,8 @@ export class Kernel {
   #started = false
   #isListed = false
   #armingFault: string | undefined
+  /** Whom the last refresh was asked about. */
+  #known: ReadonlySet<string> = new Set()
   #publishedPulses: unknown
 
   constructor(services: KernelServices) {
@@ -268,7 +270,11 @@ export class Kernel {
       }
       await setImmediate()
     }
-    void Effect.runPromise(snapshots.refresh(identityHints([...docs.values()], this.#factory.snapshots)))
+    // A refresh asks outside programs: a busy factory changes its canvases many times a second, its agents seldom.
+    const hints = identityHints([...docs.values()], this.#factory.snapshots)
+    if (hints.every(({ source, key }) => this.#known.has(`${source}:${key}`))) return
+    this.#known = new Set(hints.map(({ source, key }) => `${source}:${key}`))
+    void Effect.runPromise(snapshots.refresh(hints))
   }
 
   /** A start holds up everything else for a moment, and the card of the next one may be gone or paused after it. */

@@ -9,6 +9,7 @@ import {
   type SeatRuntimeAuthority,
 } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 import { termPlane } from '../terminal/term-plane.ts'
 
 /** A new run of a seat, for whatever reason. */
@@ -31,6 +32,8 @@ export class KernelSeats extends Context.Service<
       authority: SeatRuntimeAuthority,
     ) => 'running' | 'started' | 'elsewhere'
     readonly isLocal: typeof isManagedSeatRuntimeLocal
+    /** Whether the agent has worked or waited since it was started. Until then its tool may still fail, or want a login. */
+    readonly hasComeUp: (bindingId: string) => boolean
     /** Types into a seat that is free at this moment. */
     readonly type: (bindingId: string, text: string) => Promise<boolean>
     /** Called whenever a seat may take something new. */
@@ -42,6 +45,9 @@ export class KernelSeats extends Context.Service<
 
 export function makeKernelSeats(host: SeatHost, now = () => performance.now()): KernelSeats['Service'] {
   const lastStarts = new Map<string, number>()
+  /** The last run of each seat in which it was ready for a prompt, also where its screen does not say so. */
+  const runs = new Map<string, string>()
+  subscribeManagedPulseReady(({ bindingId, epoch }) => runs.set(bindingId, epoch))
 
   return {
     ensureRunning(canvasName, doc, node, authority) {
@@ -55,6 +61,12 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'
     },
     isLocal: isManagedSeatRuntimeLocal,
+    hasComeUp: (bindingId) => {
+      const seat = seatStateRuntime.machine.getSlot(bindingId)
+      if (!seat) return false
+      const isBlank = !terminalObserverPlane.snapshot(bindingId)?.text.trim()
+      return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
+    },
     type: managedPulseDeliver,
     onWake(listener) {
       subscribeManagedPulseReady(listener)

@@ -4,6 +4,7 @@ import { canvasMutationsQuiesced, reopenCanvasMutations } from './canvas/admissi
 import { commitCanvasEditorDrafts, flushCanvasEdits, quiesceAndFlushCanvasEdits } from './canvas/drafts.ts'
 import { canvasExternalReload } from './canvas/external-reload.ts'
 import { saveLeftEdits } from './canvas/left-edits.ts'
+import { handOverEdits } from './canvas/left-store.ts'
 import { flushBeforeEnd, flushPendingCanvasSave } from './canvas/saving.ts'
 import { startKernelBridge } from './kernel.ts'
 import { listedSubsystems } from './listed.ts'
@@ -63,6 +64,7 @@ export function startPage(): () => void {
 /** The next page finds what this one could not save, and so also what stood in an open editor. */
 function keepDrafts(): void {
   if (!canvasMutationsQuiesced()) commitCanvasEditorDrafts()
+  handOverEdits()
 }
 
 async function boot(): Promise<void> {

@@ -101,7 +101,8 @@ export async function liveThrough(day: Day): Promise<Evening> {
   }
 }
 
-function plant(count: number, home: string) {
+/** So many agents with a queue, and a place for their questions. */
+export function plant(count: number, home: string) {
   const ids = Array.from({ length: count }, (_, n) => `a${n}`)
   const agents = ids.map((id, n) => {
     const cwd = join(home, id)

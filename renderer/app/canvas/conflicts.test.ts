@@ -136,7 +136,7 @@ it('keeps the work of today when an older document comes back', async () => {
   expect(page.state().doc.nodes).toEqual([note('a', { text: 'moved on' }), taskQueue('queue', 'fix login')])
 })
 
-it("takes a work call's document in without losing an edit that waits", async () => {
+it('takes new work in without losing an edit that waits', async () => {
   const page = await startPage({ factory: canvas(note('a'), taskQueue('queue')) })
   page.toggleFlag('queue', 'parked')
   page.syncPositions(new Map([['a', { x: 80, y: 0 }]]))
@@ -144,8 +144,7 @@ it("takes a work call's document in without losing an edit that waits", async ()
     'factory',
     withNode('queue', () => taskQueue('queue', 'fix login')),
   )
-  const answer = page.store.read('factory')
-  page.applyWorkCanvasWrite('factory', answer.doc, answer.revision)
+  await page.canvasExternalReload.changed('factory')
   expect(page.node('queue')).toMatchObject({ text: 'fix login', devev: { flags: ['parked'] } })
   expect(page.state().saveState).toBe('saving')
   await settle()
@@ -156,23 +155,29 @@ it("takes a work call's document in without losing an edit that waits", async ()
   expect(page.store.writes).toHaveLength(1)
 
   // The main process has its own order of keys.
-  const same = JSON.parse(JSON.stringify(page.store.read('factory').doc), (_, value: unknown) =>
-    value && typeof value === 'object' && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).toReversed())
-      : value,
+  page.store.work('factory', (doc) =>
+    JSON.parse(JSON.stringify(doc), (_, value: unknown) =>
+      value && typeof value === 'object' && !Array.isArray(value)
+        ? Object.fromEntries(Object.entries(value).toReversed())
+        : value,
+    ),
   )
-  page.applyWorkCanvasWrite('factory', same, page.store.read('factory').revision)
-  expect(page.state().saveState).toBe('saved')
+  const { doc } = page.state()
+  await page.canvasExternalReload.changed('factory')
+  expect(page.state()).toMatchObject({ doc, saveState: 'saved' })
   await settle()
   expect(page.store.writes).toHaveLength(1)
 })
 
-it('is not set back by the answer of a work call that a save has overtaken', async () => {
+it('is not set back by a read that a save has overtaken', async () => {
   const page = await startPage({ factory: canvas(note('a')) })
-  const late = page.store.read('factory')
-  page.addNode(note('b'))
-  await settle()
-  page.applyWorkCanvasWrite('factory', late.doc, late.revision)
+  page.store.work('factory', (doc) => doc)
+  page.store.beforeRead = async () => {
+    page.store.beforeRead = () => undefined
+    page.addNode(note('b'))
+    await settle()
+  }
+  await page.canvasExternalReload.changed('factory')
   await settle()
   expect(page.state().doc.nodes).toEqual([note('a'), note('b')])
   expect(page.store.doc('factory').nodes).toEqual([note('a'), note('b')])

@@ -9,16 +9,13 @@ import { leavePrograms, runningPrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
 import {
   acceptCanvasRevision,
-  abandonedNames,
   clearAbandonedCanvas,
-  getCanvasRevision,
   pendingSaves,
   showSaveProgress,
   storedCanvases,
 } from './saves.ts'
 import { flushPendingCanvasSave, hasPendingCanvasChanges, scheduleSave } from './saving.ts'
 import { nativeBinding } from './terminal-binding.ts'
-import { roundDoc, sameValue } from './values.ts'
 
 /**
  * Every edit of the open canvas goes through here. `structural` edits change the graph; moves and resizes
@@ -144,24 +141,6 @@ export async function readCanvasToShow(
 
 export function replaceActiveActorRefs(actorRefs: readonly ActorRef[]): void {
   state$.setState({ actorRefs: [...actorRefs] })
-}
-
-/**
- * Takes in the document that a work call answered and keeps the operator's edits, selection and history. An
- * answer of another revision is either older than the page or holds another writer's edits: the notice that
- * follows every change sorts that out.
- */
-export function applyWorkCanvasWrite(name: string, workDoc: CanvasDoc, revision: string): void {
-  const { canvasName, doc } = state$.getState()
-  if (canvasMutationsQuiesced() || abandonedNames.has(name) || canvasName !== name) return
-  if (revision !== getCanvasRevision(name)) return
-  const edited = hasPendingCanvasChanges(name)
-  const merged = roundDoc(mergeLocalCanvasWithWorkWrite(doc, workDoc))
-  acceptCanvasRevision(name, revision, workDoc)
-  pendingSaves.delete(name)
-  replaceDoc(merged, { error: '' })
-  if (edited || !sameValue(merged, roundDoc(workDoc))) scheduleSave()
-  else showSaveProgress()
 }
 
 /** Work moved on while the stored document stayed: the operator keeps edits, selection, drafts and history. */

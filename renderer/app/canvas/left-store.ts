@@ -20,8 +20,10 @@ const opened = new Promise<IDBDatabase | undefined>((resolve) => {
 /** Until the first edits are left, those of an earlier page may lie here. */
 let isEmpty = false
 let latest: Promise<void> = Promise.resolve()
+let newest: readonly UnsavedEdits[] = []
 
 export function leaveEdits(edits: readonly UnsavedEdits[]): void {
+  newest = edits
   if (edits.length === 0 && isEmpty) return
   isEmpty = edits.length === 0
   latest = store(edits)
@@ -44,7 +46,25 @@ async function store(edits: readonly UnsavedEdits[]): Promise<void> {
   await promise
 }
 
+/**
+ * For a page that is about to go: the browser may drop what it still writes to the disk. This copy is there at once,
+ * for the next page in the same window and for nobody else.
+ */
+export function handOverEdits(): void {
+  if (newest.length === 0) return
+  try {
+    sessionStorage.setItem(NAME, JSON.stringify(newest))
+  } catch {
+    // Too large: there is still the disk.
+  }
+}
+
 export async function findLeftEdits(): Promise<readonly UnsavedEdits[]> {
+  const handedOver = globalThis.sessionStorage?.getItem(NAME)
+  if (handedOver) {
+    sessionStorage.removeItem(NAME)
+    return JSON.parse(handedOver) as readonly UnsavedEdits[]
+  }
   const reading = (await opened)?.transaction(NAME).objectStore(NAME).get(KEY)
   if (!reading) return []
   return new Promise((resolve) => {

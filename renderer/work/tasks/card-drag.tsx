@@ -1,7 +1,6 @@
 import { Accessibility, PointerSensor } from '@dnd-kit/dom'
 import type { DropAnimationFunction } from '@dnd-kit/dom'
 import { DragDropProvider, DragOverlay } from '@dnd-kit/react'
-import { GripVertical } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Task } from '../../../shared/work/types.ts'
 import { oneLine } from '../../canvas/cards/card-body.tsx'
@@ -83,7 +82,7 @@ function Preview({ tasks }: { tasks: readonly Task[] }) {
 function CardPreview({ task }: { task: Task }) {
   return (
     <div className={css.preview}>
-      <GripVertical aria-hidden="true" />
+      <span className={css.grip} />
       <strong className={css.title}>{oneLine(currentTitle(task))}</strong>
       <p className={css.worker}>
         <StatusDot tone={toneForState(task.state)} />

@@ -6,8 +6,8 @@ import { openDevPage } from '../../dev/open-page.ts'
 declare const openWorkDetail: (nodeId: string) => void
 
 const TASKS = 2000
-const ROUNDS = 4
-const FRAMES = 60
+const ROUNDS = 6
+const FRAMES = 40
 
 interface Round {
   /** Until the board stands, and until the panel of a task with 500 messages does. */

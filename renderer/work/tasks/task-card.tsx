@@ -1,5 +1,4 @@
 import { useDraggable } from '@dnd-kit/react'
-import { GripVertical } from 'lucide-react'
 import { memo } from 'react'
 import type { FormEvent, KeyboardEvent } from 'react'
 import { taskBrief } from '../../../shared/work/item-text.ts'
@@ -69,9 +68,7 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
       onClick={select}
       onKeyDown={onKeyDown}
     >
-      <span className={css.grip} data-tooltip={isClosed ? 'Closed tasks cannot move' : 'Drag task'}>
-        <GripVertical aria-hidden="true" />
-      </span>
+      <span className={css.grip} data-tooltip={isClosed ? 'Closed tasks cannot move' : 'Drag task'} />
       {isEditing ? <TitleEditor task={task} /> : <TaskFace task={task} title={title} isRetired={isRetired} />}
     </div>
   )

@@ -1,0 +1,17 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+
+/** What a process has used so far. */
+export function usage(pid: number): { readonly seconds: number; readonly megabytes: number } {
+  const output = execFileSync('ps', ['-o', 'time=,rss=', '-p', `${pid}`], { encoding: 'utf8' })
+  const [time, kilobytes] = output.trim().split(/\s+/)
+  const seconds = time!.split(/[-:]/).reduce((sum, part) => sum * 60 + Number(part), 0)
+  return { seconds: ticksOf(pid) ?? seconds, megabytes: Number(kilobytes) / 1024 }
+}
+
+/** On Linux `ps` counts whole seconds only. */
+function ticksOf(pid: number): number | undefined {
+  if (process.platform !== 'linux') return undefined
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')
+  return (Number(fields[11]) + Number(fields[12])) / 100
+}
