@@ -50,6 +50,8 @@ test('an agent finds its work, writes to a colleague, asks the operator and hand
   expect(await run('orlend onboard')).toMatchObject({ node: { id: me } })
   expect(await run('orlend tasks list --target todo')).toMatchObject({ items: [{ id: task }] })
   expect(await run(`orlend tasks claim --target todo --task ${task}`)).toMatchObject({ state: 'working' })
+  // The factory tells every agent of the task that it has, also one that took it by itself.
+  await expect.poll(() => screen(page)).toMatch(/Done: \[factory claim\][^●]*❯ *\n[^●]*$/)
   const letter = `orlend msg send --target ${other} --text "Are you there?"`
   expect(await run(letter)).toMatchObject({ disposition: 'applied' })
   await until(
