@@ -7,7 +7,8 @@ const PATIENCE_SECONDS = 900
 async function measure() {
   const seed = Number(process.env.SEED ?? Date.now() % 1_000_000)
   console.log(`seed ${seed}`)
-  const day = { agents: 20, tasks: 300, pageKills: 4, kills: 4, patienceMs: PATIENCE_SECONDS * 1000 }
+  // A page that crashes more often is not loaded again.
+  const day = { agents: 20, tasks: 300, pageKills: 3, kills: 4, patienceMs: PATIENCE_SECONDS * 1000 }
   const { open, shared, repeated, seconds } = await liveThrough({ seed, ...day })
   const problems = [
     ...open,

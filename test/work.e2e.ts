@@ -100,7 +100,7 @@ test('a task goes from the operator to an agent, back with a question, and to it
   await page.keyboard.type('Port the totals')
   await field('Description').fill('To integer cents.')
   await button('Create task').click()
-  await lane('Queue').getByRole('listitem').waitFor()
+  await page.getByRole('complementary', { name: 'Details for Port the totals' }).waitFor()
 
   // Only an agent can take a task.
   await drag(page, await spotOf(card('Port the totals'), 0.5, 0.2), await spotOf(lane('Working')))

@@ -52,10 +52,10 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
   return {
     ensureRunning(canvasName, doc, node, authority) {
       const bindingId = actorDeliverySurfaceOf(node)?.bindingId
-      if (bindingId === undefined || !isManagedSeatRuntimeLocal(canvasName, node, authority))
-        return 'elsewhere'
+      if (bindingId === undefined) return 'elsewhere'
       const status = host.get(bindingId)?.status
       if (status === 'running' || status === 'starting') return 'running'
+      if (!isManagedSeatRuntimeLocal(canvasName, node, authority)) return 'elsewhere'
       if (now() - (lastStarts.get(bindingId) ?? -Infinity) < RESTART_PAUSE_MS) return 'elsewhere'
       lastStarts.set(bindingId, now())
       return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'

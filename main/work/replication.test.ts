@@ -3,6 +3,7 @@ import { seatOf } from '../../shared/canvas/fixtures.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { Message } from '../../shared/work/types.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
+import { CurrentWork } from './current-work.ts'
 import type { WorkRecord } from './records.ts'
 import { accept, exchange, openStations, reportOf } from './replication.fixture.ts'
 import type { Station } from './replication.fixture.ts'
@@ -172,10 +173,23 @@ it('two agents may give their artifacts the same name', () => {
   ])
 })
 
+/** Whoever reads the work after every change, and loads only what is new, sees what a first reader sees. */
+function followedBy({ work, run, state }: Station) {
+  const read = (current: CurrentWork) => {
+    const { snapshots, workRevision } = run(state.read('follow', (db) => current.read(db, 'factory')))
+    return { workRevision, snapshots: new Map(snapshots.map((snapshot) => [snapshot.nodeId, snapshot])) }
+  }
+  const current = new CurrentWork()
+  work.subscribeChanges(() => void read(current))
+  return { known: () => read(current), anew: () => read(new CurrentWork()) }
+}
+
 it.each([1, 2, 3])('two stations agree in the end, whatever happens on the way (seed %i)', (seed) => {
   const { center, remote } = openPair()
+  const followers = [center, remote].map(followedBy)
   simulate({ center, remote }, seed, 400)
   expect(workOfRemote(center)).toEqual(workOfRemote(remote))
+  for (const { known, anew } of followers) expect(known()).toEqual(anew())
   for (const station of [center, remote]) {
     expect(answersTo(station)).not.toContain(undefined)
     expect(storedRecords(station).every(isWhole)).toBe(true)

@@ -18,16 +18,18 @@ export function RtsBottomBar({ minimap, tools }: CommandBarProps) {
     return () => stops.forEach((stop) => stop())
   }, [])
   return (
-    <section aria-label="RTS bottom bar" className={css.bar}>
-      <RegionStrip />
-      <NotifyStrip />
-      <div className={css.selection} data-about-selection="">
-        <CommandCard />
-        <BarPanel label="kind">
-          <KindSurface />
-        </BarPanel>
-      </div>
-      <MinimapChrome tools={tools}>{minimap}</MinimapChrome>
-    </section>
+    <div className={css.room}>
+      <section aria-label="RTS bottom bar" className={css.bar}>
+        <RegionStrip />
+        <NotifyStrip />
+        <div className={css.selection} data-about-selection="">
+          <CommandCard />
+          <BarPanel label="kind">
+            <KindSurface />
+          </BarPanel>
+        </div>
+        <MinimapChrome tools={tools}>{minimap}</MinimapChrome>
+      </section>
+    </div>
   )
 }

@@ -7,7 +7,6 @@ const ID = 'glide'
 interface GlidingProps {
   /** The accessible role of the list. */
   role?: string
-  className?: string
   children?: ReactNode
 }
 

@@ -83,8 +83,7 @@ export function makeTaskBoard(nodeId: string): TaskBoardModel {
     const canvas = canvasName()
     const api = getOrlendApi() as Required<PageBridge>
     const result = await runWorkCanvasMutation(canvas, () => call(api, canvas, nodeId, task.id))
-    // What the operator has done himself shows at once.
-    set({ pendingTaskId: undefined, handLane: undefined })
+    set({ pendingTaskId: undefined })
     if (result?.ok) return result.data
     if (result) set({ error: result.message })
     if (result && refused) announce(`${refused} ${result.message}`)

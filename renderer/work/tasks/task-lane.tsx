@@ -57,7 +57,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
       <div className={css.scroller} onPointerMove={() => holdLane(id)}>
         {id === 'closed' && isOver && <p className={css.advice}>{HOW_TO_CLOSE}</p>}
         {entries.length === 0 && <EmptyLane lane={lane} />}
-        <Gliding role="list" className={css.list}>
+        <Gliding role="list">
           <LongList items={entries} itemHeight={CARD_HEIGHT} className={css.stretch}>
             {(entry) =>
               entry === LANDING ? (

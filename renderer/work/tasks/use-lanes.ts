@@ -24,9 +24,10 @@ interface ShownLanes {
 export function useLanes(tasks: readonly Task[]): ShownLanes {
   const query = useBoardState((board) => board.query)
   const hands: Hands = useBoardState(
-    useShallow(({ activeTaskId, handLane, editingTaskId, menuTaskId }) => ({
+    useShallow(({ activeTaskId, handLane, pendingTaskId, editingTaskId, menuTaskId }) => ({
       activeTaskId,
-      handLane,
+      // What the operator does himself shows at once.
+      handLane: pendingTaskId ? undefined : handLane,
       editingTaskId,
       menuTaskId,
     })),
