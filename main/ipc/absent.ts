@@ -1,10 +1,4 @@
-import type {
-  HerdrApi,
-  DemoApi,
-  BrowserApi,
-  FleetApi,
-  UpdateApi,
-} from '../../shared/ipc/page-api.ts'
+import type { HerdrApi, DemoApi, BrowserApi, FleetApi, UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { type CallsOf, NOT_YET } from './calls.ts'
 
