@@ -5,6 +5,7 @@ import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
 import { StateEngine, StateEngineError } from '../state/state-engine.ts'
 import type { StateReader } from '../state/state-engine.ts'
+import { untilWrite } from '../state/until-write.ts'
 import { CurrentWork } from '../work/current-work.ts'
 import { WorkRepository } from '../work/work-repository.ts'
 import type { CanvasWorkProjection } from '../work/work-snapshots.ts'
@@ -25,6 +26,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
     const state = yield* StateEngine
     const work = yield* WorkRepository
     const portfolio = new VerifiedPortfolio()
+    const activePortfolio = untilWrite((db) => portfolio.readActivePortfolio(db))
     const currentWork = new CurrentWork()
     const withWork = keepProjections()
     const listeners = new Set<CanvasChangeListener>()
@@ -54,7 +56,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       ensureReady.pipe(Effect.andThen(state.read(operation, body)), Effect.mapError(toCanvasError))
 
     const readActive = <A>(operation: string, body: (active: ActivePortfolio, db: StateReader) => A) =>
-      read(operation, (db) => body(portfolio.readActivePortfolio(db), db))
+      read(operation, (db) => body(activePortfolio(db), db))
 
     /** Commits a change of one canvas. Only a change that was committed has a detail to tell. */
     const author = (

@@ -1,5 +1,4 @@
 import type { Effect } from 'effect'
-import { ulid } from 'ulid'
 import { kindOf, roleOfNode } from '../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
 import type { ActorRef, CanvasDoc, CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
@@ -21,6 +20,7 @@ import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import type { Artifact, Metadata, Part, Task, TaskState } from '../../shared/work/types.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
+import { newId } from './new-id.ts'
 import { WorkService } from './work-service.ts'
 
 /** An agent that has asked the operator and may not work until the answer is there. */
@@ -257,7 +257,7 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       if (content === '') refuse('InputError', 'text must be non-empty', { path: 'text', retryable: false })
       const from = seat.nodeId.trim() || 'seat'
       const message = makeUserMessage({
-        messageId: ulid(),
+        messageId: newId(),
         text: `[factory mail from ${from}] ${content}`,
         contextId: seat.canvasName,
         taskId,
@@ -313,7 +313,7 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
     async ({ target, artifactId, task, ...content }, seat) => {
       const { canvasName } = seat
       const artifact: Artifact = {
-        artifactId: artifactId?.trim() || ulid(),
+        artifactId: artifactId?.trim() || newId(),
         ...content,
         ...(task && { task: { kind: 'task', itemId: task.id, sink: { canvasName, nodeId: task.target } } }),
       }

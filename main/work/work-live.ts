@@ -1,5 +1,4 @@
 import { Effect, Layer } from 'effect'
-import { ulid } from 'ulid'
 import { kindOf } from '../../shared/canvas/kinds.ts'
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
@@ -8,7 +7,9 @@ import { makeItemRef } from '../../shared/work/refs.ts'
 import type { InstallationId, SinkRef, WorkItemRef } from '../../shared/work/types.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
+import { untilWrite } from '../state/until-write.ts'
 import { StationLivePeerRegistry } from '../station/live-peers.ts'
+import { newId } from './new-id.ts'
 import * as policies from './policies.ts'
 import type { RequestDisposition, WorkAction } from './record-bodies.ts'
 import type { IntentFactBasis } from './records.ts'
@@ -32,6 +33,7 @@ export const WorkLive = Layer.effect(WorkService)(
     const work = yield* WorkRepository
     const state = yield* StateEngine
     const livePeers = yield* StationLivePeerRegistry
+    const workStation = untilWrite(readWorkStation)
 
     /**
      * The frame of every operation: the canvas is read, the change decided and made, and the canvas read again. Nothing
@@ -43,7 +45,7 @@ export const WorkLive = Layer.effect(WorkService)(
       decide: (board: WorkBoard) => Generator<Effect.Effect<any, unknown>, Outcome<Item>, any>,
     ): Effect.Effect<WorkCallResult<Item>> =>
       Effect.gen(function* () {
-        const station = yield* state.read('work.station', readWorkStation)
+        const station = yield* state.read('work.station', workStation)
         const { read, intentWitness } = yield* canvases.readWithIntentWitness(canvas)
         const kind = station.configuration.role === 'remote' ? 'projected-intent' : 'authorial-intent'
         const outcome = yield* Effect.gen(() =>
@@ -222,7 +224,7 @@ export const WorkLive = Layer.effect(WorkService)(
   }),
 )
 
-const ids: policies.WorkIds = { id: () => ulid(), messageId: () => ulid() }
+const ids: policies.WorkIds = { id: newId, messageId: newId }
 
 function summarize(commands: CommandStatus['pending']): CommandStatus {
   const inStatus = (status?: 'applied' | 'rejected') =>

@@ -1,7 +1,17 @@
 import type { Artifact, Task } from './types.ts'
 
-/** The one-line title of a task or request: the first line of its brief, or its id. */
+const briefs = new WeakMap<Task, string>()
+
+/** The one-line title of a task or request: the first line of its brief, or its id. Asked for thousands at a time. */
 export function taskBrief(task: Task): string {
+  const known = briefs.get(task)
+  if (known !== undefined) return known
+  const brief = readBrief(task)
+  briefs.set(task, brief)
+  return brief
+}
+
+function readBrief(task: Task): string {
   for (const part of task.history[0]?.parts ?? []) {
     const brief = part.kind === 'text' ? firstLine(part.text) : ''
     if (brief !== '') return brief
@@ -38,4 +48,7 @@ function remembered<Item>(textOf: (items: readonly Item[]) => string): (items: r
   }
 }
 
-export const firstLine = (text: string): string => text.split('\n', 1)[0]!.trim()
+export function firstLine(text: string): string {
+  const end = text.indexOf('\n')
+  return (end < 0 ? text : text.slice(0, end)).trim()
+}
