@@ -94,7 +94,7 @@ export async function startWorkControlServer(
     let underWay = 0
     const peer: WorkPeer = {
       identify: async () => {
-        await (turn = turn.then(() => setImmediate()))
+        if (underWay > 1) await (turn = turn.then(() => setImmediate()))
         const identity = await admitProcessIdentity(
           socket,
           processMap,

@@ -12,7 +12,7 @@ import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
 const AGENTS = 20
 const TASKS = 2000
 const CALLS_PER_SECOND = 10
-const SECONDS = 5
+const SECONDS = 10
 const SLOWEST_CALL_MS = 50
 const CORES = 1 / 3
 

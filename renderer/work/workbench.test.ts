@@ -79,12 +79,9 @@ test('pasted and dropped text cannot leave its paste', async () => {
     'the menu': async () => {
       // It offers to paste only where it finds a text field.
       await page.mouse.click(x + 200, y + 100, { button: 'right' })
-      expect(
-        await page.evaluate(
-          ([left, top]) => document.elementFromPoint(left!, top!)!.tagName,
-          [x + 200, y + 100],
-        ),
-      ).toBe('TEXTAREA')
+      const hit = () =>
+        page.evaluate(([left, top]) => document.elementFromPoint(left!, top!)!.tagName, [x + 200, y + 100])
+      await expect.poll(hit).toBe('TEXTAREA')
       await user.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] })
     },
     'a drop': async () => {

@@ -59,11 +59,13 @@ test('the list follows the agent until the operator reads further up', async () 
   await expect.poll(belowView).toBe(0)
   await page.evaluate(() => chunk('more\n'.repeat(50)))
   await transcript().getByText('more').waitFor()
-  expect(await belowView()).toBe(0)
+  await expect.poll(belowView).toBe(0)
 
   await transcript().hover()
   await page.mouse.wheel(0, -2000)
   await expect.poll(belowView).toBeGreaterThan(1000)
+  // The wheel goes on for a moment.
+  await page.waitForTimeout(500)
   const top = await transcript().evaluate((list) => list.scrollTop)
   await page.evaluate(() => say('status', { text: 'unseen' }))
   await page.waitForTimeout(300)
@@ -73,7 +75,7 @@ test('the list follows the agent until the operator reads further up', async () 
   await expect.poll(belowView).toBe(0)
   await page.evaluate(() => say('status', { text: 'seen again' }))
   await transcript().getByText('seen again').waitFor()
-  expect(await belowView()).toBe(0)
+  await expect.poll(belowView).toBe(0)
 })
 
 test('what was typed outlasts the view and the session', async () => {
