@@ -6,7 +6,7 @@ import { revisionOf } from '../main/canvas/generations.ts'
 import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { drag, spotOf } from './harness/canvas.ts'
+import { drag, rest, spotOf } from './harness/canvas.ts'
 
 const NOTE = {
   id: 'note',
@@ -54,6 +54,7 @@ test('a Remote shows its canvases, takes no edits, says who does, and can be qui
   const card = page.getByRole('group', { name: 'from the center' })
   await card.waitFor()
   await page.getByRole('status').getByText('read only').waitFor()
+  await rest(page)
 
   const place = await spotOf(card)
   await refused(() => drag(page, place, { x: place.x + 90, y: place.y + 60 }))
