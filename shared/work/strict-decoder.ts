@@ -169,6 +169,13 @@ export const flag: Decoder<boolean> = (value) => {
   return value
 }
 
+export const exactly =
+  <const T extends boolean>(known: T): Decoder<T> =>
+  (value) => {
+    if (value !== known) throw expected(String(known), value)
+    return known
+  }
+
 export function oneOf<const T extends string>(...values: readonly T[]): Decoder<T> {
   const known = new Set<unknown>(values)
   return (value) => {
