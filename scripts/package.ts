@@ -43,6 +43,8 @@ export async function packageApplication(): Promise<string> {
   copy('dist/bridge.js', 'app/bridge.js')
   copy('platform/dialogs/dialog.html', 'app/main/dialog.html')
   copy('platform/dialogs/dialog-page.js', 'app/main/dialog-page.js')
+  copy('platform/views/in-page.js', 'app/main/in-page.js')
+  copy('platform/views/in-window.js', 'app/main/in-window.js')
   copy('scripts/unix-peer-pid.py', 'resources/bin/unix-peer-pid.py')
   copy('station', 'resources/station')
   for (const binary of BINARY_PACKAGES) copy(`node_modules/${binary}`, `app/node_modules/${binary}`)

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { ensureBrowser } from './browser.ts'
 import { buildPage } from './build.ts'
+import { ensureSshServer } from './ssh-server.ts'
 
 type Step = readonly [name: string, command: string, ...args: string[]]
 
@@ -17,6 +18,7 @@ const words = process.argv.slice(2)
 const steps: readonly Step[] = words.length > 0 ? [['tests', 'vitest', 'run', ...words]] : everything
 
 ensureBrowser()
+ensureSshServer()
 await buildPage()
 
 for (const [name, command, ...args] of steps) {

@@ -1,9 +1,11 @@
 import { Layer, ManagedRuntime } from 'effect'
 import type { Application, Platform } from '../../platform/index.ts'
+import { webPages } from '../browser/subsystem.ts'
 import { canvases } from '../canvas/subsystem.ts'
 import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
 import { chats } from '../chat/subsystem.ts'
+import { herdr } from '../herdr/subsystem.ts'
 import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
@@ -12,6 +14,7 @@ import { kernel, pause, snapshots } from '../kernel/subsystem.ts'
 import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
+import { ssh } from '../ssh/subsystem.ts'
 import { station } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
@@ -24,6 +27,7 @@ import { type OpenSubsystem, type Shell, TheApplication } from './subsystem.ts'
 const subsystems = [
   state,
   processes,
+  ssh,
   station,
   workRecords,
   canvases,
@@ -36,6 +40,8 @@ const subsystems = [
   doctor,
   seats,
   terminals,
+  webPages,
+  herdr,
   absent,
 ] as const
 
@@ -100,5 +106,6 @@ export function openSubsystems({ platform, installation, runtime, controlHome }:
     ),
     detach: () => parts.forEach(({ detach }) => detach?.()),
     liveWork: () => assessLiveWork(parts.map(({ liveWork }) => liveWork?.() ?? {})),
+    browserHost: parts.find(({ browserHost }) => browserHost)?.browserHost,
   }
 }

@@ -1,0 +1,37 @@
+/** First come, first served. */
+export class Permits {
+  #free: number
+  readonly #waiting: (() => void)[] = []
+
+  constructor(count: number) {
+    this.#free = count
+  }
+
+  async hold<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#free > 0) this.#free--
+    else await new Promise<void>((resolve) => this.#waiting.push(resolve))
+    try {
+      return await work()
+    } finally {
+      const next = this.#waiting.shift()
+      if (next) next()
+      else this.#free++
+    }
+  }
+}
+
+const PER_ENDPOINT = 2
+const IN_ALL = 6
+
+/** How many connections may be dialled at once: a server refuses those who knock too often. */
+export class DialPermits {
+  readonly #all = new Permits(IN_ALL)
+  readonly #endpoints = new Map<string, Permits>()
+
+  /** An operation's time begins when it has its permit. */
+  hold<T>(endpoint: string, work: () => Promise<T>): Promise<T> {
+    let permits = this.#endpoints.get(endpoint)
+    if (!permits) this.#endpoints.set(endpoint, (permits = new Permits(PER_ENDPOINT)))
+    return permits.hold(() => this.#all.hold(work))
+  }
+}

@@ -1,0 +1,52 @@
+import { SshInputError } from './failures.ts'
+import { makeRemoteCommand } from './remote-command.ts'
+import type { RemoteCommand } from './remote-command.ts'
+
+/** Everything that the application runs on other machines, apart from the station itself. */
+export const remoteUname = (): RemoteCommand => makeRemoteCommand('/usr/bin/uname', ['-s'])
+
+export const remoteCat = (path: string): RemoteCommand => makeRemoteCommand('/bin/cat', [readPath(path)])
+
+export const remoteTestFileExists = (path: string): RemoteCommand =>
+  makeRemoteCommand('/bin/test', ['-f', readPath(path)])
+
+export const remoteHermesCli = (args: readonly string[]): RemoteCommand =>
+  makeRemoteCommand('hermes', toolArgs(args))
+
+export const remoteHerdrCli = (args: readonly string[]): RemoteCommand =>
+  makeRemoteCommand('herdr', toolArgs(args))
+
+export const remoteProductVersion = (tool: 'herdr' | 'hermes'): RemoteCommand =>
+  makeRemoteCommand(tool, [tool === 'herdr' ? '--version' : 'version'])
+
+const TAILSCALE_STATUS = ['tailscale', 'serve', 'status', '--json']
+const LISTENERS_OF = ['lsof', '-nP', '-iTCP', '-sTCP:LISTEN', '-a', '-p']
+
+/** What this machine is asked directly, another one is asked through here. */
+export function remoteHostProbe(argv: readonly string[]): RemoteCommand {
+  const [program, ...args] = argv
+  if (argv.join('\0') === TAILSCALE_STATUS.join('\0')) return makeRemoteCommand(program!, args)
+  if (argv.length !== 7 || argv.slice(0, 6).join('\0') !== LISTENERS_OF.join('\0')) {
+    return refuse('host probe argv is not an allowlisted product shape')
+  }
+  const pids = argv[6]!.split(',')
+  const areGood = pids.length <= 256 && pids.every((pid) => /^[1-9]\d{0,9}$/.test(pid))
+  if (!areGood) return refuse('lsof pid list must be a bounded comma-joined positive integer list')
+  return makeRemoteCommand(program!, args)
+}
+
+export const isSafeAbsPath = (path: string): boolean =>
+  /^(?:\/[A-Za-z0-9._+-]+)+$/.test(path) && !path.includes('..') && path.length <= 512
+
+const readPath = (path: string): string =>
+  isSafeAbsPath(path) ? path : refuse('remote read path must be a clean absolute POSIX path')
+
+function toolArgs(args: readonly string[]): readonly string[] {
+  if (args.length > 64) refuse('remote CLI argument count exceeds product bound')
+  const isGood = (arg: string) => arg !== '' && !arg.includes('\0') && Buffer.byteLength(arg) <= 64 * 1024
+  return args.every(isGood) ? args : refuse('remote CLI argument is not a safe product token')
+}
+
+function refuse(message: string): never {
+  throw new SshInputError({ message })
+}

@@ -1,0 +1,136 @@
+import type { Readable } from 'node:stream'
+import { finished } from 'node:stream/promises'
+import type { AppProcessLease, AppProcessPlane } from '../process/leases.ts'
+import { within } from '../process/within.ts'
+import { SshIoError, SshOutputLimitError } from './failures.ts'
+import type { SshOperation } from './failures.ts'
+
+export const SSH_PROCESS_TERM_GRACE_MS = 1500
+export const SSH_PROCESS_KILL_GRACE_MS = 1500
+export const MAX_CHUNK_BYTES = 1024 * 1024
+
+export interface Place {
+  readonly endpoint: string
+  readonly operation: SshOperation
+}
+
+/** One running ssh, with the command on its far side. */
+export class SshLease {
+  /** -1 after a signal. */
+  readonly exitCode: Promise<number>
+  readonly #child: AppProcessLease
+  readonly #plane: AppProcessPlane
+  readonly #place: Place
+  #ended = false
+  #closing: Promise<void> | undefined
+
+  constructor(plane: AppProcessPlane, child: AppProcessLease, place: Place) {
+    this.#plane = plane
+    this.#child = child
+    this.#place = place
+    const { promise, resolve, reject } = Promise.withResolvers<number>()
+    const lost = () => {
+      this.#ended = true
+      reject(this.#failed())
+    }
+    child.io.onExit(({ code }) => {
+      this.#ended = true
+      resolve(code ?? -1)
+    })
+    child.io.onClose(lost)
+    child.io.onError(() => {
+      if (child.io.pidForDiagnostics === undefined) lost()
+    })
+    promise.catch(() => {})
+    this.exitCode = promise
+  }
+
+  get isRunning(): boolean {
+    return !this.#ended
+  }
+
+  /** One reader each. */
+  get stdout(): Readable {
+    return this.#child.io.stdout
+  }
+
+  get stderr(): Readable {
+    return this.#child.io.stderr
+  }
+
+  /** Waits while the far side is behind. */
+  async write(bytes: Uint8Array): Promise<void> {
+    const { stdin } = this.#child.io
+    this.#mustTake(bytes, 'SSH input chunk exceeds the 1 MiB write boundary')
+    if (stdin.write(Buffer.from(bytes))) return
+    const { promise, resolve } = Promise.withResolvers<void>()
+    stdin.once('drain', resolve).once('close', resolve)
+    await promise
+    stdin.off('drain', resolve).off('close', resolve)
+    if (stdin.destroyed) throw this.#failed(CLOSED)
+  }
+
+  /** For secrets: comes back when they were handed over, and keeps no copy. */
+  async writeSensitive(bytes: Uint8Array): Promise<void> {
+    this.#mustTake(bytes, 'SSH sensitive input chunk exceeds the 1 MiB write boundary')
+    const copy = Buffer.from(bytes)
+    const { promise, resolve } = Promise.withResolvers<Error | null | undefined>()
+    this.#child.io.stdin.write(copy, resolve)
+    const error = await promise
+    copy.fill(0)
+    if (error) throw this.#failed()
+  }
+
+  /** The far side reads the end after everything that was written. */
+  async closeInput(): Promise<void> {
+    const { stdin } = this.#child.io
+    stdin.end()
+    await finished(stdin).catch(() => {
+      throw this.#failed()
+    })
+  }
+
+  #mustTake(bytes: Uint8Array, tooLong: string): void {
+    if (bytes.length > MAX_CHUNK_BYTES) throw this.#failed(tooLong)
+    const { stdin } = this.#child.io
+    if (stdin.destroyed || stdin.writableEnded) throw this.#failed(CLOSED)
+  }
+
+  async collect(name: 'stdout' | 'stderr', limitBytes: number): Promise<string> {
+    const pieces: Buffer[] = []
+    let bytes = 0
+    try {
+      for await (const piece of this[name] as AsyncIterable<Buffer>) {
+        bytes += piece.length
+        if (bytes > limitBytes) throw new SshOutputLimitError({ ...this.#place, stream: name, limitBytes })
+        pieces.push(piece)
+      }
+    } catch (error) {
+      throw error instanceof SshOutputLimitError ? error : this.#failed()
+    }
+    return Buffer.concat(pieces).toString()
+  }
+
+  /** Ends the program, politely at first. Comes back when it has ended, or after three seconds. */
+  close(): Promise<void> {
+    return (this.#closing ??= this.#stop())
+  }
+
+  async #stop(): Promise<void> {
+    const { io } = this.#child
+    // A pipe that nobody reads any more would keep the program from closing.
+    io.stdout.destroy()
+    io.stderr.destroy()
+    if (await within(io.closed, this.#ended ? SSH_PROCESS_TERM_GRACE_MS : 0)) return
+    this.#plane.terminate(this.#child, 'SSH scope was finalised')
+    if (await within(io.closed, SSH_PROCESS_TERM_GRACE_MS)) return
+    this.#plane.forceTerminate(this.#child, 'SSH scope exceeded its TERM grace')
+    await within(io.closed, SSH_PROCESS_KILL_GRACE_MS)
+  }
+
+  #failed(message = 'SSH process I/O failed'): SshIoError {
+    return new SshIoError({ ...this.#place, message })
+  }
+}
+
+const CLOSED = 'SSH process input is already closed'

@@ -1,0 +1,102 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import type { AddressInfo } from 'node:net'
+import { userInfo } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { SSH_SERVER } from '../../scripts/ssh-server.ts'
+
+interface Options {
+  /** What the other machine's account calls its home. */
+  readonly home: string
+  readonly env?: Readonly<Record<string, string>>
+}
+
+/**
+ * A real ssh server that plays another machine. `program` is an ssh that knows it under the name "box", and
+ * otherwise does what ssh does.
+ */
+export async function startSshServer({ home, env = {} }: Options) {
+  const folder = mkdtempSync('/tmp/os-')
+  const file = (name: string) => join(folder, name)
+  for (const key of ['host', 'user']) {
+    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', file(key)])
+  }
+  // The server of a root account insists on this folder.
+  if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
+  const port = await freePort()
+  const settings = {
+    ListenAddress: `127.0.0.1:${port}`,
+    HostKey: file('host'),
+    AuthorizedKeysFile: file('user.pub'),
+    PidFile: 'none',
+    StrictModes: 'no',
+    UsePAM: 'no',
+    PermitRootLogin: 'yes',
+    PasswordAuthentication: 'no',
+    MaxStartups: '100',
+    SetEnv: Object.entries({ HOME: home, ...env })
+      .map(([name, value]) => `"${name}=${value}"`)
+      .join(' '),
+  }
+  writeFileSync(file('sshd_config'), settingsText(settings))
+  writeFileSync(file('known_hosts'), `box ${readFileSync(file('host.pub'), 'utf8')}`)
+  writeFileSync(
+    file('ssh_config'),
+    settingsText({
+      Host: 'box',
+      HostName: '127.0.0.1',
+      HostKeyAlias: 'box',
+      Port: String(port),
+      User: userInfo().username,
+      IdentityFile: file('user'),
+      IdentitiesOnly: 'yes',
+      UserKnownHostsFile: file('known_hosts'),
+    }),
+  )
+  const program = file('ssh')
+  writeFileSync(program, `#!/bin/sh\nexec /usr/bin/ssh -F '${file('ssh_config')}' "$@"\n`, { mode: 0o755 })
+
+  const server = spawn(SSH_SERVER, ['-D', '-e', '-f', file('sshd_config')], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  let log = ''
+  server.stderr.setEncoding('utf8').on('data', (text: string) => void (log += text))
+  for (let tries = 0; !(await answers(port)); tries++) {
+    if (tries === 200 || server.exitCode !== null) throw new Error(`The ssh server did not start:\n${log}`)
+    await sleep(25)
+  }
+  return {
+    program,
+    port,
+    log: () => log,
+    async [Symbol.asyncDispose]() {
+      const ended = new Promise((done) => server.once('exit', done))
+      if (server.exitCode === null && server.kill('SIGTERM')) await ended
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+export type SshServer = Awaited<ReturnType<typeof startSshServer>>
+
+const settingsText = (settings: Readonly<Record<string, string>>) =>
+  Object.entries(settings)
+    .map(([name, value]) => `${name} ${value}\n`)
+    .join('')
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  await new Promise((done) => server.close(done))
+  return port
+}
+
+const answers = (port: number): Promise<boolean> =>
+  new Promise((done) => {
+    const socket = connect(port, '127.0.0.1')
+    socket.once('data', () => (socket.destroy(), done(true)))
+    socket.once('error', () => done(false))
+  })
