@@ -113,6 +113,7 @@ const windows = createOperatorWindows({
   nodeRefs,
   productStarted: () => productStarted,
   programsRun: () => hasLiveWork(parts.liveWork()),
+  browserHost: parts.browserHost,
   classifyTarget: classifyBrowserTarget,
 })
 const quit = createQuit({

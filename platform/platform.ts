@@ -14,6 +14,7 @@ import { Permissions } from './session/permissions.ts'
 import { interceptRequests } from './session/requests.ts'
 import { Schemes } from './session/schemes.ts'
 import type { Dialogs, Platform, WindowOptions } from './types.ts'
+import { createViews } from './views/views.ts'
 import { Window, type WindowHost } from './window.ts'
 
 export interface PlatformOptions {
@@ -49,8 +50,11 @@ export function createPlatform(options: PlatformOptions): Platform {
   const app = new DesktopApplication(options, {
     windows: () => [...windows],
     registerScheme: (scheme) => schemes.register(scheme),
-    closeBrowser: async () => (await running?.catch(() => undefined))?.close(),
+    closeBrowsers: async () => {
+      await Promise.all([running?.then((browser) => browser.close()).catch(() => {}), views.close()])
+    },
   })
+  const views = createViews(app.userDataPath)
 
   const everyWindow = () => [...windows, ...dialogWindows]
 
@@ -184,6 +188,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       setPermissionRequestHandler: (handler) => (permissions.request = handler),
     },
     dialogs,
+    views,
     loginItems: createLoginItems(options.name),
     power: watchPower(),
     openWindow,

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import type { ViewHost, Views } from './views/types.ts'
 
 /**
  * Everything the main process can ask of the desktop. `createPlatform` gives the real one; a test gives an
@@ -9,6 +10,7 @@ export interface Platform {
   readonly channels: Channels
   readonly session: Session
   readonly dialogs: Dialogs
+  readonly views: Views
   readonly loginItems: LoginItems
   readonly power: Emits<{ resume: [] }>
   /** Returns at once; the browser starts in the background and `loadUrl` waits for it. */
@@ -51,6 +53,8 @@ export interface Application extends Emits<ApplicationEvents> {
   readonly arguments: readonly string[]
   readonly isPackaged: boolean
   readonly version: string
+  /** The version of this layer, whatever browser it drives: three numbers. */
+  readonly runtimeVersion: string
   readonly appPath: string
   readonly resourcesPath: string | undefined
   readonly userDataPath: string
@@ -126,7 +130,7 @@ export interface WindowEvents {
 }
 
 /** A page in it is always sandboxed, and its scripts never reach the main process except over the bridge. */
-export interface DesktopWindow extends Emits<WindowEvents> {
+export interface DesktopWindow extends Emits<WindowEvents>, ViewHost {
   readonly contents: PageContents
   /** Rejects when this load fails, also when the browser cannot start; the message says what to do. */
   loadUrl(url: string): Promise<void>

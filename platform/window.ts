@@ -5,6 +5,7 @@ import type { Browser, OpenPage } from './browser/browser.ts'
 import { CancellableEvent } from './cancellable.ts'
 import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
 import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
+import { WindowViews } from './views/window-views.ts'
 
 export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
   browser(): Promise<Browser>
@@ -15,6 +16,7 @@ export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 
 
 export class Window extends EventEmitter<WindowEvents> implements DesktopWindow {
   readonly contents: Contents
+  readonly contentView = new WindowViews()
   readonly #options: WindowOptions
   readonly #host: WindowHost
   #browser: Browser | undefined
@@ -40,6 +42,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
         },
         committed: host.committed,
         closeRequested: () => this.close(),
+        reachable: (connect) => this.contentView.reachable(connect),
         reopen: (contents) => {
           const url = contents.url() || this.#destination
           this.#opened = this.#open()

@@ -14,9 +14,11 @@ export const START_ORDER = [
   'work control',
   'canvases',
   'terminals',
+  'herdr',
   'canvas control',
   'kernel',
   'terminal control',
+  'web pages',
 ] as const
 
 /** In which order they end: first what runs for the operator, last what all the others stand on. */
@@ -24,7 +26,9 @@ export const END_ORDER = [
   'terminals',
   'canvas control',
   'work control',
+  'web pages',
   'chats',
+  'herdr',
   'adapters',
   'processes',
 ] as const
@@ -38,6 +42,7 @@ export const CHECK_ORDER: readonly string[] = [
   'snapshots',
   'kernel',
   'usage',
+  'browser-profiles',
   'settings',
 ]
 

@@ -7,6 +7,7 @@ import type { EndName, StartName } from './order.ts'
 import type { QuitComponent } from './quit/drains.ts'
 import type { LiveWork } from './quit/live-work.ts'
 import type { StartStep } from './start/steps.ts'
+import type { BrowserHost } from './window/operator-windows.ts'
 
 /** For services that need to know where and as what this application runs. */
 export class TheApplication extends Context.Service<TheApplication, Application>()('@orlend/Application') {}
@@ -42,4 +43,6 @@ export interface OpenSubsystem {
   readonly detach?: () => void
   /** What a quit would interrupt. */
   readonly liveWork?: () => LiveWork
+  /** Only one of them shows web pages in the operator's window. */
+  readonly browserHost?: BrowserHost
 }

@@ -1,64 +1,16 @@
-import type { HerdrApi, DemoApi, BrowserApi, FleetApi, UpdateApi } from '../../shared/ipc/page-api.ts'
+import type { DemoApi, FleetApi, UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { type CallsOf, NOT_YET } from './calls.ts'
 
 const message = NOT_YET
 const refused = { ok: false, error: message } as const
-const noHerdr = { ok: false, code: 'missing', message } as const
-const noBrowser = { ok: false, code: 'unsupported_capability', message } as const
 const noHosts = { ok: false, code: 'io', message } as const
 const noBox = { ok: false, code: 'unavailable', message } as const
-
-const refuse = () => {
-  throw new Error(NOT_YET)
-}
-
-const herdr: CallsOf<HerdrApi> = {
-  herdrHosts: () => [],
-  herdrEnsureServer: () => noHerdr,
-  herdrListSessions: () => noHerdr,
-  herdrListWorkspaces: () => noHerdr,
-  herdrListTabs: () => noHerdr,
-  herdrListPanes: () => noHerdr,
-  herdrListAgents: () => noHerdr,
-  herdrGetMeta: () => noHerdr,
-  herdrMarkPaneSeen: () => noHerdr,
-  herdrCreateWorkspace: () => noHerdr,
-  herdrCreateTab: () => noHerdr,
-  herdrCreatePane: () => noHerdr,
-  herdrKillPane: () => noHerdr,
-  herdrKillTab: () => noHerdr,
-  herdrMirrorState: () => [],
-  herdrStreamOpen: () => ({ ok: false, message }),
-  herdrStreamInput: () => refused,
-  herdrStreamPasteImage: () => refused,
-  herdrStreamResize: () => refused,
-  herdrStreamScroll: () => refused,
-  herdrStreamClose: () => ({ ok: true }),
-  herdrObserveTouch: () => ({ pooled: false }),
-  herdrServiceMapGet: () => noHerdr,
-  herdrServiceMapProbe: () => noHerdr,
-  herdrServeCatalogGet: () => noHerdr,
-  herdrServeCatalogRefresh: () => noHerdr,
-  herdrObserveRetained: refuse,
-}
 
 const demo: CallsOf<DemoApi> = {
   demoState: () => ({ active: false, autoroll: false }),
   demoCommand: () => refused,
   demoWriteEdl: () => refused,
-}
-
-const browser: CallsOf<BrowserApi> = {
-  browserProfiles: () => ({ ok: true, data: [] }),
-  browserSurfaceConfig: () => noBrowser,
-  browserOpen: () => noBrowser,
-  browserClose: () => noBrowser,
-  browserStop: () => noBrowser,
-  browserWipeProfile: () => noBrowser,
-  browserSessionState: () => noBrowser,
-  browserSessionList: () => ({ ok: true, data: [] }),
-  browserSetBounds: () => noBrowser,
 }
 
 const fleet: CallsOf<FleetApi> = {
@@ -112,9 +64,7 @@ const update = (currentVersion: string): CallsOf<UpdateApi> => {
 export const absent = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     calls: {
-      ...herdr,
       ...demo,
-      ...browser,
       ...fleet,
       ...update(installation.version),
     },

@@ -15,13 +15,14 @@ const LEAVE_MS = 5_000
 export interface Shell {
   windows(): readonly DesktopWindow[]
   registerScheme(scheme: string): void
-  closeBrowser(): Promise<void>
+  closeBrowsers(): Promise<void>
 }
 
 export class DesktopApplication extends EventEmitter<ApplicationEvents> implements Application {
   readonly arguments = process.argv.slice(2)
   readonly isPackaged: boolean
   readonly version: string
+  readonly runtimeVersion = '3.0.0'
   readonly appPath: string
   readonly resourcesPath: string | undefined
   readonly userDataPath: string
@@ -142,7 +143,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   /** The browser writes its files, and a refused instance hands over its arguments. */
   async #leave(): Promise<void> {
-    await Promise.race([Promise.all([this.#shell.closeBrowser(), this.#handedOver]), sleep(LEAVE_MS)])
+    await Promise.race([Promise.all([this.#shell.closeBrowsers(), this.#handedOver]), sleep(LEAVE_MS)])
     process.exit(0)
   }
 

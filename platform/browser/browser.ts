@@ -45,12 +45,17 @@ export interface BrowserOptions {
   /** Lets test programs in, by a port. */
   readonly tested: boolean
   readonly switches: readonly string[]
+  /** More for the preferences of a new profile. */
+  readonly preferences?: object
+  readonly environment?: Readonly<Record<string, string>>
 }
 
 export interface PageRequest {
   readonly address: string
   readonly width: number
   readonly height: number
+  /** Of a hidden browser: the room in memory that the page belongs to. */
+  readonly browserContextId?: string
 }
 
 export interface OpenPage {
@@ -72,7 +77,7 @@ export class Browser {
   static async start(options: BrowserOptions): Promise<Browser> {
     const program = findBrowser()
     if (program === undefined) throw new Error(missingBrowser())
-    await prepareProfile(options.profile)
+    await prepareProfile(options.profile, options.preferences)
     const browser = new Browser(program, options)
     await browser.#answers()
     return browser
@@ -88,6 +93,7 @@ export class Browser {
     this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       detached: true,
+      env: { ...process.env, ...options.environment },
     })
     this.#connection = new Connection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable)
     this.session = this.#connection.browser
@@ -145,7 +151,7 @@ export class Browser {
   }
 
   /** Opens a window without any browser controls; its page is not yet to be seen by anybody else. */
-  async openPage({ address, width, height }: PageRequest): Promise<OpenPage> {
+  async openPage({ address, width, height, browserContextId }: PageRequest): Promise<OpenPage> {
     let id: string
     if (this.#options.hidden) {
       const created = await this.session.send('Target.createTarget', {
@@ -153,13 +159,18 @@ export class Browser {
         newWindow: true,
         width,
         height,
+        browserContextId,
       })
       id = created.targetId
     } else {
       id = await this.#openWindow(address, width, height)
     }
     const { sessionId } = await this.session.send('Target.attachToTarget', { targetId: id, flatten: true })
-    return { id, address, session: this.#connection.session(sessionId) }
+    return { id, address, session: this.sessionOf(sessionId) }
+  }
+
+  sessionOf(sessionId: string): ProtocolSession {
+    return this.#connection.session(sessionId)
   }
 
   /** The protocol has no way to open such a window, but a second start of the program has. */

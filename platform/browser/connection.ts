@@ -13,6 +13,7 @@ export class ConnectionLost extends Error {
 
 interface Waiting {
   readonly method: string
+  readonly sessionId: string | undefined
   readonly resolve: (result: never) => void
   readonly reject: (error: Error) => void
 }
@@ -52,14 +53,20 @@ export class Connection {
     return session
   }
 
-  forget(session: ProtocolSession): void {
-    this.#sessions.delete(session.id)
+  /** Nobody answers for a page that is gone. */
+  forget({ id }: ProtocolSession): void {
+    this.#sessions.delete(id)
+    for (const [call, { sessionId, reject }] of this.#waiting) {
+      if (sessionId !== id) continue
+      this.#waiting.delete(call)
+      reject(new ConnectionLost())
+    }
   }
 
   send(method: string, params: unknown, sessionId: string | undefined): Promise<unknown> {
     if (!this.#open) return Promise.reject(new ConnectionLost())
     return new Promise((resolve, reject) => {
-      this.#waiting.set(this.post(method, params, sessionId), { method, resolve, reject })
+      this.#waiting.set(this.post(method, params, sessionId), { method, sessionId, resolve, reject })
     })
   }
 

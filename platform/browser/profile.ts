@@ -20,11 +20,11 @@ const PREFERENCES = {
 }
 
 /** Makes the folder ready for a browser to start in. The caller is the only one who starts browsers there. */
-export async function prepareProfile(folder: string): Promise<void> {
+export async function prepareProfile(folder: string, more: object = {}): Promise<void> {
   try {
     mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
     const preferences = join(folder, 'Default', 'Preferences')
-    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES))
+    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, ...more }))
   } catch (error) {
     throw notWritable(folder, error)
   }

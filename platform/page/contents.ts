@@ -9,6 +9,8 @@ import type { Schemes } from '../session/schemes.ts'
 import type { ConsoleMessage, ContentsEvents, DesktopWindow, PageContents } from '../types.ts'
 import { createCodec } from './codec.ts'
 import { offerConnection } from './loopback.ts'
+import { viewsInWindow } from '../views/page-scripts.ts'
+import type { Connect } from '../views/window-views.ts'
 import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
 import { createRoads, type Roads } from './roads.ts'
 
@@ -27,6 +29,8 @@ export interface ContentsHost {
   /** There is a new document, and none of its scripts has run. */
   committed(contents: Contents): void
   closeRequested(contents: Contents): void
+  /** The present document can have connections to this process. */
+  reachable(connect: Connect): void
   /** A reload is wanted after the browser itself has ended. */
   reopen(contents: Contents): void
 }
@@ -152,6 +156,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     const crash = Promise.withResolvers<never>()
     session.on('Inspector.targetCrashed', () => crash.reject(new Error('Target crashed')))
     const ready = Promise.all([
+      // Before everything else of the page, or an embedded view would not be the first to get its keys.
+      this.#addToBridge(viewsInWindow),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
@@ -352,7 +358,16 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       }
       bridge.roads.useFast((text) => connection.send(inAscii(text)))
     }).catch(() => undefined)
-    if (address !== undefined && this.#bridge === bridge) this.#post(bridge, ['connect', address])
+    if (address === undefined || this.#bridge !== bridge) return
+    this.#post(bridge, ['connect', address])
+    this.#host.reachable(async (accept) => {
+      const forViews = await offerConnection(origin, accept)
+      this.#page?.session.post('Runtime.evaluate', {
+        expression: `showEmbeddedViews(${JSON.stringify(forViews)})`,
+        uniqueContextId: bridge.context,
+        silent: true,
+      })
+    })
   }
 
   // ------------------------------------------------------------------------------------------------- console

@@ -4,12 +4,13 @@ import type { Duplex } from 'node:stream'
 
 const PROTOCOL_ID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11'
 const TEXT = 1
+const BYTES = 2
 const CLOSE = 8
 const PING = 9
 const PONG = 10
 const FINAL = 0x80
 
-/** The server's end of a connection that a browser has asked for; texts only. */
+/** The server's end of a connection that a browser has asked for. It sends bytes as well, and takes texts only. */
 export class WebSocketConnection {
   onText: (text: string) => void = () => {}
   onClose: () => void = () => {}
@@ -36,6 +37,10 @@ export class WebSocketConnection {
 
   send(text: string): void {
     this.#write(TEXT, Buffer.from(text))
+  }
+
+  sendBytes(bytes: Buffer): void {
+    this.#write(BYTES, bytes)
   }
 
   close(): void {

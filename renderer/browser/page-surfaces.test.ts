@@ -59,6 +59,19 @@ test('a page that cannot open here says so on its card and leaves no empty surfa
   })
 })
 
+test('a page that cannot open now says why, and its surface waits for the next try', async () => {
+  const refusal = { ok: false, code: 'forbidden', message: 'browser profile is unavailable' } as const
+  replaceOrlendApi({ browserOpen: async () => refusal })
+  await openDockBrowser(REF, payload)
+  expect(dock$.getState()).toMatchObject({
+    registry: { focusMru: [REF] },
+    stopErrorByRef: { [REF]: refusal.message },
+  })
+  replaceOrlendApi({ browserOpen: async () => ({ ok: true, data: session('s1') }) })
+  await openDockBrowser(REF, payload)
+  expect(dock$.getState().stopErrorByRef[REF]).toBeUndefined()
+})
+
 describe('stopping a page', () => {
   const notFound = { ok: false, code: 'not_found', message: 'gone' } as const
   const list =

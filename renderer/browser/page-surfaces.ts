@@ -45,11 +45,10 @@ export async function openDockBrowser(
   const observed = browserSessionIdForRef(ref)
   const answer = await open({ ref }).catch(() => undefined)
   if (answer?.ok && answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)
-  // There will never be anything to see: the card says why.
-  if (answer?.ok === false && answer.code === 'unsupported_capability') {
-    closeDockBrowser(ref)
-    setStopError(ref, answer.message)
-  }
+  if (answer?.ok !== false) return
+  // There will never be anything to see: only the card says why.
+  if (answer.code === 'unsupported_capability') closeDockBrowser(ref)
+  setStopError(ref, answer.message)
 }
 
 function showPage(ref: string, payload: BrowserSurfacePayload, zone: Zone): void {

@@ -150,6 +150,37 @@ describe('the settings', () => {
     await settings().getByRole('alert').getByText("role can't be changed from Settings").waitFor()
   })
 
+  test('wipe a browser profile only when its exact name was typed', async () => {
+    await page.evaluate(() => {
+      const wipes = [
+        { ok: false, code: 'cancelled', message: 'browser profile wipe cancelled' },
+        { ok: true, data: { profileId: 'work', status: 'restart_required', recovery: 'pending_restart' } },
+      ] as const
+      let asked = 0
+      bridge.browserProfiles = async () => ({
+        ok: true,
+        data: [{ id: 'home', default: true }, { id: 'work' }],
+      })
+      bridge.browserWipeProfile = async () => wipes[asked++]!
+    })
+    await section('Browser').click()
+    await settings().getByRole('button', { name: 'wipe…' }).nth(1).click()
+    const confirm = settings().getByRole('group', { name: 'Confirm wipe work' })
+    const typed = confirm.getByRole('textbox')
+    const wipe = confirm.getByRole('button', { name: 'Wipe profile' })
+    for (const text of ['Work', 'work ']) {
+      await typed.fill(text)
+      expect(await wipe.isDisabled()).toBe(true)
+    }
+    await typed.fill('work')
+    await wipe.click()
+    await settings().getByRole('alert').getByText('browser profile wipe cancelled').waitFor()
+    expect(await typed.inputValue()).toBe('work')
+    await wipe.click()
+    await settings().getByText('Profile work is isolated. Restart Orlend to finish disk removal.').waitFor()
+    expect(await confirm.count()).toBe(0)
+  })
+
   test('add a machine and keep its draft while it is refused', async () => {
     await section('Hosts').click()
     const add = settings().getByRole('group', { name: 'Add remote host' })

@@ -8,6 +8,7 @@ import {
   zoneHasSurfaces,
 } from '../app/workbench.ts'
 import { classNames } from '../ui/class-names.ts'
+import { useFocusReturn } from '../ui/focus-return.ts'
 import css from './work-surface-dock.module.css'
 import { WorkbenchChrome } from './workbench-chrome.tsx'
 import { WorkbenchPanes } from './workbench-panes.tsx'
@@ -16,8 +17,12 @@ const KEY_STEP = 0.02
 
 /** The surfaces in the pinned zone, beside the canvas. */
 export function WorkSurfaceDock() {
+  return useStore(dock$, ({ registry }) => zoneHasSurfaces(registry, 'pinned')) && <Dock />
+}
+
+function Dock() {
   const registry = useStore(dock$, (dock) => dock.registry)
-  if (!zoneHasSurfaces(registry, 'pinned')) return null
+  useFocusReturn()
   const { pane0, pane1, tabs } = visiblePanes(registry, 'pinned')
   const percent = Math.round(registry.pinnedWidthFrac * 1000) / 10
   return (

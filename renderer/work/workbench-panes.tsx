@@ -1,8 +1,8 @@
-import { Suspense } from 'react'
+import { Suspense, useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import { activateWorkbenchSurface, closeWorkbenchSurface, dock$ } from '../app/dock.ts'
 import { surfaceById, visiblePanes } from '../app/workbench.ts'
-import type { Zone } from '../app/workbench.ts'
+import type { Surface, Zone } from '../app/workbench.ts'
 import { classNames } from '../ui/class-names.ts'
 import { FailureBoundary } from '../ui/failure-boundary.tsx'
 import { activateAfterPress } from './activate-after-press.ts'
@@ -22,27 +22,45 @@ export function WorkbenchPanes({ zone }: { zone: Zone }) {
         const surface = surfaceById(registry, id)
         if (!surface) return null
         const pane = id === pane0 ? '0' : id === pane1 ? '1' : undefined
-        return (
-          <div
-            key={id}
-            className={classNames('workbench-pane', css.pane, !pane && css.parked)}
-            data-pane={pane}
-            aria-hidden={!pane || undefined}
-            inert={!pane}
-          >
-            <FailureBoundary name={surface.kind} onClose={() => closeWorkbenchSurface(id)}>
-              <Suspense>
-                <SurfaceBody
-                  surface={surface}
-                  zone={zone}
-                  visible={pane !== undefined}
-                  onActivate={() => activateAfterPress(() => activateWorkbenchSurface(id))}
-                />
-              </Suspense>
-            </FailureBoundary>
-          </div>
-        )
+        return <Pane key={id} surface={surface} zone={zone} pane={pane} />
       })}
+    </div>
+  )
+}
+
+interface PaneProps {
+  surface: Surface
+  zone: Zone
+  /** Its place in sight. */
+  pane: '0' | '1' | undefined
+}
+
+function Pane({ surface, zone, pane }: PaneProps) {
+  const { id, kind } = surface
+  const box = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    // The button that moved the surface here, or closed the one before it, is gone with the keyboard.
+    if (pane === '0' && document.activeElement === document.body) box.current!.focus({ preventScroll: true })
+  }, [pane])
+  return (
+    <div
+      ref={box}
+      className={classNames('workbench-pane', css.pane, !pane && css.parked)}
+      data-pane={pane}
+      tabIndex={-1}
+      aria-hidden={!pane || undefined}
+      inert={!pane}
+    >
+      <FailureBoundary name={kind} onClose={() => closeWorkbenchSurface(id)}>
+        <Suspense>
+          <SurfaceBody
+            surface={surface}
+            zone={zone}
+            visible={pane !== undefined}
+            onActivate={() => activateAfterPress(() => activateWorkbenchSurface(id))}
+          />
+        </Suspense>
+      </FailureBoundary>
     </div>
   )
 }

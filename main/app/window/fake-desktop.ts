@@ -40,6 +40,7 @@ export class FakeDesktop {
 }
 
 export class FakeWindow extends EventEmitter<WindowEvents> implements DesktopWindow {
+  readonly contentView = { add() {}, remove() {} }
   readonly contents: FakeContents
   readonly options: WindowOptions | undefined
   readonly calls: string[] = []

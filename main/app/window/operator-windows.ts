@@ -18,6 +18,12 @@ import type { TrustedRendererOrigin } from './trusted-origin.ts'
 
 const BACKGROUND = '#0c0b0a'
 
+/** Draws embedded web pages into the window. */
+export interface BrowserHost {
+  bindVisibleWindow(window: DesktopWindow): Promise<unknown>
+  releaseVisibleWindow(window: DesktopWindow): Promise<unknown>
+}
+
 interface Options {
   readonly platform: Pick<Platform, 'openWindow' | 'openExternal'> & {
     readonly app: Pick<Application, 'isPackaged' | 'quit' | 'relaunch'>
@@ -40,11 +46,7 @@ interface Options {
   readonly productStarted: () => boolean
   /** Work is under way that would end with this process. */
   readonly programsRun: () => boolean
-  /** Draws embedded web pages into the window. */
-  readonly browserHost?: {
-    bindVisibleWindow(window: DesktopWindow): Promise<unknown>
-    releaseVisibleWindow(window: DesktopWindow): Promise<unknown>
-  }
+  readonly browserHost?: BrowserHost
   /** Whether the system's browser may open an address for the page, and how it is written. */
   readonly classifyTarget: (url: string) => { readonly allowed: boolean; readonly normalizedUrl?: string }
 }

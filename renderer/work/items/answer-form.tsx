@@ -6,7 +6,7 @@ import { FieldLabel, Textarea } from '../../ui/fields.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import css from './answer-form.module.css'
 import { useDraft } from './drafts.ts'
-import { FIRST_FIELD } from './side-panel.tsx'
+import { FIRST_FIELD, useGoOn } from './side-panel.tsx'
 
 interface AnswerFormProps {
   /** What the draft is kept under. */
@@ -41,6 +41,7 @@ export function AnswerForm({
   const [draft = '', setDraft] = useDraft(about)
   const text = draft.trim()
   const isDisabled = isPending || !text
+  useGoOn()
   const answer = async (way: 'accept' | 'refuse') => {
     if (!isDisabled && (await onAnswer(text, way))) setDraft(undefined)
   }
@@ -59,6 +60,7 @@ export function AnswerForm({
           rows={rows}
           placeholder={placeholder}
           value={draft}
+          readOnly={isPending}
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={(event) => {
             if (!isSaveKey(event)) return

@@ -8,7 +8,7 @@ import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { LongList } from './long-list.tsx'
 import css from './shelf.module.css'
-import { enterPanel } from './side-panel.tsx'
+import { enterPanel, WAITS } from './side-panel.tsx'
 
 interface ShelfProps {
   /** The accessible name. */
@@ -116,16 +116,19 @@ interface ShelfRowProps {
   detail: string
   chip: ReactNode
   isSelected: boolean
+  /** For the operator. */
+  waits?: boolean
   onSelect: () => void
 }
 
-export function ShelfRow({ mark, title, detail, chip, isSelected, onSelect }: ShelfRowProps) {
+export function ShelfRow({ mark, title, detail, chip, isSelected, waits, onSelect }: ShelfRowProps) {
   return (
     <button
       type="button"
       className={css.row}
       aria-current={isSelected || undefined}
       onClick={() => (isSelected ? enterPanel() : onSelect())}
+      {...{ [WAITS]: waits || undefined }}
     >
       {mark}
       <strong>{oneLine(title)}</strong>

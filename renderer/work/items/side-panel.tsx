@@ -33,14 +33,27 @@ export function SidePanel({
 }: SidePanelProps) {
   const panel = useRef<HTMLElement>(null)
   useFocusReturn()
-  useEffect(() => enterPanel(panel.current!), [])
+  // What is to be answered stands above the field, and must stay in sight.
+  useEffect(() => firstField(panel.current!)?.focus({ preventScroll: true }), [])
+  const leave = () => {
+    // An answer has moved the item to another place in the list.
+    panel.current!.parentElement!.querySelector<HTMLElement>('[aria-current="true"]')?.focus()
+    onClose()
+  }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
-    onClose()
+    leave()
   }
   return (
-    <aside ref={panel} aria-label={label} className={css.panel} onKeyDown={onKeyDown}>
+    <aside
+      ref={panel}
+      aria-label={label}
+      tabIndex={-1}
+      className={css.panel}
+      onKeyDown={onKeyDown}
+      {...{ [PANEL]: '' }}
+    >
       <div className={css.scroller}>
         <header className={css.header}>
           <div className={css.chips}>{chips}</div>
@@ -50,7 +63,7 @@ export function SidePanel({
             className={css.close}
             aria-label={closeLabel}
             data-tooltip="Close details"
-            onClick={onClose}
+            onClick={leave}
           >
             <X />
           </IconButton>
@@ -65,9 +78,30 @@ export function SidePanel({
 /** On the field that has the focus as soon as the panel opens. */
 export const FIRST_FIELD = 'data-first-field'
 
+const PANEL = 'data-panel'
+
+const firstField = (within: ParentNode) => within.querySelector<HTMLElement>(`[${FIRST_FIELD}]`)
+const openPanel = () => document.querySelector<HTMLElement>(`[${PANEL}]`)
+
 /** Whoever picks the item again that is open already wants to go on there. */
-export function enterPanel(within: ParentNode = document): void {
-  within.querySelector<HTMLElement>(`[${FIRST_FIELD}]`)?.focus()
+export function enterPanel(): void {
+  const panel = openPanel()
+  if (panel) (firstField(panel) ?? panel).focus()
+}
+
+/** On what stands for an item in a list, as long as the item waits for the operator. */
+export const WAITS = 'data-waits'
+
+/** When what calls this is done and gone, the keyboard is at the next item that waits, or else stays in the panel. */
+export function useGoOn(): void {
+  useEffect(
+    () => () => {
+      if (document.activeElement !== document.body) return
+      const next = document.querySelector<HTMLElement>(`[${WAITS}]`) ?? openPanel()
+      next?.focus()
+    },
+    [],
+  )
 }
 
 export function PanelSection({ title, children }: { title: ReactNode; children: ReactNode }) {

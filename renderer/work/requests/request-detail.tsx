@@ -2,6 +2,7 @@ import type { Task } from '../../../shared/work/types.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
+import { useDraft } from '../items/drafts.ts'
 import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
 import { PartView } from '../items/part-view.tsx'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
@@ -21,6 +22,10 @@ interface RequestDetailProps {
 
 export function RequestDetail({ request, isResolving, onClose, onResolve }: RequestDetailProps) {
   const title = requestTitle(request)
+  const about = `answer to ${request.id}`
+  // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
+  const [draft] = useDraft(about)
+  const context = [requestDetails(request), request.reason].filter(Boolean).join('\n\n')
   const attachments = request.history.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))
   return (
     <SidePanel
@@ -31,23 +36,28 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
       onClose={onClose}
       identity={`#${request.id}`}
       footer={
-        isPending(request) && (
-          <AnswerForm
-            about={`answer to ${request.id}`}
-            label="Your response"
-            placeholder="Provide the decision, information, or authorization the agent needs…"
-            rows={7}
-            isPending={isResolving}
-            accept={{ label: 'Send response' }}
-            refuse={{ label: 'Reject' }}
-            onAnswer={(text, way) => onResolve(request, text, way === 'accept' ? 'completed' : 'rejected')}
-          />
+        (isPending(request) || draft?.trim()) && (
+          <>
+            {!isPending(request) && !isResolving && (
+              <p className={css.late}>This request was resolved without your answer: {request.state}.</p>
+            )}
+            <AnswerForm
+              about={about}
+              label="Your response"
+              placeholder="Provide the decision, information, or authorization the agent needs…"
+              rows={7}
+              isPending={isResolving}
+              accept={{ label: 'Send response' }}
+              refuse={{ label: 'Reject' }}
+              onAnswer={(text, way) => onResolve(request, text, way === 'accept' ? 'completed' : 'rejected')}
+            />
+          </>
         )
       }
     >
       <PanelSection title="Context">
         <p className={css.context}>
-          <AgentText>{requestDetails(request) ?? 'No additional context was provided.'}</AgentText>
+          <AgentText>{context || 'No additional context was provided.'}</AgentText>
         </p>
       </PanelSection>
       {attachments.length > 0 && (

@@ -52,6 +52,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
           detail={requestDetails(request) ?? `Request ${request.id}`}
           chip={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
           isSelected={request.id === selectedId}
+          waits={isPending(request)}
           onSelect={() => setSelectedId(request.id)}
         />
       )}

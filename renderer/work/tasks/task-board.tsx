@@ -8,6 +8,7 @@ import { setNodeWorkRole } from '../../app/canvas/setters.ts'
 import type { WorkDetailProps } from '../../canvas/card-contract.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
+import { giveFocus } from '../../ui/focus-return.ts'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { LANES } from '../items/lanes.ts'
@@ -37,6 +38,7 @@ export function TaskBoard({ node, onClose }: WorkDetailProps) {
 function Board({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Task[] }) {
   const { state$ } = useBoard()
   const isDragging = useBoardState(({ activeTaskId }) => activeTaskId !== undefined)
+  const searchOpen = useBoardState((board) => board.searchOpen)
   const creating = useBoardState((board) => board.creating)
   const error = useBoardState((board) => board.error)
   const selectedTaskId = useBoardState((board) => board.selectedTaskId)
@@ -45,7 +47,7 @@ function Board({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Tas
     // Escape first lets go of a card.
     <FocusSurface label="Task flow" onClose={onClose} closeOnEscape={!isDragging} panelClassName={css.panel}>
       <Header node={node} tasks={tasks} onClose={onClose} />
-      <SearchRow />
+      {searchOpen && <SearchRow />}
       {!creating && <Refusal text={error} onDismiss={() => state$.setState({ error: '' })} />}
       <div className={css.body}>
         <TaskLanes tasks={tasks} />
@@ -128,14 +130,15 @@ function WorkRole({ node }: { node: CanvasNode }) {
 
 function SearchRow() {
   const { state$ } = useBoard()
-  const searchOpen = useBoardState((board) => board.searchOpen)
   const query = useBoardState((board) => board.query)
-  if (!searchOpen) return null
+  const field = useRef<HTMLInputElement>(null)
+  const [opener] = useState(() => document.activeElement)
   const hint = 'Search task titles and workers'
   return (
     <div className={css.search}>
       <Search aria-hidden="true" />
       <Input
+        ref={field}
         autoFocus
         aria-label={hint}
         placeholder={hint}
@@ -144,11 +147,18 @@ function SearchRow() {
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return
           event.preventDefault()
+          giveFocus(opener)
           state$.setState({ searchOpen: false, query: '' })
         }}
       />
       {query && (
-        <Button size="xs" onClick={() => state$.setState({ query: '' })}>
+        <Button
+          size="xs"
+          onClick={() => {
+            field.current!.focus()
+            state$.setState({ query: '' })
+          }}
+        >
           Clear search
         </Button>
       )}
@@ -193,12 +203,11 @@ function useCardFocus() {
   const focused = useRef<string>(undefined)
   useEffect(() => {
     board.current!.querySelector<HTMLElement>('[data-attention] [role="listitem"]')?.focus()
-    const lanes = board.current!
     const note = ({ target }: FocusEvent) => {
-      focused.current = (target as Element).closest<HTMLElement>('[role="listitem"]')?.dataset['glides']
+      focused.current = (target as Element).closest<HTMLElement>('[data-glides]')?.dataset['glides']
     }
-    lanes.addEventListener('focusin', note)
-    return () => lanes.removeEventListener('focusin', note)
+    document.addEventListener('focusin', note)
+    return () => document.removeEventListener('focusin', note)
   }, [])
   useLayoutEffect(() => {
     if (document.activeElement === document.body) {

@@ -15,7 +15,7 @@ import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
 import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
 import { activeSeats } from '../items/seats.ts'
-import { enterPanel } from '../items/side-panel.tsx'
+import { enterPanel, WAITS } from '../items/side-panel.tsx'
 import { useBoard, useBoardState } from './board.ts'
 import { TaskActionsMenu } from './task-actions-menu.tsx'
 import css from './task-card.module.css'
@@ -67,6 +67,7 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
       data-closed={isClosed || undefined}
       onClick={select}
       onKeyDown={onKeyDown}
+      {...{ [WAITS]: isAttentionState(task.state) || undefined }}
     >
       <span className={css.grip} data-tooltip={isClosed ? 'Closed tasks cannot move' : 'Drag task'} />
       {isEditing ? <TitleEditor task={task} /> : <TaskFace task={task} title={title} isRetired={isRetired} />}
@@ -121,6 +122,7 @@ export function StalledChip() {
 function TitleEditor({ task }: { task: Task }) {
   const { state$, saveTaskTitle } = useBoard()
   const [draft, setDraft] = useDraft(`card title of ${task.id}`)
+  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
   const text = draft ?? taskBrief(task)
   const close = () => state$.setState({ editingTaskId: undefined })
   const onSubmit = async (event: FormEvent) => {
@@ -136,7 +138,12 @@ function TitleEditor({ task }: { task: Task }) {
     <form className={css.editor} onSubmit={onSubmit} onKeyDown={onKeyDown}>
       <FieldLabel>
         Task title
-        <Input autoFocus value={text} onChange={(event) => setDraft(event.target.value)} />
+        <Input
+          autoFocus
+          value={text}
+          readOnly={isPending}
+          onChange={(event) => setDraft(event.target.value)}
+        />
       </FieldLabel>
       <div className={css.buttons}>
         <Button size="xs" variant="subtle" onClick={close}>

@@ -65,6 +65,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
             <Input
               autoFocus
               maxLength={MAX_TITLE_LENGTH}
+              readOnly={isPending}
               placeholder="What needs doing?"
               value={title}
               onChange={(event) => setTitle(event.target.value)}
@@ -78,6 +79,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
             <Input
               list={roles}
               placeholder="e.g. Security Agent"
+              readOnly={isPending}
               value={role}
               onChange={(event) => setRole(event.target.value)}
             />
@@ -95,6 +97,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
             <Textarea
               rows={9}
               placeholder={DESCRIPTION_HINT}
+              readOnly={isPending}
               value={details}
               onChange={(event) => setDetails(event.target.value)}
             />

@@ -1,5 +1,5 @@
 import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX, User } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { FormEvent } from 'react'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
@@ -15,7 +15,7 @@ import { useDraft } from '../items/drafts.ts'
 import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
 import { seatName } from '../items/seats.ts'
-import { PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { enterPanel, PanelSection, SidePanel } from '../items/side-panel.tsx'
 import { Thread } from '../items/thread.tsx'
 import { useBoard, useBoardState } from './board.ts'
 import { StalledChip, useClaimantRetired } from './task-card.tsx'
@@ -153,7 +153,12 @@ function TitleSection({ task, title }: { task: Task; title: string }) {
   return (
     <PanelSection title="Title">
       <form className={css.title} onSubmit={onSubmit}>
-        <Input aria-label="Title" value={draft ?? title} onChange={(event) => setDraft(event.target.value)} />
+        <Input
+          aria-label="Title"
+          value={draft ?? title}
+          readOnly={isPending}
+          onChange={(event) => setDraft(event.target.value)}
+        />
         <Button type="submit" disabled={isDisabled}>
           Save title
         </Button>
@@ -188,6 +193,11 @@ function StatusSection({ task }: { task: Task }) {
   const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
   const options = movesFrom(task.state).map(({ state, label }) => ({ value: state, label }))
   const asks = isAttentionState(task.state)
+  const isClosed = options.length === 0
+  useEffect(() => {
+    // The list that closed the task is switched off, and has lost the keyboard.
+    if (isClosed && document.activeElement?.matches('body, :disabled')) enterPanel()
+  }, [isClosed])
   return (
     <section className={css.status} aria-label="Status">
       <div>
@@ -205,7 +215,7 @@ function StatusSection({ task }: { task: Task }) {
         options={options}
         placeholder="Choose a status…"
         emptyLabel="No available transitions"
-        disabled={isPending || options.length === 0}
+        disabled={isPending || isClosed}
         onChange={(state) => void transitionTask(task, state as TaskState)}
       />
     </section>

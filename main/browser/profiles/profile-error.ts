@@ -1,0 +1,24 @@
+import { Data } from 'effect'
+
+/** The operator reads the message. */
+export class BrowserProfileError extends Data.TaggedError('BrowserProfileError')<{
+  readonly code: 'invalid' | 'not_found' | 'forbidden' | 'io' | 'corrupt' | 'pending_wipe'
+  readonly message: string
+  readonly cause?: unknown
+}> {}
+
+export const profileNotFound = () =>
+  new BrowserProfileError({ code: 'not_found', message: 'profile not found' })
+
+export const registryCorrupt = (cause?: unknown) =>
+  new BrowserProfileError({ code: 'corrupt', message: 'browser profile registry corrupt', cause })
+
+export const registryUnavailable = (cause: unknown) =>
+  new BrowserProfileError({ code: 'io', message: 'browser profile registry unavailable', cause })
+
+export const wipePending = (cause?: unknown) =>
+  new BrowserProfileError({
+    code: 'pending_wipe',
+    message: 'browser profile wipe incomplete; recovery required',
+    cause,
+  })

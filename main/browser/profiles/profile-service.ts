@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import { Effect } from 'effect'
+import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
+import type { StateEngineShape, StateWriter } from '../../state/state-engine.ts'
+import { isValidProfileId, partitionNameForProfile } from '../rules.ts'
+import { BrowserProfileError, profileNotFound, registryUnavailable, wipePending } from './profile-error.ts'
+import { browserRootDir, prepareProfileFolders, removeEmptyProfileDirectory } from './profile-folders.ts'
+import {
+  deleteWipedProfile,
+  insertPendingWipe,
+  insertProfile,
+  markCleared,
+  type PendingWipe,
+  type ProfileRegistry,
+  readOrCreateRegistry,
+} from './profile-tables.ts'
+import type { BrowserProfileStorageLifecycle } from './storage-lifecycle.ts'
+import type { BrowserProfileGate, BrowserProfileService, BrowserProfileState } from './types.ts'
+
+interface Options {
+  readonly state: StateEngineShape
+  readonly storage: Pick<BrowserProfileStorageLifecycle, 'prepare' | 'executeLive' | 'recoverCold'>
+  readonly profileGate: Pick<BrowserProfileGate, 'markCreated'>
+  readonly root?: string
+}
+
+export interface BrowserProfileRegistry extends BrowserProfileService {
+  /**
+   * Finishes a wipe that an earlier run has begun. To be called before any page is opened. Never fails: a profile whose
+   * wipe cannot be finished stays closed, and the next start tries again.
+   */
+  readonly recoverPendingWipe: () => Promise<void>
+  readonly doctor: () => Promise<DoctorResult>
+}
+
+export function makeBrowserProfileService({
+  state,
+  storage,
+  profileGate,
+  root = browserRootDir(),
+}: Options): BrowserProfileRegistry {
+  let isWiping = false
+
+  const transact = <A>(operation: string, body: (db: StateWriter, registry: ProfileRegistry) => A) =>
+    Effect.runPromise(
+      state.transaction(`browser-profiles.${operation}`, (db) =>
+        body(db, readOrCreateRegistry(db, new Date().toISOString())),
+      ),
+    ).catch(({ cause }) => {
+      throw cause instanceof BrowserProfileError ? cause : registryUnavailable(cause)
+    })
+
+  const load = async (): Promise<ProfileRegistry> => {
+    const registry = await transact('read', (_db, stored) => stored)
+    await prepareProfileFolders(
+      root,
+      registry.profiles.map(({ id }) => id),
+    )
+    return registry
+  }
+
+  const wipe = async (profileId: string) => {
+    const wipeId = randomUUID()
+    requireWipeable(await load(), profileId)
+    const paths = await storage.prepare({ wipeId, profileId }).catch((cause) => {
+      console.error('[orlend:browser] the wipe of a profile could not begin:', cause)
+      const message = 'browser profile wipe preparation failed'
+      throw new BrowserProfileError({ code: 'forbidden', message, cause })
+    })
+    const pending: PendingWipe = {
+      wipeId,
+      profileId,
+      partition: partitionNameForProfile(profileId),
+      requestedAt: new Date().toISOString(),
+      ...paths,
+    }
+    await transact('wipe.begin', (db, registry) => {
+      requireWipeable(registry, profileId)
+      insertPendingWipe(db, pending)
+    })
+    // From here on it is finished by the next start, if not by this process.
+    await storage.executeLive(pending).catch((cause) => {
+      console.error('[orlend:browser] a profile is emptied only by the next start:', cause)
+      throw wipePending(cause)
+    })
+    await transact('wipe.restart-pending', (db) => markCleared(db, wipeId))
+    return { status: 'restart_required' } as const
+  }
+
+  const finishWipe = async (pending: PendingWipe) => {
+    const { profileId } = pending
+    await storage.recoverCold(pending)
+    await removeEmptyProfileDirectory(root, profileId)
+    await transact('wipe.finalize', (db, registry) =>
+      deleteWipedProfile(db, profileId, usable(registry).defaultProfile),
+    )
+    // Pages that still name it get it anew.
+    profileGate.markCreated(profileId)
+  }
+
+  return {
+    readState: async () => usable(await load()),
+
+    partitionName: async (profileId) => {
+      requireId(profileId)
+      await transact('open', (db, registry) => {
+        if (registry.pendingWipe?.profileId === profileId) throw wipePending()
+        if (!has(registry, profileId)) insertProfile(db, profileId, new Date().toISOString())
+      })
+      await load()
+      return partitionNameForProfile(profileId)
+    },
+
+    touchProfile: async (profileId) => {
+      requireId(profileId)
+      await transact('touch', (db, registry) => {
+        if (registry.pendingWipe?.profileId === profileId) throw wipePending()
+        if (!has(registry, profileId)) throw profileNotFound()
+        db.run('UPDATE browser_profiles SET last_used_at = ? WHERE id = ?', [
+          new Date().toISOString(),
+          profileId,
+        ])
+      })
+    },
+
+    wipeProfile: async (profileId) => {
+      requireId(profileId)
+      if (isWiping) throw wipePending()
+      isWiping = true
+      return wipe(profileId).finally(() => (isWiping = false))
+    },
+
+    recoverPendingWipe: async () => {
+      try {
+        const { pendingWipe } = await load()
+        if (pendingWipe) await finishWipe(pendingWipe)
+      } catch (error) {
+        console.error('[orlend:browser] profile recovery failed; the next start tries again:', error)
+      }
+    },
+
+    doctor: async () => {
+      const found = (status: DoctorResult['status'], detail: string) =>
+        ({ id: 'browser-profiles', label: 'Browser Profiles', status, detail }) as const
+      try {
+        const { pendingWipe, profiles } = await load()
+        if (pendingWipe) return found('error', 'profile wipe recovery required')
+        return found('ok', `registry v1 · ${profiles.length} profiles`)
+      } catch (error) {
+        const isCorrupt = (error as BrowserProfileError).code === 'corrupt'
+        return found('error', `profile registry ${isCorrupt ? 'corrupt' : 'unavailable'}`)
+      }
+    },
+  }
+}
+
+/** Nobody sees a profile whose wipe has begun. */
+function usable({ pendingWipe, ...registry }: ProfileRegistry): BrowserProfileState {
+  const profiles = registry.profiles.filter(({ id }) => id !== pendingWipe?.profileId)
+  const isDefaultGone = registry.defaultProfile === pendingWipe?.profileId
+  return { ...registry, profiles, ...(isDefaultGone && { defaultProfile: profiles[0]!.id }) }
+}
+
+const has = ({ profiles }: ProfileRegistry, profileId: string) => profiles.some(({ id }) => id === profileId)
+
+function requireId(profileId: string): void {
+  if (!isValidProfileId(profileId)) {
+    throw new BrowserProfileError({ code: 'invalid', message: 'invalid profile id' })
+  }
+}
+
+function requireWipeable(registry: ProfileRegistry, profileId: string): void {
+  if (registry.pendingWipe) throw wipePending()
+  if (!has(registry, profileId)) throw profileNotFound()
+  if (registry.profiles.length > 1) return
+  const message = 'cannot wipe the last browser profile'
+  throw new BrowserProfileError({ code: 'forbidden', message })
+}

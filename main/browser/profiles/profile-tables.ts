@@ -1,0 +1,126 @@
+import type { StateReader, StateWriter } from '../../state/state-engine.ts'
+import { partitionNameForProfile } from '../rules.ts'
+import { BrowserProfileError, registryCorrupt } from './profile-error.ts'
+import { areWipePathsValid, type ProfileStoragePaths } from './storage-paths.ts'
+import type { BrowserProfileRecord, BrowserProfileState } from './types.ts'
+
+const CONFIG_VERSION = 1
+const MAX_PROFILES = 64
+const FIRST_PROFILES = { personal: 'Personal', work: 'Work' }
+const MAX_WARM_SESSIONS = 3
+const MAX_VISIBLE_SURFACES = 2
+
+/** A wipe that has been recorded is finished some day, whatever happens to the process that began it. */
+export interface PendingWipe extends ProfileStoragePaths {
+  readonly wipeId: string
+  readonly profileId: string
+  readonly partition: string
+  readonly requestedAt: string
+}
+
+/** All profiles, one that is being wiped included. */
+export interface ProfileRegistry extends BrowserProfileState {
+  readonly pendingWipe?: PendingWipe
+}
+
+/** The first use makes the first profiles. */
+export function readOrCreateRegistry(db: StateWriter, now: string): ProfileRegistry {
+  const stored = readRegistry(db)
+  if (stored) return stored
+  for (const profileId of Object.keys(FIRST_PROFILES)) insertProfile(db, profileId, now)
+  db.run(
+    `INSERT INTO browser_profile_settings
+       (singleton, version, default_profile, max_warm_sessions, max_visible_surfaces)
+     VALUES (1, ?, 'personal', ?, ?)`,
+    [CONFIG_VERSION, MAX_WARM_SESSIONS, MAX_VISIBLE_SURFACES],
+  )
+  return readRegistry(db)!
+}
+
+function readRegistry(db: StateReader): ProfileRegistry | undefined {
+  const settings = db.get<Omit<BrowserProfileState, 'profiles'>>(
+    `SELECT default_profile AS defaultProfile, max_warm_sessions AS maxWarmSessions,
+       max_visible_surfaces AS maxVisibleSurfaces
+     FROM browser_profile_settings WHERE singleton = 1`,
+  )
+  const rows = db.all<{ [Column in keyof BrowserProfileRecord]-?: BrowserProfileRecord[Column] | null }>(
+    `SELECT id, label, created_at AS createdAt, last_used_at AS lastUsedAt
+     FROM browser_profiles ORDER BY sort_order`,
+  )
+  if (!settings && rows.length === 0) return undefined
+  const profiles = rows.map(
+    (row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as never,
+  )
+  const pendingWipe = db.get<PendingWipe>(
+    `SELECT wipe_id AS wipeId, profile_id AS profileId, partition, requested_at AS requestedAt,
+       storage_path AS storagePath, user_data_path AS userDataPath, session_data_path AS sessionDataPath
+     FROM browser_profile_pending_wipe WHERE singleton = 1`,
+  )
+  if (!settings || !profiles.every(isSound) || (pendingWipe && !isSoundWipe(pendingWipe))) {
+    throw registryCorrupt()
+  }
+  return { ...settings, profiles, ...(pendingWipe && { pendingWipe }) }
+}
+
+const isSound = ({ label, createdAt, lastUsedAt }: BrowserProfileRecord) =>
+  (label === undefined || (label.trim() === label && !/[\u0000-\u001f\u007f]/.test(label))) &&
+  isTimestamp(createdAt) &&
+  (lastUsedAt === undefined || isTimestamp(lastUsedAt))
+
+/** A folder is deleted for what is written here. */
+const isSoundWipe = (wipe: PendingWipe) =>
+  /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i.test(wipe.wipeId) &&
+  isTimestamp(wipe.requestedAt) &&
+  areWipePathsValid(wipe)
+
+function isTimestamp(text: string): boolean {
+  const time = new Date(text)
+  return !Number.isNaN(time.getTime()) && time.toISOString() === text
+}
+
+export function insertProfile(db: StateWriter, profileId: string, now: string): void {
+  const { count } = db.get<{ count: number }>('SELECT count(*) AS count FROM browser_profiles')!
+  if (count >= MAX_PROFILES) {
+    throw new BrowserProfileError({ code: 'forbidden', message: 'profile limit reached' })
+  }
+  const label = Object.entries(FIRST_PROFILES).find(([id]) => id === profileId)?.[1] ?? null
+  db.run(
+    `INSERT INTO browser_profiles (id, label, created_at, sort_order)
+     SELECT ?, ?, ?, coalesce(max(sort_order) + 1, 0) FROM browser_profiles`,
+    [profileId, label, now],
+  )
+}
+
+export function insertPendingWipe(
+  db: StateWriter,
+  { wipeId, profileId, requestedAt, storagePath, userDataPath, sessionDataPath }: PendingWipe,
+): void {
+  db.run(
+    `INSERT INTO browser_profile_pending_wipe (singleton, wipe_id, profile_id, partition, requested_at, stage,
+       storage_path, user_data_path, session_data_path)
+     VALUES (1, ?, ?, ?, ?, 'live_clear_pending', ?, ?, ?)`,
+    [
+      wipeId,
+      profileId,
+      partitionNameForProfile(profileId),
+      requestedAt,
+      storagePath,
+      userDataPath,
+      sessionDataPath,
+    ],
+  )
+}
+
+/** Its storage is empty; only the folder is still to go. */
+export function markCleared(db: StateWriter, wipeId: string): void {
+  db.run(`UPDATE browser_profile_pending_wipe SET stage = 'restart_delete_pending' WHERE wipe_id = ?`, [
+    wipeId,
+  ])
+}
+
+export function deleteWipedProfile(db: StateWriter, profileId: string, nextDefault: string): void {
+  db.run('UPDATE browser_profile_settings SET default_profile = ?', [nextDefault])
+  db.run('DELETE FROM browser_profile_canvas_defaults WHERE profile_id = ?', [profileId])
+  db.run('DELETE FROM browser_profile_pending_wipe')
+  db.run('DELETE FROM browser_profiles WHERE id = ?', [profileId])
+}

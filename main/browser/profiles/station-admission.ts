@@ -1,0 +1,109 @@
+import { Effect } from 'effect'
+import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
+import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import type { StateEngineShape } from '../../state/state-engine.ts'
+import { selectStationConfiguration, type StationConfiguration } from '../../state/station-configuration.ts'
+import { BROWSER_STATION_ADMISSION_TTL_MS } from '../limits.ts'
+import { declaresBrowser } from './host-admission.ts'
+import type { BrowserStationAdmission, BrowserStationAdmissionAuthority } from './types.ts'
+
+/** What this machine knows of its place among others. All of it is read at one moment. */
+export interface StationFacts {
+  readonly configuration?: StationConfiguration
+  readonly pairing?: { readonly commandCenterInstallationId: string }
+  /** Which plan the Ruvoded Center has sent, and the one that is in place. */
+  readonly projection?: ProjectionReference
+  readonly installedProjection?: ProjectionReference & { readonly scope: string }
+}
+
+export interface ProjectionReference {
+  readonly generation: string
+  readonly contentSha256: string
+  readonly receivedAt: string
+}
+
+interface Dependencies {
+  readonly readStation: () => Promise<StationFacts>
+  readonly findHost: (hostId: string) => RemoteHost | undefined
+  readonly subscribeHosts: (listener: () => void) => () => void
+}
+
+/** Enough for a Ruvoded Center. A Remote is refused until somebody reads its pairing and projection as well. */
+export const readStationConfiguration =
+  (state: StateEngineShape): Dependencies['readStation'] =>
+  async () => ({
+    configuration: (await Effect.runPromise(state.read('browser.station', selectStationConfiguration)))
+      ?.configuration,
+  })
+
+export function prepareBrowserStationAdmissionAuthority({
+  readStation,
+  findHost,
+  subscribeHosts,
+}: Dependencies): BrowserStationAdmissionAuthority {
+  const listeners = new Set<() => void>()
+  let revision = 0
+  let isClosed = false
+
+  const unsubscribeHosts = subscribeHosts(() => {
+    revision++
+    for (const listener of listeners) {
+      try {
+        listener()
+      } catch (error) {
+        console.warn('[orlend:browser] station admission listener failed', error)
+      }
+    }
+  })
+
+  return {
+    admit: async () => {
+      if (isClosed) return refuse('browser admission is closed')
+      const before = revision
+      const facts = await readStation().catch(() => undefined)
+      if (!facts) return refuse("this machine's configuration is unavailable")
+      const admission = admitStation(facts, findHost)
+      return admission.ok && revision !== before
+        ? refuse('machine state changed during browser admission')
+        : admission
+    },
+    subscribe: (listener) => {
+      if (!isClosed) listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    close: () => {
+      if (isClosed) return
+      isClosed = true
+      revision++
+      unsubscribeHosts()
+      listeners.clear()
+    },
+  }
+}
+
+function admitStation(
+  { configuration, pairing, projection, installedProjection }: StationFacts,
+  findHost: Dependencies['findHost'],
+): BrowserStationAdmission {
+  if (!configuration) return refuse('this machine is not configured')
+  if (configuration.role === 'command-center') return { ok: true }
+
+  const host = configuration.hostId === DEFAULT_STATION_HOST_ID ? undefined : findHost(configuration.hostId)
+  if (host?.kind !== 'remote' || !declaresBrowser(host)) {
+    return refuse('Remote browser capability is not current')
+  }
+  if (pairing?.commandCenterInstallationId !== configuration.commandCenterInstallationId) {
+    return refuse('Remote pairing does not match its configuration')
+  }
+  const isInPlace =
+    projection &&
+    installedProjection?.scope === 'full' &&
+    installedProjection.generation === projection.generation &&
+    installedProjection.contentSha256 === projection.contentSha256 &&
+    installedProjection.receivedAt === projection.receivedAt
+  return isInPlace
+    ? { ok: true, maxTtlMs: BROWSER_STATION_ADMISSION_TTL_MS }
+    : refuse('Remote projection is absent or inconsistent')
+}
+
+const refuse = (message: string) => ({ ok: false, message }) as const

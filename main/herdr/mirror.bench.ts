@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Benchmark } from '../../test/benchmark.ts'
+import { StandInHerdr } from '../../test/harness/herdr.ts'
+import { LocalMirrorTransport } from './local-mirror-transport.ts'
+import { HerdrMirror } from './mirror.ts'
+
+const PANES = 200
+const CHANGES_PER_SECOND = 50
+const WATCHED_MS = 5000
+const BUDGET_CORES = 0.1
+
+const following: Benchmark = {
+  name: `mirroring ${PANES} herdr panes that each change ${CHANGES_PER_SECOND} times a second`,
+  limit: 1,
+  measure: async () => {
+    const home = mkdtempSync('/tmp/or-')
+    await using herdr = new StandInHerdr(home, { STAND_IN_HERDR_CHANGING: `${PANES} ${CHANGES_PER_SECOND}` })
+    await herdr.start()
+    const mirror = new HerdrMirror('local', new LocalMirrorTransport(herdr.socket))
+    mirror.start()
+    while (mirror.listPanes()?.length !== PANES) await sleep(20)
+    let notices = 0
+    mirror.onChange(() => notices++)
+    await sleep(1000)
+
+    const start = performance.now()
+    const before = process.cpuUsage()
+    notices = 0
+    await sleep(WATCHED_MS)
+    const { user, system } = process.cpuUsage(before)
+    const cores = (user + system) / 1000 / (performance.now() - start)
+    if (notices < WATCHED_MS / 200) throw new Error(`only ${notices} notices of change`)
+    mirror.stop()
+    rmSync(home, { recursive: true })
+    return { ours: cores, yardstick: BUDGET_CORES, unit: 'cores' }
+  },
+}
+
+export default [following]

@@ -1,0 +1,75 @@
+import { PassThrough, Writable } from 'node:stream'
+import type { AppProcessExit } from '../process/leases.ts'
+import { makeBoundedRemoteClose } from './receipts.ts'
+import type { SshStream } from './ssh.ts'
+import type { HerdrSpawnHandle } from './types.ts'
+
+/**
+ * A herdr client on another machine, which looks like one on this machine. It can be written to at once: what comes
+ * before the connection stands is sent when it does.
+ */
+export function openRemoteClient(
+  connect: (signal: AbortSignal) => Promise<SshStream>,
+): Extract<HerdrSpawnHandle, { kind: 'remote-scope' }> {
+  const abandoned = new AbortController()
+  const connecting = Promise.try(connect, abandoned.signal)
+  const stdout = new PassThrough()
+  const stderr = new PassThrough()
+  const stdin = new Writable({
+    write: (chunk: Buffer, _, written) => {
+      connecting.then((stream) => stream.write(chunk)).then(() => written(), written)
+    },
+  })
+  const closed = Promise.withResolvers<AppProcessExit>()
+  const failed = Promise.withResolvers<Error>()
+  // Whoever listens may have left already, or not have come yet.
+  for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
+
+  const finish = (code: number | null) => {
+    stdin.destroy()
+    closed.resolve({ code, signal: null })
+  }
+
+  const close = makeBoundedRemoteClose(async () => {
+    abandoned.abort()
+    const stream = await connecting.catch(() => undefined)
+    await stream?.close()
+    finish(null)
+  })
+
+  const follow = async () => {
+    try {
+      const stream = await connecting
+      stream.stdout.pipe(stdout)
+      stream.stderr.pipe(stderr)
+      finish(await stream.exitCode)
+    } catch (error) {
+      if (!abandoned.signal.aborted) failed.resolve(error as Error)
+      finish(null)
+    }
+  }
+  void follow()
+
+  return {
+    kind: 'remote-scope',
+    close,
+    child: {
+      stdin,
+      stdout,
+      stderr,
+      onClose: (listener) => subscribe(closed.promise, listener),
+      onError: (listener) => subscribe(failed.promise, listener),
+    },
+  }
+}
+
+/** To something that happens once, if at all. */
+function subscribe<Event>(event: Promise<Event>, listener: (event: Event) => void): () => void {
+  let isListening = true
+  void event.then((value) => {
+    if (isListening) listener(value)
+  })
+  return () => {
+    isListening = false
+  }
+}

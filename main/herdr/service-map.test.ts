@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HerdrForegroundProcess } from '../../shared/ipc/records/herdr.ts'
+import { composeServiceUrl, interestLevel, parseLsofListen } from './development-servers.ts'
+import { HerdrServiceMap } from './service-map.ts'
+import type { HerdrCliResult } from './types.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const vite: HerdrForegroundProcess = { name: 'node', cmdline: 'node vite --port 3005', pid: 7 }
+const listening = (port: number) => ({
+  ok: true,
+  stdout: `node 7 ada 23u IPv4 0x1 0t0 TCP 127.0.0.1:${port} (LISTEN)\n`,
+})
+
+function openMap(answer: HerdrCliResult = listening(5173)) {
+  const state = { answer, processes: [vite], probed: [] as string[] }
+  const map = new HerdrServiceMap({
+    shell: async () => state.answer,
+    fetchProcesses: async (_host, _session, paneId) => {
+      state.probed.push(paneId)
+      return state.processes
+    },
+    resolveHostBase: () => '127.0.0.1',
+    resolvePreferredServeUrl: () => undefined,
+  })
+  const pane = (paneId = 'p') => ({ hostId: 'local', paneId })
+  const health = () => map.get('local', null, 'p')?.health
+  return { map, state, pane, health }
+}
+
+test('a server is found, followed, and seen to stop', async () => {
+  const { map, state, pane, health } = openMap()
+  const tell = vi.fn()
+  map.changes.add(tell)
+  expect(map.requestProbe(pane()).health).toBe('skipped')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(map.get('local', '', 'p')).toMatchObject({ health: 'live', url: 'http://127.0.0.1:5173' })
+
+  expect(map.requestProbe(pane()).health).toBe('live')
+  state.answer = { ok: false, stdout: '', error: 'no answer' }
+  await vi.advanceTimersByTimeAsync(1)
+  expect(map.get('local', '', 'p')).toMatchObject({ health: 'live', error: 'no answer' })
+
+  state.answer = { ok: true, stdout: '' }
+  state.processes = [{ name: 'node', cmdline: 'node server', pid: 7 }]
+  map.observeProcesses(pane(), state.processes)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(health()).toBe('dead')
+  expect(map.get('local', '', 'p')?.url).toBeUndefined()
+
+  map.observeProcesses(pane(), [{ name: '-zsh', pid: 3 }])
+  expect(health()).toBe('skipped')
+  expect(tell.mock.calls.map(([{ health }]) => health)).toEqual([
+    'skipped',
+    'live',
+    'live',
+    'live',
+    'dead',
+    'skipped',
+  ])
+})
+
+test('what the operator asks for comes first, the rest a few at a time', async () => {
+  const { map, state, pane } = openMap({ ok: true, stdout: '' })
+  for (const paneId of ['a', 'b', 'c']) map.observeProcesses(pane(paneId), [vite])
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(map.get('local', null, 'a')?.health).toBe('unknown')
+  map.requestProbe(pane('asked'))
+  await vi.advanceTimersByTimeAsync(1)
+  expect(state.probed).toEqual(['asked'])
+  // The command line names a port where the listing has none.
+  for (const paneId of ['a', 'b', 'c']) {
+    expect(map.get('local', null, paneId)?.url).toBe('http://127.0.0.1:3005')
+  }
+  expect((await map.drainOnQuit()).clean).toBe(true)
+  expect(map.requestProbe(pane('late')).error).toBe('Herdr service map is shutting down')
+})
+
+test.each<[string, HerdrForegroundProcess, string]>([
+  ['a login shell', { name: '-zsh', pid: 1 }, 'none'],
+  ['a shell by its path', { name: 'x', cmdline: '/bin/bash -l', pid: 1 }, 'none'],
+  ['a script that serves', { cmdline: 'python3 -m http.server 8000' }, 'strong'],
+  ['an editor', { name: 'vim', cmdline: 'vim notes.md', pid: 1 }, 'weak'],
+  ['an editor of unknown id', { name: 'vim' }, 'none'],
+])('%s', (_, process, level) => expect(interestLevel([process])).toBe(level))
+
+test('the port to open', () => {
+  const line = (pid: number, name: string) => `node ${pid} ada 23u IPv6 0x1 0t0 TCP ${name} (LISTEN)`
+  const stdout = [line(7, '*:9229'), line(7, '[::1]:9000'), line(8, '*:5173'), line(7, '*:9000')].join('\n')
+  const ports = parseLsofListen(stdout, [7])
+  expect(ports.map(({ port }) => port)).toEqual([9000, 9229])
+  expect(composeServiceUrl('fd7a::1', ports)).toBe('http://[fd7a::1]:9000')
+})

@@ -1,0 +1,57 @@
+import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { NOT_YET, type Push } from '../ipc/calls.ts'
+import { herdrCalls } from './herdr-calls.ts'
+import { createHerdrPlane, type HerdrPlane } from './herdr-plane.ts'
+import type { SshTransport } from './ssh.ts'
+import { StreamOwners } from './stream-owners.ts'
+
+/** Terminals that live in another multiplexer. It runs on when the application ends. */
+export const herdr = {
+  open: ({ platform, push }: Shell<never>): OpenSubsystem => {
+    const owners = new StreamOwners(() => plane.streams)
+    const plane: HerdrPlane = createHerdrPlane({ ssh: noSsh, tell: owners.tell })
+    pushChanges(plane, push)
+    platform.power.on('resume', () => void plane.warm())
+    return {
+      calls: herdrCalls(plane, owners),
+      // No window waits for machines that do not answer.
+      start: [{ name: 'herdr', run: () => void plane.start(), onQuit: plane.beginShutdown }],
+      end: [
+        {
+          name: 'herdr',
+          beginShutdown: plane.beginShutdown,
+          drain: async () => {
+            const { clean, retained } = await plane.drainOnQuit()
+            if (clean) return undefined
+            return { message: `herdr shutdown retained ${retained} component resource(s)` }
+          },
+        },
+      ],
+      liveWork: () => ({ attachedHerdrStreams: plane.streams.activeControlCount() }),
+    }
+  },
+}
+
+function pushChanges({ mirrors, serviceMap }: HerdrPlane, push: Push): void {
+  const wasFresh = new Map<string, boolean>()
+  mirrors.onChange((hostId) => {
+    const fresh = mirrors.mirrorFor(hostId)?.isFresh() ?? false
+    const kind = wasFresh.get(hostId) === fresh ? 'change' : 'state'
+    wasFresh.set(hostId, fresh)
+    push('herdrMirrorEvent', { hostId, kind, fresh })
+  })
+  serviceMap.changes.add((service) => push('herdrServiceMapEvent', service))
+}
+
+const refuse = () => Promise.reject(new Error(NOT_YET))
+
+/** Other machines are still out of reach. */
+const noSsh: SshTransport = {
+  run: refuse,
+  connect: refuse,
+  forward: refuse,
+  handoff: refuse,
+  homeDirectory: refuse,
+  warm: refuse,
+  teardown: refuse,
+}

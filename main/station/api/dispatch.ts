@@ -1,0 +1,77 @@
+import { Effect, Result } from 'effect'
+import type { Run } from '../../app/subsystem.ts'
+import type { StationApiRequest, StationReadiness } from '../protocol/api-records.ts'
+import { stationControlErr, stationControlOk } from '../protocol/session-frames.ts'
+import type { StationControlEnvelope, StationControlErr } from '../protocol/session-frames.ts'
+import { StationApiService } from './types.ts'
+import type { StationApiFailure, StationApiPeer } from './types.ts'
+
+/** Proves that a session was admitted. Only its identity counts. */
+export interface StationTransportAdmission {
+  readonly _tag: 'StationTransportAdmission'
+}
+
+const admittedTransports = new WeakMap<object, StationApiPeer>()
+
+/** For a session that reached this station's own socket: only its Ruvoded Center opens one. */
+export function admitOwnerLocalStationHandoff(): StationTransportAdmission {
+  const admission = Object.freeze({ _tag: 'StationTransportAdmission' } as const)
+  admittedTransports.set(admission, { kind: 'command-center-route' })
+  return admission
+}
+
+/** Answers every request with an envelope, whatever happens. */
+export async function dispatchStationApiRequest(
+  admission: StationTransportAdmission,
+  request: StationApiRequest,
+  readiness: StationReadiness,
+  run: Run<StationApiService>,
+): Promise<StationControlEnvelope> {
+  const peer = admittedTransports.get(admission)
+  if (peer === undefined) {
+    const message = 'station control requires an admitted transport peer'
+    return stationControlErr('authorization_denied', message, false)
+  }
+  const answer = Effect.flatMap(StationApiService, (api) => api.handle(request, readiness, peer))
+  try {
+    const result = await run(Effect.result(answer))
+    return Result.isSuccess(result)
+      ? stationControlOk(result.success)
+      : stationControlErrorEnvelope(result.failure)
+  } catch (fault) {
+    return stationControlErrorEnvelope(fault)
+  }
+}
+
+const UNAVAILABLE = ['unavailable', 'station state is temporarily unavailable', true] as const
+const DAMAGED = ['integrity_error', 'station payload failed its integrity check', false] as const
+const CONFLICT = ['state_conflict', 'station state conflicts with the request', false] as const
+const REJECTED = ['request_rejected', 'station request was rejected', false] as const
+
+const CONTROL_ERRORS: Readonly<
+  Record<StationApiFailure['_tag'], Parameters<typeof stationControlErr>>
+> = {
+  StationPersistenceError: [...UNAVAILABLE],
+  WorkRepositoryError: [...UNAVAILABLE],
+  StationFleetTargetPersistenceError: [...UNAVAILABLE],
+  StationApiDependencyError: [...UNAVAILABLE],
+  CanvasError: [...UNAVAILABLE],
+  StationProjectionIntegrityError: [...DAMAGED],
+  StationPairingConflictError: [...CONFLICT],
+  WorkReplicationError: [...CONFLICT],
+  StationIdentityMismatchError: [...REJECTED],
+  StationSelfPairingError: [...REJECTED],
+  StationPairingTopologyError: [...REJECTED],
+  StationConfigurationError: [...REJECTED],
+  StationApiInvariantError: [...REJECTED],
+  StationPortfolioError: [...REJECTED],
+  StationFleetTargetCorruptRecordError: [...REJECTED],
+}
+
+/** The peer learns the kind of the failure and whether to try again, nothing of what is stored here. */
+export function stationControlErrorEnvelope(failure: unknown): StationControlErr {
+  const tag = typeof failure === 'object' && failure !== null && '_tag' in failure ? failure._tag : undefined
+  const known = typeof tag === 'string' && Object.hasOwn(CONTROL_ERRORS, tag)
+  if (!known) return stationControlErr('internal_error', 'station request failed', false)
+  return stationControlErr(...CONTROL_ERRORS[tag as StationApiFailure['_tag']])
+}

@@ -1,0 +1,106 @@
+import { Context } from 'effect'
+import type { Effect } from 'effect'
+import type { InstallationId } from '../../../shared/work/types.ts'
+import type { StationPortfolioError } from '../../canvas/station-portfolio.ts'
+import type { StationConfiguration, StoredStationConfiguration } from '../../state/station-configuration.ts'
+import type { RouteCursor } from '../../work/record-ids.ts'
+import type {
+  ConfigureRequest,
+  ConfigureResponse,
+  PairRequest,
+  PairResponse,
+  ProjectRequest,
+  ProjectResponse,
+  StationProjectionBody,
+  StationProjectionReference,
+} from '../protocol/api-records.ts'
+import type {
+  StationConfigurationError,
+  StationIdentityMismatchError,
+  StationPairingConflictError,
+  StationPairingTopologyError,
+  StationPersistenceError,
+  StationProjectionIntegrityError,
+  StationSelfPairingError,
+} from './failures.ts'
+
+/** Who this installation is among others: its pairing, its role, and the projections that it made or received. */
+export class StationRepository extends Context.Service<StationRepository, StationRepositoryShape>()(
+  '@orlend/StationRepository',
+) {}
+
+export interface StationRepositoryShape {
+  readonly installationId: InstallationId
+  readonly pairing: Effect.Effect<StationPairing | undefined, StationPersistenceError>
+  readonly configuration: Effect.Effect<StoredStationConfiguration | undefined, StationPersistenceError>
+  /** The active projection. */
+  readonly projection: ReadProjection
+  readonly projectionByReference: (
+    reference: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
+  ) => ReadProjection
+  /** A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. */
+  readonly archiveProjection: (
+    projection: Omit<StationProjectionBody, 'generation' | 'contentSha256'>,
+  ) => Effect.Effect<
+    StationProjectionBody,
+    StationProjectionIntegrityError | StationPersistenceError | StationPortfolioError
+  >
+  readonly pair: (
+    request: PairRequest,
+  ) => Effect.Effect<
+    PairResponse,
+    | StationIdentityMismatchError
+    | StationSelfPairingError
+    | StationPairingConflictError
+    | StationPairingTopologyError
+    | StationPersistenceError
+  >
+  readonly configureRemote: (
+    request: ConfigureRequest,
+  ) => Effect.Effect<
+    ConfigureResponse,
+    StationIdentityMismatchError | StationConfigurationError | StationPersistenceError
+  >
+  readonly installProjection: (
+    request: ProjectRequest,
+  ) => Effect.Effect<
+    ProjectResponse,
+    | StationIdentityMismatchError
+    | StationProjectionIntegrityError
+    | StationPersistenceError
+    | StationPortfolioError
+  >
+  /** All that a status tells, read at one moment. */
+  readonly statusFacts: Effect.Effect<StationFacts, StationProjectionIntegrityError | StationPersistenceError>
+}
+
+type ReadProjection = Effect.Effect<
+  StoredProjection | undefined,
+  StationProjectionIntegrityError | StationPersistenceError
+>
+
+export interface StationPairing {
+  readonly commandCenterInstallationId: InstallationId
+  readonly stationLabel: string
+  readonly appVersion: string
+  readonly pairedAt: string
+}
+
+export interface StoredProjection extends StationProjectionBody {
+  readonly receivedAt: string
+}
+
+export interface StationFacts {
+  readonly installationId: InstallationId
+  readonly pairing?: StationPairing
+  readonly configuration?: StationConfiguration
+  readonly configuredAt?: string
+  readonly projection?: StationProjectionReference
+  readonly receivedThrough: readonly RouteCursor[]
+  readonly peerAcknowledgedThrough: readonly PeerAcknowledgement[]
+}
+
+export interface PeerAcknowledgement {
+  readonly peerInstallationId: InstallationId
+  readonly acknowledgement: RouteCursor
+}

@@ -1,0 +1,57 @@
+// Runs in every frame of a web page, in a world that its own scripts do not see.
+/* global CSSStyleSheet, document, getComputedStyle, getSelection, tellViews, window */
+
+let cursor
+
+// A picture of the page has no pointer, so the window shows the one that the page wants.
+window.addEventListener('mousemove', (event) => {
+  const [target] = event.composedPath()
+  const wanted = getComputedStyle(target).cursor
+  const shape = wanted === 'auto' && isTextAt(target, event) ? 'text' : wanted
+  if (shape !== cursor) tellViews(JSON.stringify(['cursor', (cursor = shape)]))
+})
+window.addEventListener('mouseout', ({ relatedTarget }) => {
+  if (!relatedTarget) cursor = undefined
+})
+
+function isTextAt(target, { clientX: x, clientY: y }) {
+  if (target.matches('input:not([type=button], [type=submit], [type=checkbox], [type=radio]), textarea')) return true
+  if (getComputedStyle(target).userSelect === 'none') return false
+  const range = document.createRange()
+  return [...target.childNodes].some((node) => {
+    if (node.nodeType !== 3) return false
+    range.selectNodeContents(node)
+    return [...range.getClientRects()].some(
+      ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+    )
+  })
+}
+
+// The usual list of a select is a window of its own, which is in no picture.
+const lists = new CSSStyleSheet()
+lists.replaceSync('select:not([multiple], [size]), ::picker(select) { appearance: base-select }')
+for (const type of ['mousedown', 'keydown']) {
+  window.addEventListener(
+    type,
+    (event) => {
+      const select = event.composedPath().find((element) => element.tagName === 'SELECT')
+      const { adoptedStyleSheets: sheets } = select?.getRootNode() ?? {}
+      if (sheets && !sheets.includes(lists)) sheets.push(lists)
+    },
+    true,
+  )
+}
+
+for (const type of ['copy', 'cut']) {
+  window.addEventListener(type, (event) => {
+    const text = event.defaultPrevented ? event.clipboardData.getData('text/plain') : selectedText()
+    if (text) tellViews(JSON.stringify(['copy', text]))
+  })
+}
+
+function selectedText() {
+  const { activeElement: field } = document
+  // Not every kind of field has a selection.
+  const start = field?.selectionStart ?? undefined
+  return start === undefined ? String(getSelection()) : field.value.slice(start, field.selectionEnd)
+}

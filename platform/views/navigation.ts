@@ -1,0 +1,144 @@
+import type { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { OpenPage } from '../browser/browser.ts'
+import { CancellableEvent } from '../cancellable.ts'
+import { ABORTED, LoadError } from './net-errors.ts'
+import type { ViewEvents } from './types.ts'
+
+/** One new document of the main frame, from its start to its end. */
+interface Load {
+  readonly id: string
+  url: string
+  /** Nobody hears of it before its first request was let through. */
+  told: boolean
+  committed: boolean
+  error?: string
+  readonly end: PromiseWithResolvers<void>
+}
+
+/** Turns what the browser tells of a page into the events of its view, and asks whether the page may go where it wants. */
+export class Navigation {
+  url = ''
+  title = ''
+  readonly #page: OpenPage
+  readonly #emitter: EventEmitter<ViewEvents>
+  readonly #readTitle: () => Promise<string>
+  #load: Load | undefined
+  /** What the application asked for, until that load starts. */
+  #wanted: string | undefined
+
+  constructor(page: OpenPage, emitter: EventEmitter<ViewEvents>, readTitle: () => Promise<string>) {
+    this.#page = page
+    this.#emitter = emitter
+    this.#readTitle = readTitle
+    const { id, session } = page
+    session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
+      if (frameId !== id) return
+      if (/samedocument/i.test(navigationType)) this.#emitter.emit('did-start-navigation', url, true)
+      else this.#starts(loaderId, url)
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#commits(frame)
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== id) return
+      this.url = url
+      this.#emitter.emit('did-navigate-in-page', url)
+    })
+    session.on('Page.loadEventFired', () => void this.#finishes())
+    session.on('Network.loadingFailed', ({ requestId, errorText }) => {
+      if (this.#load?.id === requestId) this.#load.error = errorText
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === id && this.#load && !this.#load.committed) this.#fails(this.#load)
+    })
+  }
+
+  async load(url: string): Promise<void> {
+    this.#wanted = withoutFragment(url)
+    const { loaderId, errorText } = await this.#page.session.send('Page.navigate', { url })
+    if (errorText) throw new LoadError(url, errorText)
+    // Without a new document the page has only gone to another place in the present one.
+    if (!loaderId) return
+    if (this.#load?.id !== loaderId) throw new LoadError(url, ABORTED)
+    await this.#load.end.promise
+  }
+
+  /** Whether this request for a document may leave. */
+  allows({ frameId, networkId, redirectedRequestId, request }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const url = request.url + (request.urlFragment ?? '')
+    if (frameId !== this.#page.id) {
+      const asked = new CancellableEvent()
+      this.#emitter.emit(redirectedRequestId ? 'will-redirect' : 'will-navigate', asked, url, false)
+      return !asked.defaultPrevented
+    }
+    const load = this.#load
+    if (!load || load.id !== networkId) return false
+    const event = new CancellableEvent()
+    if (redirectedRequestId) {
+      this.#emitter.emit('will-redirect', event, url, true)
+      if (event.defaultPrevented) return false
+      load.url = url
+      this.#emitter.emit('did-redirect-navigation', url)
+      return true
+    }
+    if (this.#wanted !== withoutFragment(url)) this.#emitter.emit('will-navigate', event, url, true)
+    this.#wanted = undefined
+    if (event.defaultPrevented) this.#load = undefined
+    else this.#tell(load)
+    return !event.defaultPrevented
+  }
+
+  end(): void {
+    this.#load?.end.reject(new LoadError(this.#load.url, ABORTED))
+  }
+
+  #starts(id: string, url: string): void {
+    this.end()
+    const end = Promise.withResolvers<void>()
+    // Only `load` waits for it.
+    end.promise.catch(() => {})
+    this.#load = { id, url, told: false, committed: false, end }
+  }
+
+  #tell(load: Load): void {
+    if (load.told) return
+    load.told = true
+    this.#emitter.emit('did-start-navigation', load.url, false)
+  }
+
+  #commits(frame: Protocol.Page.Frame): void {
+    const load = this.#load
+    if (!load || frame.loaderId !== load.id) return
+    // Blank pages and the like are not asked for.
+    this.#tell(load)
+    if (frame.unreachableUrl) return this.#fails(load)
+    load.committed = true
+    if (this.url === '') this.#page.session.post('Page.resetNavigationHistory')
+    this.url = frame.url + (frame.urlFragment ?? '')
+    this.title = ''
+    this.#emitter.emit('did-navigate', this.url)
+  }
+
+  async #finishes(): Promise<void> {
+    const load = this.#load
+    if (!load?.committed) return
+    const title = await this.#readTitle().catch(() => '')
+    if (this.#load !== load) return
+    this.title = title
+    load.end.resolve()
+    this.#emitter.emit('did-finish-load')
+  }
+
+  #fails(load: Load): void {
+    this.#load = undefined
+    const error = new LoadError(load.url, load.error ?? ABORTED)
+    load.end.reject(error)
+    if (load.told) this.#emitter.emit('did-fail-load', error.code, error.description, load.url)
+  }
+}
+
+function withoutFragment(url: string): string {
+  const { href, hash } = URL.parse(url) ?? { href: url, hash: '' }
+  return href.slice(0, href.length - hash.length)
+}

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto'
+import { Browser, type OpenPage } from '../browser/browser.ts'
+import type { View } from './view.ts'
+
+const SWITCHES = [
+  // Otherwise the browser dials its own machine directly, and asks for the addresses of names before it needs them.
+  '--proxy-bypass-list=<-loopback>',
+  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+  '--use-fake-ui-for-media-stream=deny',
+  '--autoplay-policy=document-user-activation-required',
+]
+
+const REFUSED = 2
+const PREFERENCES = {
+  profile: {
+    // Their choosers would wait for ever, out of sight.
+    default_content_setting_values: {
+      bluetooth_guard: REFUSED,
+      file_system_read_guard: REFUSED,
+      file_system_write_guard: REFUSED,
+      hid_guard: REFUSED,
+      serial_guard: REFUSED,
+      usb_guard: REFUSED,
+    },
+  },
+  // The only traffic that would pass by the proxy.
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
+}
+
+/** A hidden browser for web pages. They open no others, save no files and get no permissions. */
+export class PageBrowser {
+  readonly #browser: Browser
+  readonly #views = new Map<string, View>()
+  /** Frames inside the pages; the frame of a page itself has the page's name. */
+  readonly #frames = new Map<string, View>()
+  /** Pages that other pages have opened; each is closed, and until then asks for nothing. */
+  readonly #unwanted = new Set<string>()
+  readonly #blank = `about:blank#${randomUUID()}`
+
+  static async start(profile: string, proxy: string): Promise<PageBrowser> {
+    const browser = await Browser.start({
+      profile,
+      hidden: true,
+      tested: false,
+      switches: [...SWITCHES, `--proxy-server=${proxy}`],
+      preferences: PREFERENCES,
+      // With the certificates of its user it would ask which one to show to a site.
+      environment: process.platform === 'linux' ? { HOME: profile } : {},
+    })
+    const pages = new PageBrowser(browser)
+    await pages.#prepare()
+    return pages
+  }
+
+  private constructor(browser: Browser) {
+    this.#browser = browser
+    void browser.ended.then(() => {
+      for (const view of this.#views.values()) view.gone()
+    })
+  }
+
+  get ended(): Promise<void> {
+    return this.#browser.ended
+  }
+
+  get session(): Browser['session'] {
+    return this.#browser.session
+  }
+
+  sessionOf(id: string): Browser['session'] {
+    return this.#browser.sessionOf(id)
+  }
+
+  async #prepare(): Promise<void> {
+    const { session } = this
+    session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
+      if (type !== 'page' || url === this.#blank) return
+      this.#unwanted.add(targetId)
+      session.post('Target.closeTarget', { targetId })
+    })
+    session.on('Target.targetCrashed', ({ targetId }) => this.#views.get(targetId)?.crashed())
+    session.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#unwanted.delete(targetId)
+      const view = this.#views.get(targetId)
+      if (!view) return
+      this.#views.delete(targetId)
+      for (const [frame, owner] of this.#frames) if (owner === view) this.#frames.delete(frame)
+      view.gone()
+    })
+    session.on('Fetch.requestPaused', (paused) => {
+      const { requestId, frameId } = paused
+      const view = this.#views.get(frameId) ?? this.#frames.get(frameId)
+      const allowed = view ? view.allows(paused) : !this.#unwanted.has(frameId)
+      if (allowed) session.post('Fetch.continueRequest', { requestId })
+      // A page that may not go elsewhere stays as it is.
+      else session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    })
+    // The site's own words for those who have no password show in its place.
+    session.on('Fetch.authRequired', ({ requestId }) =>
+      session.post('Fetch.continueWithAuth', {
+        requestId,
+        authChallengeResponse: { response: 'CancelAuth' },
+      }),
+    )
+    await Promise.all([
+      session.send('Target.setDiscoverTargets', { discover: true }),
+      session.send('Fetch.enable', {
+        patterns: [{ urlPattern: '*', resourceType: 'Document' }],
+        handleAuthRequests: true,
+      }),
+      this.#refuseFavours(),
+    ])
+  }
+
+  async #refuseFavours(browserContextId?: string): Promise<void> {
+    await Promise.all([
+      this.session.send('Browser.grantPermissions', { permissions: [], browserContextId }),
+      this.session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+    ])
+  }
+
+  frameOpened(frameId: string, view: View): void {
+    this.#frames.set(frameId, view)
+  }
+
+  frameClosed(frameId: string): void {
+    this.#frames.delete(frameId)
+  }
+
+  /** A room that shares nothing with the others and is never written to the disk. */
+  async openRoom(proxyServer: string): Promise<string> {
+    const { browserContextId } = await this.session.send('Target.createBrowserContext', {
+      proxyServer,
+      proxyBypassList: '<-loopback>',
+    })
+    await this.#refuseFavours(browserContextId)
+    return browserContextId
+  }
+
+  /** Together with its pages. */
+  async closeRoom(browserContextId: string): Promise<void> {
+    // A browser that is gone has no rooms.
+    await this.session.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+  }
+
+  async openPage(view: View, browserContextId?: string): Promise<OpenPage> {
+    const page = await this.#browser.openPage({
+      address: this.#blank,
+      width: 1280,
+      height: 800,
+      browserContextId,
+    })
+    this.#views.set(page.id, view)
+    return page
+  }
+
+  close(): Promise<void> {
+    return this.#browser.close()
+  }
+}

@@ -1,0 +1,238 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import type { OpenPage } from '../browser/browser.ts'
+import type { ProtocolSession } from '../browser/connection.ts'
+import { Navigation } from './navigation.ts'
+import type { PageBrowser } from './page-browser.ts'
+import { inPage } from './page-scripts.ts'
+import type { PagePartition } from './partition.ts'
+import { Picture, type Surface } from './picture.ts'
+import type { ContentView, EmbeddedView, ViewBounds, ViewEvents } from './types.ts'
+
+const OWN_WORLD = 'views'
+const BINDING = 'tellViews'
+
+interface Opened {
+  readonly browser: PageBrowser
+  readonly page: OpenPage
+  readonly navigation: Navigation
+}
+
+export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
+  readonly partition: PagePartition
+  readonly #opened: Promise<Opened>
+  #navigation: Navigation | undefined
+  #picture: Picture | undefined
+  #holder: ContentView | undefined
+  #surface: Surface | undefined
+  #bounds: ViewBounds = { x: 0, y: 0, width: 1280, height: 800 }
+  #closing = false
+  #destroyed = false
+
+  constructor(partition: PagePartition) {
+    super()
+    this.partition = partition
+    this.#opened = this.#open()
+    this.#opened.catch(() => this.gone())
+  }
+
+  async #open(): Promise<Opened> {
+    const { browser, ...page } = await this.partition.openPage(this)
+    const { session } = page
+    const title = async () => String(await this.#evaluateIn(page, OWN_WORLD, 'document.title'))
+    this.#navigation = new Navigation(page, this, title)
+    this.#picture = new Picture(session)
+    await Promise.all([
+      this.#prepare(session, browser),
+      // Its requests are seen from now on; one that a page's own worker answers would not be.
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Network.setBypassServiceWorker', { bypass: true }),
+      this.#picture.show(this.#surface, this.#bounds),
+    ])
+    return { browser, page, navigation: this.#navigation }
+  }
+
+  /** Frames of other sites live in processes of their own, each with a session. */
+  async #prepare(session: ProtocolSession, browser: PageBrowser): Promise<void> {
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const [kind, details] = JSON.parse(payload) as ['cursor' | 'copy', string]
+      this.#surface?.tell(kind, details)
+    })
+    // Nobody could answer them. Only the wish to stay is asked about as well, and is not granted.
+    session.on('Page.javascriptDialogOpening', ({ type }) =>
+      session.post('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
+    )
+    // Before its first request, which the browser's own session reports.
+    session.on('Page.frameStartedNavigating', ({ frameId }) => browser.frameOpened(frameId, this))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') browser.frameClosed(frameId)
+    })
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      this.#prepare(browser.sessionOf(sessionId), browser).catch(() => {
+        // The frame has gone again.
+      })
+    })
+    session.on('Target.detachedFromTarget', ({ sessionId }) => browser.sessionOf(sessionId).end())
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: inPage,
+        worldName: OWN_WORLD,
+        runImmediately: true,
+      }),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ])
+  }
+
+  // ---------------------------------------------------------------------------------------------- navigation
+
+  async loadUrl(url: string): Promise<void> {
+    const { navigation } = await this.#opened
+    await navigation.load(url)
+  }
+
+  url(): string {
+    return this.#navigation?.url ?? ''
+  }
+
+  title(): string {
+    return this.#navigation?.title ?? ''
+  }
+
+  stop(): void {
+    this.#post('Page.stopLoading')
+  }
+
+  /** Whether a request for a document may leave. */
+  allows(request: Protocol.Fetch.RequestPausedEvent): boolean {
+    return this.#navigation?.allows(request) ?? false
+  }
+
+  // ------------------------------------------------------------------------------------------------ contents
+
+  async evaluate(world: number, source: string): Promise<unknown> {
+    const { page } = await this.#opened
+    return this.#evaluateIn(page, `world ${world}`, source)
+  }
+
+  async #evaluateIn({ id, session }: OpenPage, worldName: string, expression: string): Promise<unknown> {
+    const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
+      frameId: id,
+      worldName,
+    })
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      contextId,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    if (exceptionDetails) throw new Error(messageOf(exceptionDetails))
+    return result.value
+  }
+
+  async capture(): Promise<Uint8Array> {
+    const { page } = await this.#opened
+    const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
+    return Buffer.from(data, 'base64')
+  }
+
+  // ------------------------------------------------------------------------------------- place, picture, input
+
+  setBounds({ x, y, width, height }: ViewBounds): void {
+    this.#bounds = { x, y, width: Math.max(1, width), height: Math.max(1, height) }
+    this.#surface?.place(this.#bounds)
+    this.#show()
+  }
+
+  moveTo(holder: ContentView, surface?: Surface): void {
+    if (this.#destroyed) return
+    if (this.#holder !== holder) this.#holder?.remove(this)
+    this.#holder = holder
+    this.#surface = surface
+    surface?.place(this.#bounds)
+    this.#show()
+  }
+
+  leave(holder: ContentView): void {
+    if (this.#holder !== holder) return
+    this.#holder = undefined
+    this.#surface = undefined
+    this.#show()
+  }
+
+  #show(): void {
+    // Until there is a page the present surface and bounds are the ones that it will open with.
+    void this.#picture?.show(this.#surface, this.#bounds).catch(() => {})
+  }
+
+  painted(): void {
+    this.#picture?.painted()
+  }
+
+  focus(): void {
+    this.#surface?.tell('focus')
+  }
+
+  focused(enabled: boolean): void {
+    this.#post('Emulation.setFocusEmulationEnabled', { enabled })
+  }
+
+  /** The answers come late, and nobody needs them. */
+  input(method: 'Input.dispatchMouseEvent', params: Protocol.Input.DispatchMouseEventRequest): void {
+    this.#post(method, params)
+  }
+
+  #post<Method extends keyof ProtocolMapping.Commands>(
+    method: Method,
+    ...params: ProtocolMapping.Commands[Method]['paramsType']
+  ): void {
+    void this.#opened.then(
+      ({ page }) => page.session.post(method, ...params),
+      () => {},
+    )
+  }
+
+  // ----------------------------------------------------------------------------------------------------- end
+
+  close(): void {
+    if (this.#closing) return
+    this.#closing = true
+    this.#holder?.remove(this)
+    void this.#opened.then(
+      ({ browser, page }) => browser.session.post('Target.closeTarget', { targetId: page.id }),
+      () => {},
+    )
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  crashed(): void {
+    this.#navigation?.end()
+    this.emit('render-process-gone')
+  }
+
+  gone(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#holder?.remove(this)
+    this.#navigation?.end()
+    this.#picture?.end()
+    this.partition.closed(this)
+    this.emit('destroyed')
+  }
+}
+
+function messageOf({ text, exception }: Protocol.Runtime.ExceptionDetails): string {
+  const thrown = exception?.description ?? (exception?.value === undefined ? text : String(exception.value))
+  return thrown.split('\n    at ')[0]!
+}

@@ -1,0 +1,207 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { HerdrApi } from '../shared/ipc/page-api.ts'
+import type {
+  HerdrMirrorEvent,
+  HerdrResult,
+  HerdrServiceProjection,
+  HerdrStreamEvent,
+} from '../shared/ipc/records/herdr.ts'
+import { descendants, HomeWithAgents, standIn } from './harness/agents.ts'
+import { startApplication } from './harness/application.ts'
+
+interface Heard {
+  readonly mirror: HerdrMirrorEvent[]
+  readonly stream: HerdrStreamEvent[]
+  readonly service: HerdrServiceProjection[]
+}
+type PageGlobals = { orlend: HerdrApi; heard: Heard }
+
+type Calls = {
+  [
+    Key in keyof HerdrApi as HerdrApi[Key] extends (...args: never) => Promise<unknown> ? Key : never
+  ]: HerdrApi[Key]
+}
+
+/** The page's calls to herdr, and what it is told. */
+async function herdrOf(page: Page) {
+  await page.evaluate(() => {
+    const globals = globalThis as unknown as PageGlobals
+    const heard: Heard = { mirror: [], stream: [], service: [] }
+    globals.heard = heard
+    globals.orlend.onHerdrMirrorEvent((event) => heard.mirror.push(event))
+    globals.orlend.onHerdrStreamEvent((event) => heard.stream.push(event))
+    globals.orlend.onHerdrServiceMapEvent((event) => heard.service.push(event))
+  })
+  const ask = <Key extends keyof Calls>(key: Key, ...args: Parameters<Calls[Key]>) =>
+    page.evaluate(
+      ([key, args]) => {
+        const { orlend } = globalThis as unknown as PageGlobals
+        return (orlend[key] as (...args: unknown[]) => unknown)(...args)
+      },
+      [key, args] as const,
+    ) as ReturnType<Calls[Key]>
+  const heard = () => page.evaluate(() => (globalThis as unknown as PageGlobals).heard)
+  /** What a taken-over terminal has printed, since it was taken over. */
+  const screen = async (streamId: string) =>
+    (await heard()).stream
+      .flatMap((event) => (event.streamId === streamId && event.type === 'frame' ? event.bytes : []))
+      .map((bytes) => Buffer.from(bytes, 'base64').toString())
+      .join('')
+  const type = (streamId: string, text: string) =>
+    ask('herdrStreamInput', streamId, Buffer.from(text).toString('base64'))
+  return { ask, heard, screen, type }
+}
+
+/** The answer of a call that succeeded. */
+function dataOf<Data>(result: HerdrResult<Data>): Data {
+  if (!result.ok) throw new Error(JSON.stringify(result))
+  return result.data
+}
+
+test('panes are followed, watched, taken over and given back, and outlive the application', async () => {
+  using home = new HomeWithAgents()
+  const herdr = (...args: string[]) =>
+    JSON.parse(
+      execFileSync(standIn('herdr'), args, { env: { ...process.env, HOME: home.path }, encoding: 'utf8' }),
+    )
+  await using app = await startApplication({ home: home.path })
+  const { ask, heard, screen, type } = await herdrOf(app.page)
+
+  expect(await ask('herdrHosts')).toEqual([{ id: 'local', label: 'local' }])
+  expect(await ask('herdrEnsureServer', 'local', null)).toEqual({
+    ok: true,
+    data: { running: true, started: true },
+  })
+  const { pid } = herdr('status', '--json').server
+  try {
+    const made = dataOf(await ask('herdrCreateWorkspace', 'local', null, { cwd: home.path, label: 'shop' }))
+    const [workspaceId, paneId, terminalId] = [made.workspaceId!, made.paneId!, made.terminalId!]
+    await ask('herdrCreateTab', 'local', null, { workspaceId, label: 'logs' })
+    await expect.poll(() => ask('herdrMirrorState')).toEqual([expect.objectContaining({ fresh: true })])
+
+    // Somebody else changes the session.
+    const seen = (await heard()).mirror.length
+    herdr('workspace', 'create', '--cwd', home.path, '--no-focus', '--label', 'other')
+    await expect
+      .poll(async () => (await heard()).mirror.slice(seen))
+      .toContainEqual({
+        hostId: 'local',
+        kind: 'change',
+        fresh: true,
+      })
+    type Rows = HerdrResult<readonly { readonly label?: string }[]>
+    const labels = async (rows: Promise<Rows>) => dataOf(await rows).map(({ label }) => label)
+    expect(await labels(ask('herdrListWorkspaces', 'local', null))).toEqual(['shop', 'other'])
+    expect(await labels(ask('herdrListTabs', 'local', null, workspaceId))).toEqual(['shell', 'logs'])
+    expect(dataOf(await ask('herdrListPanes', 'local', null))).toHaveLength(3)
+    expect(dataOf(await ask('herdrListSessions', 'local'))).toEqual([
+      { name: 'default', default: true, running: true },
+    ])
+
+    const terminal = { hostId: 'local', session: null, terminalId }
+    const open = async () => {
+      const opened = await ask('herdrStreamOpen', { ...terminal, cols: 90, rows: 30 })
+      if (!opened.ok) throw new Error(opened.message)
+      return opened
+    }
+    expect(await ask('herdrObserveTouch', terminal)).toEqual({ pooled: true })
+    await expect
+      .poll(async () => (await ask('herdrObserveRetained', terminalId)).frames.length)
+      .toBeGreaterThan(0)
+
+    const first = await open()
+    expect(first.retained.frames.length).toBeGreaterThan(0)
+    await type(first.streamId, 'stty size\r')
+    await expect.poll(() => screen(first.streamId)).toContain('30 90')
+    await ask('herdrStreamResize', first.streamId, 100, 40)
+    await type(first.streamId, 'stty size\r')
+    await expect.poll(() => screen(first.streamId)).toContain('40 100')
+
+    const second = await open()
+    const { streamId } = second
+    expect((await heard()).stream).toContainEqual({
+      streamId: first.streamId,
+      type: 'closed',
+      reason: 'superseded',
+      code: 'superseded',
+    })
+    expect(await type(first.streamId, 'x')).toEqual({ ok: false, error: 'unauthorized stream owner' })
+
+    await type(streamId, 'cat ')
+    const pasted = await ask(
+      'herdrStreamPasteImage',
+      streamId,
+      'png',
+      Buffer.from('a picture').toString('base64'),
+    )
+    if (!pasted.ok) throw new Error(pasted.error)
+    expect(readFileSync(pasted.path, 'utf8')).toBe('a picture')
+    rmSync(pasted.path)
+    await expect.poll(() => screen(streamId)).toContain(pasted.path)
+    await type(streamId, '\x03')
+
+    // The server stops listening, while its program runs on.
+    const server = `import { createServer } from 'node:http'
+      const server = createServer().listen(0, '127.0.0.1', () => console.log('listening'))
+      process.stdin.on('data', () => server.close(() => console.log('stopped')))`
+    writeFileSync(join(home.path, 'dev-server.mjs'), server)
+    const health = async () => {
+      await ask('herdrServiceMapProbe', 'local', null, paneId)
+      return dataOf(await ask('herdrServiceMapGet', 'local', null, paneId))?.health
+    }
+    await type(streamId, 'node dev-server.mjs\r')
+    await expect.poll(() => screen(streamId)).toContain('listening')
+    await expect.poll(health).toBe('live')
+    expect((await heard()).service.at(-1)?.url).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/)
+    await type(streamId, 'stop\r')
+    await expect.poll(() => screen(streamId)).toContain('stopped')
+    await expect.poll(health).toBe('dead')
+
+    expect(await ask('herdrStreamClose', streamId)).toEqual({ ok: true })
+    const clients = () => descendants(app).filter((line) => line.includes(' terminal session '))
+    await expect.poll(clients).toEqual([expect.stringContaining(' observe ')])
+    await open()
+
+    expect(await app.stop()).toEqual({ code: 0, signal: null })
+    expect(clients()).toEqual([])
+    expect(descendants(app)).toContainEqual(expect.stringContaining('dev-server.mjs'))
+    expect(herdr('pane', 'list').result.panes).toHaveLength(3)
+    expect(app.complaints()).toBe('')
+  } finally {
+    process.kill(pid)
+  }
+})
+
+test('a herdr that is missing, and one that does not answer', async () => {
+  using home = new HomeWithAgents()
+  home.replaceTool('herdr', 'exec sleep 600')
+  await using app = await startApplication({ home: home.path })
+  const { ask } = await herdrOf(app.page)
+  expect(await ask('herdrEnsureServer', 'local', null)).toEqual({
+    ok: false,
+    code: 'timeout',
+    message: 'herdr timeout on local: adapter command timed out after 8000ms',
+  })
+
+  expect(await ask('herdrListSessions', 'local')).toMatchObject({ ok: false, code: 'timeout' })
+  // What still waits for an answer does not hold up the end.
+  void ask('herdrListSessions', 'local').catch(() => {})
+  expect(await app.stop()).toEqual({ code: 0, signal: null })
+
+  await using bare = await startApplication()
+  const without = await herdrOf(bare.page)
+  expect(await without.ask('herdrListWorkspaces', 'local', null)).toEqual({
+    ok: false,
+    code: 'missing',
+    message: expect.stringMatching(/^herdr not available on local: .*ENOENT/),
+  })
+  const opened = await without.ask('herdrStreamOpen', { hostId: 'local', terminalId: 't' })
+  expect(opened.ok).toBe(true)
+  await expect
+    .poll(async () => (await without.heard()).stream.map(({ type }) => type))
+    .toEqual(['error', 'closed'])
+})
