@@ -1,46 +1,62 @@
 import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
+import type { HerdrStreamEvent } from '../shared/ipc/records/herdr.ts'
 import type { TerminalEvent } from '../shared/ipc/records/terminal.ts'
+
+type Context = Pick<BridgeContext, 'on' | 'send'>
 
 /**
  * May answer output with a promise, to have what follows wait until it settles, or with `false`: then it gets no more
  * output. Every listener costs a copy of all that it gets.
  */
-type TerminalListener = (event: TerminalEvent) => unknown
+type TerminalListener<Event> = (event: Event) => unknown
 
-interface Entry {
-  readonly listener: TerminalListener
+interface Entry<Event> {
+  readonly listener: TerminalListener<Event>
   wantsOutput: boolean
 }
 
 /** The main process sends no more output than the page can take, and hears here what it has taken. */
-export function passOnTerminalEvents({ on, send }: Pick<BridgeContext, 'on' | 'send'>) {
-  const listeners = new Set<Entry>()
+export function passOnTerminalEvents(context: Context) {
+  return {
+    onTerminalEvent: passOn<TerminalEvent>(context, IPC_CHANNELS.terminalEvent, (event) => {
+      const { type, bindingId, epoch, seq } = event
+      return type === 'output' ? { bindingId, epoch, seq } : undefined
+    }),
+    onHerdrStreamEvent: passOn<HerdrStreamEvent>(context, IPC_CHANNELS.herdrStreamEvent, (event) =>
+      event.type === 'frame' ? { streamId: event.streamId, size: event.bytes.length } : undefined,
+    ),
+  }
+}
 
-  on(IPC_CHANNELS.terminalEvent, async (payload) => {
-    const event = payload as TerminalEvent
-    const isOutput = event.type === 'output'
-    const interested = Array.from(listeners).filter(({ wantsOutput }) => wantsOutput || !isOutput)
+/** Only output has a receipt. */
+function passOn<Event>(
+  { on, send }: Context,
+  channel: string,
+  receiptOf: (event: Event) => object | undefined,
+) {
+  const listeners = new Set<Entry<Event>>()
+
+  on(channel, async (payload) => {
+    const event = payload as Event
+    const receipt = receiptOf(event)
+    const interested = Array.from(listeners).filter(({ wantsOutput }) => wantsOutput || !receipt)
     await Promise.allSettled(
       interested.map(async (entry) => {
         const answer = await entry.listener(event)
-        if (isOutput && answer === false) entry.wantsOutput = false
+        if (receipt && answer === false) entry.wantsOutput = false
       }),
     )
-    if (!isOutput) return
-    const { bindingId, epoch, seq } = event
-    send(IPC_CHANNELS.terminalEvent, { bindingId, epoch, seq })
+    if (receipt) send(channel, receipt)
   })
 
-  return {
-    onTerminalEvent(listener: TerminalListener) {
-      let entry: Entry | undefined = { listener, wantsOutput: true }
-      listeners.add(entry)
-      return () => {
-        if (entry) listeners.delete(entry)
-        // The page may keep this function for as long as it has to keep the listener, a whole terminal with it.
-        entry = undefined
-      }
-    },
+  return (listener: TerminalListener<Event>) => {
+    let entry: Entry<Event> | undefined = { listener, wantsOutput: true }
+    listeners.add(entry)
+    return () => {
+      if (entry) listeners.delete(entry)
+      // The page may keep this function for as long as it has to keep the listener, a whole terminal with it.
+      entry = undefined
+    }
   }
 }

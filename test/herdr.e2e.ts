@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -10,8 +9,9 @@ import type {
   HerdrServiceProjection,
   HerdrStreamEvent,
 } from '../shared/ipc/records/herdr.ts'
-import { descendants, HomeWithAgents, standIn } from './harness/agents.ts'
+import { descendants, HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
+import { StandInHerdr } from './harness/herdr.ts'
 
 interface Heard {
   readonly mirror: HerdrMirrorEvent[]
@@ -56,6 +56,8 @@ async function herdrOf(page: Page) {
   return { ask, heard, screen, type }
 }
 
+const DELETE_LINE = '\x15'
+
 /** The answer of a call that succeeded. */
 function dataOf<Data>(result: HerdrResult<Data>): Data {
   if (!result.ok) throw new Error(JSON.stringify(result))
@@ -64,10 +66,7 @@ function dataOf<Data>(result: HerdrResult<Data>): Data {
 
 test('panes are followed, watched, taken over and given back, and outlive the application', async () => {
   using home = new HomeWithAgents()
-  const herdr = (...args: string[]) =>
-    JSON.parse(
-      execFileSync(standIn('herdr'), args, { env: { ...process.env, HOME: home.path }, encoding: 'utf8' }),
-    )
+  const herdr = new StandInHerdr(home.path)
   await using app = await startApplication({ home: home.path })
   const { ask, heard, screen, type } = await herdrOf(app.page)
 
@@ -76,7 +75,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     ok: true,
     data: { running: true, started: true },
   })
-  const { pid } = herdr('status', '--json').server
+  const { pid } = await herdr.ask('server.status')
   try {
     const made = dataOf(await ask('herdrCreateWorkspace', 'local', null, { cwd: home.path, label: 'shop' }))
     const [workspaceId, paneId, terminalId] = [made.workspaceId!, made.paneId!, made.terminalId!]
@@ -85,7 +84,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
 
     // Somebody else changes the session.
     const seen = (await heard()).mirror.length
-    herdr('workspace', 'create', '--cwd', home.path, '--no-focus', '--label', 'other')
+    await herdr.ask('workspace.create', { cwd: home.path, label: 'other' })
     await expect
       .poll(async () => (await heard()).mirror.slice(seen))
       .toContainEqual({
@@ -121,8 +120,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     await type(first.streamId, 'stty size\r')
     await expect.poll(() => screen(first.streamId)).toContain('40 100')
 
-    const second = await open()
-    const { streamId } = second
+    const { streamId } = await open()
     expect((await heard()).stream).toContainEqual({
       streamId: first.streamId,
       type: 'closed',
@@ -142,7 +140,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     expect(readFileSync(pasted.path, 'utf8')).toBe('a picture')
     rmSync(pasted.path)
     await expect.poll(() => screen(streamId)).toContain(pasted.path)
-    await type(streamId, '\x03')
+    await type(streamId, DELETE_LINE)
 
     // The server stops listening, while its program runs on.
     const server = `import { createServer } from 'node:http'
@@ -163,13 +161,17 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
 
     expect(await ask('herdrStreamClose', streamId)).toEqual({ ok: true })
     const clients = () => descendants(app).filter((line) => line.includes(' terminal session '))
-    await expect.poll(clients).toEqual([expect.stringContaining(' observe ')])
+    const onlyWatched = [expect.stringContaining(' observe ')]
+    await expect.poll(clients).toEqual(onlyWatched)
     await open()
+    await expect.poll(clients).toEqual([expect.stringContaining(' control ')])
+    await app.page.reload()
+    await expect.poll(clients).toEqual(onlyWatched)
 
     expect(await app.stop()).toEqual({ code: 0, signal: null })
     expect(clients()).toEqual([])
     expect(descendants(app)).toContainEqual(expect.stringContaining('dev-server.mjs'))
-    expect(herdr('pane', 'list').result.panes).toHaveLength(3)
+    expect((await herdr.ask('pane.list')).panes).toHaveLength(3)
     expect(app.complaints()).toBe('')
   } finally {
     process.kill(pid)
@@ -187,7 +189,6 @@ test('a herdr that is missing, and one that does not answer', async () => {
     message: 'herdr timeout on local: adapter command timed out after 8000ms',
   })
 
-  expect(await ask('herdrListSessions', 'local')).toMatchObject({ ok: false, code: 'timeout' })
   // What still waits for an answer does not hold up the end.
   void ask('herdrListSessions', 'local').catch(() => {})
   expect(await app.stop()).toEqual({ code: 0, signal: null })

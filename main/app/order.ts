@@ -7,6 +7,7 @@ export const START_ORDER = [
   'peer helper',
   // Opens the database as well: without it nothing below makes sense.
   'installation',
+  'hosts',
   'seats',
   'settings',
   'snapshots',
@@ -29,6 +30,7 @@ export const END_ORDER = [
   'web pages',
   'chats',
   'herdr',
+  'hosts',
   'adapters',
   'processes',
 ] as const

@@ -6,6 +6,7 @@ import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
 import { chats } from '../chat/subsystem.ts'
 import { herdr } from '../herdr/subsystem.ts'
+import { hosts } from '../hosts/subsystem.ts'
 import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
@@ -29,6 +30,7 @@ const subsystems = [
   processes,
   ssh,
   station,
+  hosts,
   workRecords,
   canvases,
   pause,

@@ -32,10 +32,6 @@ export const BROWSER_MAX_SURFACE_WIDTH = 16_384
 export const BROWSER_MAX_SURFACE_HEIGHT = 16_384
 export const BROWSER_MAX_SURFACE_PIXELS = 8192 * 8192
 
-// Names that a partition looks up at once, to see where they lead.
-export const BROWSER_MAX_PENDING_DNS_HOSTS = 32
-export const BROWSER_DNS_POLICY_TIMEOUT_MS = 5000
-
 // Ends: a view, the sessions, the whole subsystem.
 export const BROWSER_PROFILE_VIEW_DESTROY_TIMEOUT_MS = 5000
 export const BROWSER_UI_SHUTDOWN_DRAIN_TIMEOUT_MS = 50_000

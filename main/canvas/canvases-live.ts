@@ -192,6 +192,20 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         Effect.asVoid,
       ),
 
+      announceChangesOf: (operation) =>
+        Effect.gen(function* () {
+          const documents = readActive('canvas.documents', (active) => active.documents)
+          const before = yield* documents
+          const result = yield* operation
+          const after = yield* documents
+          for (const name of new Set([...before.keys(), ...after.keys()])) {
+            const [previous, next] = [before.get(name), after.get(name)]
+            if (previous?.revision === next?.revision) continue
+            notifyListeners(name, { previous: previous?.doc, next: next?.doc })
+          }
+          return result
+        }),
+
       subscribeChanges: (listener) => {
         listeners.add(listener)
         return () => listeners.delete(listener)

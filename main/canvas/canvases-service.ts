@@ -68,6 +68,8 @@ export class CanvasesService extends Context.Service<
       contents: string,
     ) => Effect.Effect<string, CanvasError>
     readonly start: Effect.Effect<void>
+    /** For what gives a Remote other canvases: tells the listeners which of them have changed by it. */
+    readonly announceChangesOf: <A, E>(operation: Effect.Effect<A, E>) => Effect.Effect<A, E | CanvasError>
     /** Answers a function that removes the listener. */
     readonly subscribeChanges: (listener: CanvasChangeListener) => () => void
     readonly liveDocuments: Effect.Effect<readonly LiveDocument[], CanvasError>

@@ -36,11 +36,15 @@ export interface SessionUpdate {
   readonly spoken: string | undefined
 }
 
+/** The page hears these from us alone: an agent that says "closed" is still there. */
+const OURS = ['status', 'error', 'permission_request']
+
 export function updateOf(params: unknown): SessionUpdate | undefined {
   const { update } = fieldsOf(params)
   if (typeof update !== 'object' || update === null) return undefined
   const { sessionUpdate, content } = update as Fields
   const kind = textOf(sessionUpdate) ?? 'update'
+  if (OURS.includes(kind)) return undefined
   const isSpeech = kind === 'agent_message_chunk' || kind === 'agent_thought_chunk'
   return { kind, payload: update, spoken: isSpeech ? textOf(fieldsOf(content).text) : undefined }
 }

@@ -3,6 +3,7 @@ import type { AgentChild } from './agent-child.ts'
 export const MAX_INBOUND_FRAME_BYTES = 1024 * 1024
 
 const PROTOCOL_VERSION = 1
+const INTERNAL_ERROR = -32603
 const INIT_TIMEOUT_MS = 20_000
 /** Other methods may take as long as they like. */
 const REQUEST_TIMEOUT_MS: Readonly<Record<string, number>> = {
@@ -149,7 +150,8 @@ export class AcpClient {
     this.#rest = lines.pop()!
     for (const line of lines) {
       if (this.#isClosed || this.#isTooLong(line)) return
-      this.#take(line)
+      const message = parseMessage(line)
+      if (message) this.#take(message)
     }
     this.#isTooLong(this.#rest)
   }
@@ -162,13 +164,9 @@ export class AcpClient {
     return true
   }
 
-  #take(line: string): void {
-    const message = parseMessage(line)
-    if (!message) return
-    const { id, method, params, result, error } = message
+  #take({ id, method, params, result, error }: RpcMessage): void {
     if (typeof method === 'string') {
-      if (id === undefined || id === null) this.#handlers.onNotification(method, params)
-      else this.#handlers.onAgentRequest(method, id, params)
+      this.#hear(method, id ?? undefined, params)
       return
     }
     const pending = this.#pending.get(id!)
@@ -176,6 +174,18 @@ export class AcpClient {
     this.#pending.delete(id!)
     if (error) pending.reject(new AcpRpcError(error.code, error.message))
     else pending.resolve(result)
+  }
+
+  /** What cannot be dealt with, such as lists ten thousand deep, must not cost the messages behind it. */
+  #hear(method: string, id: RpcId | undefined, params: unknown): void {
+    try {
+      if (id === undefined) this.#handlers.onNotification(method, params)
+      else this.#handlers.onAgentRequest(method, id, params)
+    } catch (error) {
+      const why = (error as Error).message
+      this.#handlers.onDiagnostic?.(`${method} was skipped: ${why}`)
+      if (id !== undefined) this.respondError(id, INTERNAL_ERROR, why)
+    }
   }
 
   /** For everything after which the program cannot be talked to. */

@@ -100,7 +100,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     }
     const session = sessions.get(agentKey)
     if (session?.opening) return session.opening
-    if (session) return { ok: true, sessionId: session.sessionId, resumed: false, models: session.models }
+    if (session) return goOn(session)
     const target = parseAgentKey(agentKey)
     if (!target) return refused(`invalid agent key: ${agentKey}`)
     try {
@@ -110,6 +110,12 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     } catch (error) {
       return refused(messageOf(error))
     }
+  }
+
+  /** A page that was loaded anew knows nothing of the questions that still wait. */
+  function goOn({ agentKey, sessionId, models, questions }: Session): ChatOpenResult {
+    for (const request of questions.waiting) askOperator(agentKey, request)
+    return { ok: true, sessionId, resumed: false, models }
   }
 
   function start(agentKey: string, target: AgentTarget): Session {
@@ -267,9 +273,11 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
       client.respondError(id, METHOD_NOT_FOUND, `method not found: ${method}`)
       return
     }
-    const payload = { ...(params as object | undefined), requestId: questions.ask(id) }
-    events.tell({ agentKey, kind: 'permission_request', payload })
+    askOperator(agentKey, questions.ask(id, params))
   }
+
+  const askOperator = (agentKey: string, payload: unknown) =>
+    events.tell({ agentKey, kind: 'permission_request', payload })
 
   function lose(session: Session, reason: string): void {
     // Whoever opens it hears the reason as the answer.

@@ -63,7 +63,6 @@ export function createHerdrPlane({ ssh, tell }: Options) {
     {
       detachByHost: (hostId) => streams.detachByHost(hostId),
       releaseByHost: (hostId) => observePool.releaseByHost(hostId),
-      teardownEndpoint: (endpoint) => void forwards.trackOperation(ssh.teardown(endpoint).catch(() => {})),
     },
   )
   const service = new HerdrService({

@@ -1,6 +1,6 @@
 import { StringDecoder } from 'node:string_decoder'
 
-export const DEFAULT_MAX_BUFFER_BYTES = 8 * 1024 * 1024
+const DEFAULT_MAX_BUFFER_BYTES = 8 * 1024 * 1024
 
 /**
  * Takes text or bytes as they come, and hands on every line that is complete. One that is still open may grow to the

@@ -8,10 +8,11 @@ import type { HerdrRow, MirrorTransport } from './types.ts'
 
 const DEFAULT_REQUEST_TIMEOUT_MS = 15_000
 const ACK_TIMEOUT_MS = 15_000
+const EVENT_BATCH_MS = 10
 
 let requests = 0
 
-export function defaultHerdrSocketPath(): string {
+function defaultHerdrSocketPath(): string {
   return join(homedir(), '.config', 'herdr', 'herdr.sock')
 }
 
@@ -61,6 +62,7 @@ export class LocalMirrorTransport implements MirrorTransport {
           const refusal = refusalOf(message, 'events.subscribe rejected')
           if (refusal) return end(refusal)
           phase = 'open'
+          readInBatches(socket)
           resolve(() => {
             phase = 'over'
             socket.destroy()
@@ -123,6 +125,14 @@ function ask(
   socket.on('error', hear.error)
   socket.on('close', hear.close)
   return { id, socket }
+}
+
+/** The first event is heard at once. Of those that follow closely many are read together, which costs far less. */
+function readInBatches(socket: Socket): void {
+  socket.on('data', () => {
+    socket.pause()
+    setTimeout(() => socket.resume(), EVENT_BATCH_MS)
+  })
 }
 
 function refusalOf({ error }: HerdrRow, otherwise: string): Error | undefined {

@@ -1,7 +1,8 @@
 import { runCli } from '../process/cli.ts'
 import { findHostById } from './hosts-snapshot.ts'
+import { herdrShutdownMessage } from './receipts.ts'
 import type { SshTransport } from './ssh.ts'
-import { routeTo, sshFailure } from './transport.ts'
+import { routeTo } from './transport.ts'
 import type { HerdrCliResult } from './types.ts'
 
 export type MachineShell = (
@@ -25,7 +26,7 @@ export function createMachineShell(ssh: SshTransport): MachineShell {
     } catch (error) {
       const { code } = error as { readonly code?: unknown }
       if (argv[0] === LISTING && code === NOTHING_FOUND) return { ok: true, stdout: '' }
-      return { ok: false, stdout: '', error: sshFailure(error) }
+      return { ok: false, stdout: '', error: herdrShutdownMessage(error) }
     }
   }
 }

@@ -34,7 +34,7 @@ export class MirrorModel {
   }
 
   apply({ kind, body }: HerdrEvent): void {
-    const [group, change] = kind.split('.')
+    const [group, change = ''] = kind.split('.')
     if (group === 'workspace') this.#applyTo(this.workspaces, 'workspace', change, body)
     if (group === 'tab') this.#applyTo(this.tabs, 'tab', change, body)
     if (group === 'pane') this.#applyToPane(change, body)
@@ -47,7 +47,7 @@ export class MirrorModel {
     return agent && (!pane || (statusOf(agent) && !statusOf(pane))) ? agent : pane
   }
 
-  #applyTo(rows: Rows, group: 'workspace' | 'tab', change: string | undefined, body: HerdrRow): void {
+  #applyTo(rows: Rows, group: 'workspace' | 'tab', change: string, body: HerdrRow): void {
     const id = textOf(body[`${group}_id`])
     if (!id) return
     if (change === 'closed') rows.delete(id)
@@ -55,7 +55,7 @@ export class MirrorModel {
     else merge(rows, id, body)
   }
 
-  #applyToPane(change: string | undefined, body: HerdrRow): void {
+  #applyToPane(change: string, body: HerdrRow): void {
     const id = textOf(body.pane_id)
     if (!id) return
     switch (change) {

@@ -22,7 +22,7 @@ function openRegistry(request = new ScriptedMirrorTransport().request) {
       log.push(`reach ${hostId}`)
       return { request, openEvents: new ScriptedMirrorTransport().openEvents, dispose: () => {} }
     },
-    { detachByHost: note('detach'), releaseByHost: note('release'), teardownEndpoint: note('hang up') },
+    { detachByHost: note('detach'), releaseByHost: note('release') },
     { shutdownDrainTimeoutMs: 30 },
   )
   return { registry, log }
@@ -44,11 +44,7 @@ test('every host with herdr is mirrored, and what ran on one that moved is taken
 
   log.length = 0
   setHostsSnapshot([local, remote('a', 'new'), remote('c', 'c')])
-  expect(log).toEqual([
-    ...['detach a', 'detach b', 'release a', 'release b'],
-    ...['reach local', 'reach a', 'reach c'],
-    ...['hang up old', 'hang up b'],
-  ])
+  expect(log.join(', ')).toBe('detach a, detach b, release a, release b, reach local, reach a, reach c')
   expect(told.mock.calls.flat()).toEqual(['local', 'a', 'c', 'b'])
 
   log.length = 0

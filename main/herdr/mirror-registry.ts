@@ -39,6 +39,8 @@ export class HerdrMirrorRegistry implements HerdrComponent {
     if (this.#state !== 'idle') return
     this.#state = 'started'
     this.#unsubscribeHosts = subscribeHostsSnapshot((hosts, previous) => this.#reconcile(hosts, previous))
+    // Somebody may have asked before.
+    for (const mirror of this.#mirrors.values()) mirror.start()
     this.#mirrorAll()
   }
 
@@ -84,7 +86,7 @@ export class HerdrMirrorRegistry implements HerdrComponent {
 
   /** What ran on a host that is gone or has moved is taken back before anything new is started. */
   #reconcile(hosts: readonly RemoteHost[], previous: readonly RemoteHost[]): void {
-    const { detachByHost, releaseByHost, teardownEndpoint } = this.#revocation
+    const { detachByHost, releaseByHost } = this.#revocation
     const revoked = revokedHosts(hosts, previous)
     for (const { id } of revoked) quietly(() => detachByHost(id))
     for (const { id } of revoked) quietly(() => releaseByHost(id))
@@ -92,7 +94,6 @@ export class HerdrMirrorRegistry implements HerdrComponent {
     this.#stopMirrors()
     this.#mirrorAll()
     for (const id of mirrored) if (!this.#mirrors.has(id)) this.#changes.tell(id)
-    for (const { sshEndpoint } of revoked) if (sshEndpoint) quietly(() => teardownEndpoint(sshEndpoint))
   }
 
   #mirrorAll(): void {

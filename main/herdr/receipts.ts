@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { HerdrCloseReceipt, HerdrComponentReceipt, HerdrShutdownCause } from './types.ts'
 
-export const REMOTE_SCOPE_CLOSE_TIMEOUT_MS = 1500
+const REMOTE_SCOPE_CLOSE_TIMEOUT_MS = 1500
 const MAX_SHUTDOWN_TIMEOUT_MS = 30_000
 
 export function herdrComponentReceipt(

@@ -1,4 +1,5 @@
 import { PassThrough, Writable } from 'node:stream'
+import { finished } from 'node:stream/promises'
 import type { AppProcessExit } from '../process/leases.ts'
 import { makeBoundedRemoteClose } from './receipts.ts'
 import type { SshStream } from './ssh.ts'
@@ -9,10 +10,10 @@ import type { HerdrSpawnHandle } from './types.ts'
  * before the connection stands is sent when it does.
  */
 export function openRemoteClient(
-  connect: (signal: AbortSignal) => Promise<SshStream>,
+  connect: () => Promise<SshStream>,
 ): Extract<HerdrSpawnHandle, { kind: 'remote-scope' }> {
-  const abandoned = new AbortController()
-  const connecting = Promise.try(connect, abandoned.signal)
+  let isAbandoned = false
+  const connecting = Promise.try(connect)
   const stdout = new PassThrough()
   const stderr = new PassThrough()
   const stdin = new Writable({
@@ -26,12 +27,12 @@ export function openRemoteClient(
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const finish = (code: number | null) => {
-    stdin.destroy()
+    for (const stream of [stdin, stdout, stderr]) stream.destroy()
     closed.resolve({ code, signal: null })
   }
 
   const close = makeBoundedRemoteClose(async () => {
-    abandoned.abort()
+    isAbandoned = true
     const stream = await connecting.catch(() => undefined)
     await stream?.close()
     finish(null)
@@ -42,9 +43,12 @@ export function openRemoteClient(
       const stream = await connecting
       stream.stdout.pipe(stdout)
       stream.stderr.pipe(stderr)
-      finish(await stream.exitCode)
+      const code = await stream.exitCode
+      // What it said last is heard before its end.
+      await finished(stdout).catch(() => {})
+      finish(code)
     } catch (error) {
-      if (!abandoned.signal.aborted) failed.resolve(error as Error)
+      if (!isAbandoned) failed.resolve(error as Error)
       finish(null)
     }
   }

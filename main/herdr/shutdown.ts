@@ -14,7 +14,7 @@ const SERVER = Object.freeze({
   reason: 'independent-daemon-never-app-owned',
 })
 
-export interface HerdrShutdownReceipt {
+interface HerdrShutdownReceipt {
   readonly clean: boolean
   readonly retained: number
   readonly causes: readonly (HerdrShutdownCause & { readonly component: string })[]

@@ -10,7 +10,7 @@ import type { HerdrSpawner } from './types.ts'
 export function createHerdrSpawner({ connect }: HerdrTransport): HerdrSpawner {
   return (hostId, args, session) => {
     if (!isKnownHerdrHost(hostId)) throw new Error(unknownHerdrHost(hostId))
-    if (hostId !== 'local') return openRemoteClient((signal) => connect(hostId, args, session, signal))
+    if (hostId !== 'local') return openRemoteClient(() => connect(hostId, args, session))
     const lease = appProcessPlane.spawnChild({
       source: 'herdr-client',
       purpose: purposeOf(args),

@@ -27,7 +27,7 @@ export interface SshTransport {
     command: readonly string[],
     options: { readonly budget: ReturnType<typeof budgetFor>; readonly stdin?: Uint8Array },
   ) => Promise<string>
-  readonly connect: (route: SshRoute, command: readonly string[], signal: AbortSignal) => Promise<SshStream>
+  readonly connect: (route: SshRoute, command: readonly string[]) => Promise<SshStream>
   readonly forward: (route: SshRoute, remoteSocket: string) => Promise<MirrorForward>
   /** Starts a command that lives on, and fails unless it is ready in time. */
   readonly handoff: (
@@ -37,5 +37,4 @@ export interface SshTransport {
   ) => Promise<void>
   readonly homeDirectory: (route: SshRoute) => Promise<string>
   readonly warm: (route: SshRoute) => Promise<void>
-  readonly teardown: (endpoint: string) => Promise<void>
 }

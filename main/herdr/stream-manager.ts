@@ -159,6 +159,13 @@ export class HerdrStreamManager implements HerdrComponent {
     return { ok: true }
   }
 
+  /** A client whose output is held waits, and its terminal with it. */
+  hold(streamId: string, isHeld: boolean): void {
+    const stdout = this.#streams.get(streamId)?.client.child.stdout
+    if (isHeld) stdout?.pause()
+    else stdout?.resume()
+  }
+
   detachByHost(hostId: string): void {
     for (const stream of this.#streams.values()) {
       if (stream.hostId === hostId) this.close(stream.streamId, 'host_revoked', 'leave the terminal')
@@ -253,6 +260,7 @@ export class HerdrStreamManager implements HerdrComponent {
   #end(stream: ControlStream, reason: string, { error, afterwards = 'watch again' }: Ending = {}): void {
     const { streamId, terminalId } = stream
     stream.isLive = false
+    this.hold(streamId, false)
     this.#streams.delete(streamId)
     stream.client.end()
     if (!this.#isShutDown) {

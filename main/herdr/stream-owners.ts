@@ -1,4 +1,5 @@
-import type { PageContents } from '../../platform/index.ts'
+import type { Channels, PageContents } from '../../platform/index.ts'
+import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type {
   HerdrStreamEvent,
   HerdrStreamInput,
@@ -15,21 +16,34 @@ const LEAVING = {
 
 const UNAUTHORIZED = { ok: false, error: 'unauthorized stream owner' } as const
 
+/** More would be no faster, and everything else that the page waits for comes after it. */
+const MAX_UNDER_WAY = 256 * 1024
+
+interface Owner {
+  readonly page: PageContents
+  /** How much the page was sent and has not taken yet. */
+  underWay: number
+}
+
 /** Which page has taken over which terminal. A page that goes away gives its terminals back. */
 export class StreamOwners {
-  readonly #owners = new Map<string, PageContents>()
+  readonly #owners = new Map<string, Owner>()
   readonly #watched = new WeakSet<PageContents>()
   readonly #streams: () => HerdrStreamManager
 
-  constructor(streams: () => HerdrStreamManager) {
+  constructor(messages: Pick<Channels, 'on'>, streams: () => HerdrStreamManager) {
     this.#streams = streams
+    messages.on(IPC_CHANNELS.herdrStreamEvent, ({ sender }, receipt) => {
+      const { streamId, size } = receipt as { readonly streamId: string; readonly size: number }
+      if (this.#owners.get(streamId)?.page === sender) this.#pace(streamId, -size)
+    })
   }
 
   open(page: PageContents, input: HerdrStreamInput): HerdrStreamOpenResult {
     if (page.isDestroyed()) return { ok: false, message: 'renderer gone' }
     const result = this.#streams().open(input)
     if (!result.ok) return result
-    this.#owners.set(result.streamId, page)
+    this.#owners.set(result.streamId, { page, underWay: 0 })
     this.#watch(page)
     return result
   }
@@ -40,14 +54,24 @@ export class StreamOwners {
     streamId: string,
     operate: (streams: HerdrStreamManager) => Answer,
   ): Answer | typeof UNAUTHORIZED {
-    const isOwner = this.#owners.get(streamId) === page && !page.isDestroyed()
+    const isOwner = this.#owners.get(streamId)?.page === page && !page.isDestroyed()
     return isOwner ? operate(this.#streams()) : UNAUTHORIZED
   }
 
   readonly tell = (event: HerdrStreamEvent): void => {
-    const page = this.#owners.get(event.streamId)
-    if (event.type === 'closed') this.#owners.delete(event.streamId)
-    if (page && !page.isDestroyed()) pushTo(page, 'herdrStreamEvent', event)
+    const { streamId } = event
+    const page = this.#owners.get(streamId)?.page
+    if (event.type === 'closed') this.#owners.delete(streamId)
+    if (!page || page.isDestroyed()) return
+    pushTo(page, 'herdrStreamEvent', event)
+    if (event.type === 'frame') this.#pace(streamId, event.bytes.length)
+  }
+
+  /** A terminal that prints more than the page can take has to wait for it. */
+  #pace(streamId: string, change: number): void {
+    const owner = this.#owners.get(streamId)!
+    owner.underWay += change
+    this.#streams().hold(streamId, owner.underWay > MAX_UNDER_WAY)
   }
 
   #watch(page: PageContents): void {
@@ -56,7 +80,7 @@ export class StreamOwners {
     for (const [event, reason] of Object.entries(LEAVING)) {
       page.on(event as keyof typeof LEAVING, () => {
         for (const [streamId, owner] of this.#owners) {
-          if (owner === page) this.#streams().close(streamId, reason)
+          if (owner.page === page) this.#streams().close(streamId, reason)
         }
       })
     }

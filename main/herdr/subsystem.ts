@@ -1,15 +1,16 @@
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
-import { NOT_YET, type Push } from '../ipc/calls.ts'
+import type { Push } from '../ipc/calls.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
 import { herdrCalls } from './herdr-calls.ts'
 import { createHerdrPlane, type HerdrPlane } from './herdr-plane.ts'
-import type { SshTransport } from './ssh.ts'
+import { herdrOverSsh } from './over-ssh.ts'
 import { StreamOwners } from './stream-owners.ts'
 
 /** Terminals that live in another multiplexer. It runs on when the application ends. */
 export const herdr = {
-  open: ({ platform, push }: Shell<never>): OpenSubsystem => {
-    const owners = new StreamOwners(() => plane.streams)
-    const plane: HerdrPlane = createHerdrPlane({ ssh: noSsh, tell: owners.tell })
+  open: ({ platform, messages, push, run }: Shell<Ssh>): OpenSubsystem => {
+    const owners = new StreamOwners(messages, () => plane.streams)
+    const plane: HerdrPlane = createHerdrPlane({ ssh: herdrOverSsh(() => run(Ssh)), tell: owners.tell })
     pushChanges(plane, push)
     platform.power.on('resume', () => void plane.warm())
     return {
@@ -41,17 +42,4 @@ function pushChanges({ mirrors, serviceMap }: HerdrPlane, push: Push): void {
     push('herdrMirrorEvent', { hostId, kind, fresh })
   })
   serviceMap.changes.add((service) => push('herdrServiceMapEvent', service))
-}
-
-const refuse = () => Promise.reject(new Error(NOT_YET))
-
-/** Other machines are still out of reach. */
-const noSsh: SshTransport = {
-  run: refuse,
-  connect: refuse,
-  forward: refuse,
-  handoff: refuse,
-  homeDirectory: refuse,
-  warm: refuse,
-  teardown: refuse,
 }

@@ -41,7 +41,7 @@ test('a command for another machine goes there, by the way that was captured if 
   await transport.forwardMirror('box')
   expect(ssh.forward).toHaveBeenCalledWith({ endpoint: 'me@box' }, '/home/me/.config/herdr/herdr.sock')
 
-  ssh.run.mockRejectedValueOnce({ _tag: 'SshExitError', code: 255 })
+  ssh.run.mockRejectedValueOnce(new Error('ssh operation exited with code 255'))
   const refusals = await Promise.all([
     transport.run('box', ['status']),
     transport.run('gone', ['status']),
@@ -78,21 +78,37 @@ test('a client on another machine takes its input before it is reached, and keep
   connecting.resolve(stream)
   child.stdin.write('c')
   await vi.waitFor(() => expect(written.join('')).toBe('abc'))
+  ;(stream.stdout as PassThrough).end()
+  child.stdout.resume()
   exit(3)
   await vi.waitFor(() => expect(closed).toHaveBeenCalledExactlyOnceWith({ code: 3, signal: null }))
 })
 
+test('what a client on another machine says last is heard before its end', async () => {
+  const { stream, exit } = remoteStream()
+  const { child } = openRemoteClient(async () => stream)
+  const heard: unknown[] = []
+  child.stdout.on('data', (data) => heard.push(String(data)))
+  child.onClose(({ code }) => heard.push(code))
+  exit(0)
+  await new Promise(setImmediate)
+  ;(stream.stdout as PassThrough).end('goodbye')
+  await vi.waitFor(() => expect(heard).toEqual(['goodbye', 0]))
+})
+
 test('a client that is given up before it is reached ends without an error', async () => {
-  const { child, close } = openRemoteClient(
-    (signal) =>
-      new Promise((_, reject) => signal.addEventListener('abort', () => reject(new Error('aborted')))),
-  )
+  const connecting = Promise.withResolvers<SshStream>()
+  const { child, close } = openRemoteClient(() => connecting.promise)
   const failed = vi.fn()
   const closed = vi.fn()
   child.onError(failed)
   child.onClose(closed)
-  expect(await close()).toEqual({ status: 'closed' })
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
+  const closing = close()
+  const { stream } = remoteStream()
+  connecting.resolve(stream)
+  expect(await closing).toEqual({ status: 'closed' })
+  expect(stream.close).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledExactlyOnceWith({ code: null, signal: null }))
   expect(failed).not.toHaveBeenCalled()
 })
 

@@ -17,12 +17,7 @@ export interface HerdrTransport {
   readonly run: HerdrRunner
   /** Opens the connections to all machines with herdr, as far as that succeeds. */
   readonly warm: () => Promise<void>
-  readonly connect: (
-    hostId: string,
-    args: readonly string[],
-    session: HerdrSession | undefined,
-    signal: AbortSignal,
-  ) => Promise<SshStream>
+  readonly connect: (hostId: string, args: readonly string[], session?: HerdrSession) => Promise<SshStream>
   readonly forwardMirror: (hostId: string) => Promise<MirrorForward>
   /** Starts a server that outlives the connection. */
   readonly handoffServer: (
@@ -43,7 +38,7 @@ export function createHerdrTransport(ssh: SshTransport): HerdrTransport {
       const options = { budget: budgetFor(timeoutMs) }
       return { ok: true, stdout: await ssh.run(routeTo(hostId, route), herdr(args, session), options) }
     } catch (error) {
-      return failure(sshFailure(error))
+      return failure(herdrShutdownMessage(error))
     }
   }
 
@@ -61,11 +56,11 @@ export function createHerdrTransport(ssh: SshTransport): HerdrTransport {
   return {
     run,
     warm,
-    connect: async (hostId, args, session, signal) => {
+    connect: async (hostId, args, session) => {
       if (hostId === 'local' || !isKnownHerdrHost(hostId)) {
         throw new Error('HerdrTransport.connect is reserved for configured ssh herdr hosts')
       }
-      return ssh.connect(routeTo(hostId), herdr(args, session), signal)
+      return ssh.connect(routeTo(hostId), herdr(args, session))
     },
     forwardMirror: async (hostId) => {
       const route = routeTo(hostId)
@@ -100,12 +95,4 @@ export function routeTo(hostId: string, captured?: HerdrServerRoute): SshRoute {
   }
   const { sshEndpoint: endpoint, sshIdentityFile: identityFile, sshHostKeyPolicy: hostKeyPolicy } = host
   return { endpoint, identityFile, hostKeyPolicy }
-}
-
-/** In the words by which a host that is down, and one without herdr, are told apart. */
-export function sshFailure(error: unknown): string {
-  const { _tag, code, timeoutMs } = error as { _tag?: string; code?: number; timeoutMs?: number }
-  if (_tag === 'SshExitError') return `ssh operation exited with code ${code}`
-  if (_tag === 'SshTimeoutError') return `ssh operation timed out after ${timeoutMs}ms`
-  return herdrShutdownMessage(error)
 }

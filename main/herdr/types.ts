@@ -110,5 +110,4 @@ export interface MirrorForward {
 export interface HerdrRevocation {
   readonly detachByHost: (hostId: string) => void
   readonly releaseByHost: (hostId: string) => void
-  readonly teardownEndpoint: (sshEndpoint: string) => void
 }

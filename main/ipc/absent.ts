@@ -4,7 +4,6 @@ import { type CallsOf, NOT_YET } from './calls.ts'
 
 const message = NOT_YET
 const refused = { ok: false, error: message } as const
-const noHosts = { ok: false, code: 'io', message } as const
 const noBox = { ok: false, code: 'unavailable', message } as const
 
 const demo: CallsOf<DemoApi> = {
@@ -13,25 +12,7 @@ const demo: CallsOf<DemoApi> = {
   demoWriteEdl: () => refused,
 }
 
-const fleet: CallsOf<FleetApi> = {
-  hostsList: () => ({
-    ok: true,
-    hosts: [
-      {
-        id: 'local',
-        label: 'local',
-        kind: 'local',
-        capabilities: ['terminal', 'browser', 'herdr', 'hermes'],
-      },
-    ],
-  }),
-  hostsDiscoverPeers: () => ({ ok: true, peers: [] }),
-  hostsUpsert: () => noHosts,
-  hostsRemove: () => noHosts,
-  hostsTest: () => ({ ok: false, detail: message }),
-  hostsConfigureRemote: () => ({ ok: false, detail: message }),
-  hostsDeployRemote: () => ({ ok: false, detail: message }),
-  hostsDeployCapabilities: () => noHosts,
+const boxes: Pick<CallsOf<FleetApi>, Extract<keyof FleetApi, `box${string}`>> = {
   boxAvailability: () => ({
     ok: false,
     available: false,
@@ -65,7 +46,7 @@ export const absent = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     calls: {
       ...demo,
-      ...fleet,
+      ...boxes,
       ...update(installation.version),
     },
   }),

@@ -1,5 +1,6 @@
-import { closeSync, constants, openSync, readSync } from 'node:fs'
+import { closeSync, constants, fdatasync, openSync, readSync } from 'node:fs'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { STATE_GONE } from '../../shared/canvas/state-gone.ts'
 import { identityOf, look, names } from './backup-files.ts'
@@ -75,6 +76,11 @@ export class DatabaseFile {
     if (moves === this.#moves) return true
     this.#acceptChanges(moves)
     return false
+  }
+
+  /** Commits stand in the log, which the system may hold in memory for half a minute. */
+  flush(): Promise<void> {
+    return promisify(fdatasync)(this.#logDescriptor)
   }
 
   /** Only after the database: closing any descriptor of a file gives up all locks that the process has on it. */

@@ -53,6 +53,8 @@ export interface StateEngineShape {
     options?: { readonly chunkRows?: number },
   ) => Effect.Effect<void, StateEngineError>
   readonly backup: () => Effect.Effect<StateBackup, StateEngineError>
+  /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
+  readonly flush: Effect.Effect<void, StateEngineError>
 }
 
 /** The one connection to the database that holds everything an installation owns. */
@@ -157,6 +159,13 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
         ),
         traced('backup'),
       ),
+    flush: Effect.tryPromise({
+      try: async () => {
+        requireOpen()
+        await file?.flush()
+      },
+      catch: (cause) => failure('flush', cause),
+    }),
   }
 
   const close = () => {

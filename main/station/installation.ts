@@ -4,20 +4,22 @@ import { StateEngine } from '../state/state-engine.ts'
 
 /** Gives this installation the identity under which other stations know it: once, and for good. */
 export const ensureInstallation = Effect.flatMap(StateEngine, (state) =>
-  state.transaction('station.ensure-installation', (db) => {
-    const known = db.get<{ readonly id: string }>(SELECT_INSTALLATION)
-    if (known !== undefined) return known.id
-    const [id, now] = [randomUUID(), new Date().toISOString()]
-    db.run('INSERT INTO station_known_installations (installation_id, registered_at) VALUES (?, ?)', [
-      id,
-      now,
-    ])
-    db.run('INSERT INTO station_installation (singleton, installation_id, created_at) VALUES (1, ?, ?)', [
-      id,
-      now,
-    ])
-    return id
-  }),
+  state
+    .transaction('station.ensure-installation', (db) => {
+      const known = db.get<{ readonly id: string }>(SELECT_INSTALLATION)
+      if (known !== undefined) return known.id
+      const [id, now] = [randomUUID(), new Date().toISOString()]
+      db.run('INSERT INTO station_known_installations (installation_id, registered_at) VALUES (?, ?)', [
+        id,
+        now,
+      ])
+      db.run('INSERT INTO station_installation (singleton, installation_id, created_at) VALUES (1, ?, ?)', [
+        id,
+        now,
+      ])
+      return id
+    })
+    .pipe(Effect.tap(state.flush)),
 )
 
 const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'

@@ -211,7 +211,7 @@ const SELECT_ITEMS = `SELECT 'task' AS lane, task_id AS id, node_id AS nodeId, e
   SELECT 'request', request_id, node_id, entity_home, state, actor_seat_id FROM work_requests`
 
 /** The same numbers for the same seed. */
-function randomFrom(seed: number): () => number {
+export function randomFrom(seed: number): () => number {
   let state = seed
   return () => {
     state = (state + 0x6d2b79f5) | 0

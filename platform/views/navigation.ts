@@ -12,7 +12,6 @@ interface Load {
   /** Nobody hears of it before its first request was let through. */
   told: boolean
   committed: boolean
-  error?: string
   readonly end: PromiseWithResolvers<void>
 }
 
@@ -33,9 +32,7 @@ export class Navigation {
     this.#readTitle = readTitle
     const { id, session } = page
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
-      if (frameId !== id) return
-      if (/samedocument/i.test(navigationType)) this.#emitter.emit('did-start-navigation', url, true)
-      else this.#starts(loaderId, url)
+      if (frameId === id && !/samedocument/i.test(navigationType)) this.#starts(loaderId, url)
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#commits(frame)
@@ -43,14 +40,16 @@ export class Navigation {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== id) return
       this.url = url
+      this.#emitter.emit('did-start-navigation', url, true)
       this.#emitter.emit('did-navigate-in-page', url)
     })
     session.on('Page.loadEventFired', () => void this.#finishes())
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
-      if (this.#load?.id === requestId) this.#load.error = errorText
+      if (this.#load?.id === requestId) this.#fails(this.#load, errorText)
     })
+    // Some loads end before they ask for anything.
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === id && this.#load && !this.#load.committed) this.#fails(this.#load)
+      if (frameId === id && this.#load && !this.#load.committed) this.#fails(this.#load, ABORTED)
     })
   }
 
@@ -112,7 +111,7 @@ export class Navigation {
     if (!load || frame.loaderId !== load.id) return
     // Blank pages and the like are not asked for.
     this.#tell(load)
-    if (frame.unreachableUrl) return this.#fails(load)
+    if (frame.unreachableUrl) return this.#fails(load, 'net::ERR_FAILED')
     load.committed = true
     if (this.url === '') this.#page.session.post('Page.resetNavigationHistory')
     this.url = frame.url + (frame.urlFragment ?? '')
@@ -130,9 +129,9 @@ export class Navigation {
     this.#emitter.emit('did-finish-load')
   }
 
-  #fails(load: Load): void {
+  #fails(load: Load, description: string): void {
     this.#load = undefined
-    const error = new LoadError(load.url, load.error ?? ABORTED)
+    const error = new LoadError(load.url, description)
     load.end.reject(error)
     if (load.told) this.#emitter.emit('did-fail-load', error.code, error.description, load.url)
   }

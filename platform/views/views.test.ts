@@ -185,7 +185,7 @@ test('a page reaches nothing but what its partition allows', async () => {
   pages.prisoner = `<!doctype html><body><script>
     const targets = ${JSON.stringify(targets)}
     const add = (tag, properties) => document.body.append(Object.assign(document.createElement(tag), properties))
-    async function tryAll() {
+    onload = async () => {
       for (const target of targets) {
         for (const rel of ['preconnect', 'prefetch', 'dns-prefetch', 'stylesheet']) add('link', { rel, href: 'http:' + target })
         add('img', { src: 'http:' + target })
@@ -204,14 +204,13 @@ test('a page reaches nothing but what its partition allows', async () => {
       worker.postMessage(targets)
       await new Promise((resolve) => (worker.onmessage = resolve))
       await new Promise((resolve) => setTimeout(resolve, 500))
+      document.title = 'tried'
     }
   </script>`
   for (const name of ['persist:one', 'memory']) {
     const view = openView(name)
     await view.loadUrl(`${address}/prisoner`)
-    const world = 'new Promise((done) => { document.addEventListener("done", done, { once: true });'
-    const script = 'tryAll().then(() => document.dispatchEvent(new Event("done")))'
-    await view.evaluate(1, `${world} location = ${JSON.stringify(`javascript:void ${script}`)} }).then(() => 0)`)
+    await expect.poll(() => view.evaluate(1, 'document.title')).toBe('tried')
     await expect(view.loadUrl(`${address}/away`)).rejects.toThrow('ERR_SOCKS_CONNECTION_FAILED')
     for (const target of targets) await expect(view.loadUrl(`http:${target}`)).rejects.toThrow()
   }

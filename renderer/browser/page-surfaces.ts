@@ -1,5 +1,6 @@
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
+import { flushPendingCanvasSave } from '../app/canvas/saving.ts'
 import { closeWorkbenchSurface, dock$, openWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
 import { withoutKey } from '../app/without-key.ts'
@@ -42,6 +43,8 @@ export async function openDockBrowser(
   showPage(ref, payload, zone)
   const open = getOrlendApi()?.browserOpen
   if (!open) return
+  // The main process opens what is stored, and the address may have been typed just now.
+  await flushPendingCanvasSave().catch(() => undefined)
   const observed = browserSessionIdForRef(ref)
   const answer = await open({ ref }).catch(() => undefined)
   if (answer?.ok && answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)

@@ -5,6 +5,7 @@ import type { PageSubsystem } from '../app/subsystem.ts'
 import { withoutKey } from '../app/without-key.ts'
 import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { PageCard } from './page-card.tsx'
+import { BrowserSurfaceSlot } from './page-slot.tsx'
 import { reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
 
 const LABEL_CHARS = 24
@@ -19,7 +20,7 @@ export const webPages: PageSubsystem = {
   nodes: {
     page: { Card: ({ node }) => node.type === 'link' && <PageCard node={node} /> },
   },
-  surfaces: { browser: { useLabel, close } },
+  surfaces: { browser: { Body: BrowserSurfaceSlot, useLabel, close } },
   owners: { pages: { stopDockBrowser } },
 }
 

@@ -37,7 +37,7 @@ export type TranscriptItem =
   | (ItemBase & { readonly kind: 'status'; readonly text: string; readonly level: 'info' | 'error' })
 
 interface ItemBase {
-  /** Unique in its transcript. */
+  /** Unique among those of its kind: tools and questions have the ids that the agent gave them. */
   readonly id: string
   /** Epoch milliseconds. */
   readonly ts: number
@@ -84,6 +84,8 @@ export const initialAgentChatState: AgentChatState = {
   transcript: [],
   turnBusy: false,
 }
+
+export const keyOf = ({ kind, id }: TranscriptItem): string => `${kind} ${id}`
 
 export const isBusyTool = (item: TranscriptItem): boolean =>
   item.kind === 'tool' && (item.status === 'pending' || item.status === 'in_progress')

@@ -1,8 +1,20 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 
-/** What was typed to an agent and not sent, by agent key. It outlasts the view, and the agent's session. */
-const drafts$ = createStore<{ readonly [agentKey: string]: string | undefined }>()(() => ({}))
+/** What was typed to an agent and not sent, by agent key. It outlasts the view, the agent's session and the page. */
+const drafts$ = createStore<{ readonly [agentKey: string]: string | undefined }>()(() => findKept())
+
+const KEPT = 'chat drafts'
+
+const findKept = () => JSON.parse(globalThis.sessionStorage?.getItem(KEPT) ?? '{}')
+
+drafts$.subscribe((drafts) => {
+  try {
+    globalThis.sessionStorage?.setItem(KEPT, JSON.stringify(drafts))
+  } catch {
+    // Too large to be kept: it stays as long as the page does.
+  }
+})
 
 export const useDraft = (agentKey: string): string => useStore(drafts$, (drafts) => drafts[agentKey] ?? '')
 

@@ -57,6 +57,8 @@ export function reduceChatEvent(
       const permission = permissionOf(payload)
       if (!permission) return state
       const { requestId } = permission
+      // Told again to a page that may have been loaded anew.
+      if (transcript.some((item) => item.kind === 'permission' && item.requestId === requestId)) return state
       const item = { kind: 'permission', id: requestId, ts: Date.now(), ...permission } as const
       return { ...adding(item), pendingPermission: { requestId } }
     }
@@ -75,10 +77,13 @@ export function reduceChatEvent(
   }
 }
 
+/** Longer than a book chapter. The page would stand still while it draws ten megabytes in one piece. */
+const LONGEST_TEXT = 100_000
+
 /** One answer stays one item, however many pieces it comes in. */
 function appendOrMergeText(transcript: Transcript, kind: TextItem['kind'], text: string): Transcript {
   const last = transcript.at(-1)
-  return last?.kind === kind
+  return last?.kind === kind && last.text.length < LONGEST_TEXT
     ? transcript.with(-1, { ...last, text: last.text + text })
     : [...transcript, textItem(kind, text)]
 }

@@ -212,9 +212,12 @@ const read = () => {
 }
 showCanvas(read())
 
-/** An agent does something with the tasks, and the page learns of it. */
-const agentDoes = (edit: (tasks: readonly Task[]) => readonly Task[]) => {
-  work.change('factory', 'tasks', 'tasks', edit)
+/** An agent does something with the tasks or requests, and the page learns of it. */
+const agentDoes = (
+  edit: (items: readonly Task[]) => readonly Task[],
+  lane: 'tasks' | 'requests' = 'tasks',
+) => {
+  work.change('factory', lane, lane, edit)
   takeCanvasWork(read())
 }
 Object.assign(window, { state$, station, agentDoes, openWorkDetail, said })

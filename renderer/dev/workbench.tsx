@@ -1,9 +1,13 @@
 import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { App } from '../app/app.tsx'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import * as dock from '../app/dock.ts'
+import type { Zone } from '../app/workbench.ts'
+import { cacheBrowserSession, openDockBrowser } from '../browser/index.ts'
 import { openTerminal, terminal$ } from '../work/terminal/index.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 import { floodBareWidget, floodSurface } from './flood.ts'
@@ -72,6 +76,32 @@ const nodes = {
   shell: node('shell', 'deploy shell', 2),
 }
 station.canvases.set('factory', { doc: { nodes: Object.values(nodes), edges: [] }, revision: 1 })
-replaceOrlendApi({ ...makeFakeBridge(station), ...terminals.api })
+
+/** Where web pages were last told to show, by session id. */
+const shownPages: Record<string, string> = {}
+const webPage = (ref: string, sessionId = `${ref}-1`): BrowserSessionInfo => ({
+  ref,
+  sessionId,
+  nodeId: 'page',
+  hostId: 'local',
+  url: 'https://shop.test/',
+  profile: 'personal',
+  state: 'ready',
+  attached: true,
+  title: ref.slice(-1),
+})
+const pageApi: Partial<OrlendRendererApi> = {
+  browserOpen: async ({ ref }) => ({ ok: true, data: webPage(ref) }),
+  browserSetBounds: async (sessionId, { x, y, width, height }) => {
+    shownPages[sessionId] = [x, y, width, height].join(' ')
+    return { ok: false, code: 'not_found', message: '' }
+  },
+}
+const openPage = (ref: string, zone: Zone) =>
+  openDockBrowser(ref, { nodeId: 'page', browser: { profile: 'personal' }, url: 'https://shop.test/' }, zone)
+const goElsewhere = (ref: string, sessionId: string) => cacheBrowserSession(webPage(ref, sessionId))
+
+replaceOrlendApi({ ...makeFakeBridge(station), ...terminals.api, ...pageApi })
 Object.assign(window, { ...dock, terminal$, terminals, openTerminal, nodes, floodSurface, floodBareWidget })
+Object.assign(window, { openPage, goElsewhere, shownPages })
 createRoot(document.getElementById('root')!).render(<App />)

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import type { FakeTerminals } from '../dev/fake-terminals.ts'
@@ -168,6 +168,18 @@ test('panes follow the order of use, and a parked terminal never has the keyboar
     .getByRole('tablist')
     .evaluate((tabs) => tabs.scrollWidth - tabs.clientWidth)
   expect(hidden).toBe(0)
+})
+
+test('a surface that is moved takes the keyboard along', async () => {
+  await page.evaluate(
+    `for (const id of ['chat:a', 'chat:b']) openWorkbenchSurface({ id, kind: 'chat' }, 'focus')`,
+  )
+  const hasFocus = (zone: Locator) => zone.locator('[data-pane="0"]:focus').count()
+  await shell().getByRole('button', { name: 'Pin all' }).press('Enter')
+  await expect.poll(() => hasFocus(dock())).toBe(1)
+  await page.evaluate(`unpinWorkbenchSurface('chat:a')`)
+  await dock().getByRole('button', { name: 'Unpin all' }).press('Enter')
+  await expect.poll(() => hasFocus(shell())).toBe(1)
 })
 
 test('the dock is resized by dragging and by keys, within its bounds', async () => {

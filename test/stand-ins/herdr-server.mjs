@@ -54,7 +54,7 @@ function converse(socket) {
     const { id, method, params } = JSON.parse(line)
     try {
       if (method === 'events.subscribe') return subscribe(id, params.subscriptions)
-      if (method === 'terminal.attach') return (onLine = attach(socket, params))
+      if (method === 'terminal.attach') return (onLine = attach(socket, params) ?? (() => {}))
       send({ id, result: methods[method](params) })
     } catch ({ code = 'internal', message }) {
       send({ id, error: { code, message } })
@@ -92,9 +92,13 @@ const workspaceRow = (workspace) => ({
   pane_count: within(panes, 'workspace_id', workspace.workspace_id).length,
 })
 const tabRow = (tab) => ({ ...tab, pane_count: within(panes, 'tab_id', tab.tab_id).length })
-const paneRow = ({ program: _, clients: __, output: ___, seq: ____, ...row }) => ({
-  ...row,
-  focused: row.pane_id === focused.pane,
+const paneRow = (pane) => ({
+  ...pane,
+  focused: pane.pane_id === focused.pane,
+  program: undefined,
+  clients: undefined,
+  output: undefined,
+  seq: undefined,
 })
 const agentRows = () => [...panes.values()].filter(({ agent }) => agent).map(paneRow)
 const some = (rows, workspaceId) =>
@@ -206,7 +210,8 @@ function startProgram(pane) {
   pane.program = program
   program.onData((text) => {
     pane.output = (pane.output + text).slice(-KEPT_CHARS)
-    for (const client of pane.clients) client.send(frame(pane, text, false))
+    // Who prints faster than somebody reads has to wait.
+    for (const client of pane.clients) if (!client.send(frame(pane, text, false))) program.pause()
   })
   program.onExit(() => panes.has(pane.pane_id) && closePane(pane, 'exited'))
 }
@@ -256,7 +261,7 @@ const frame = (pane, text, full) => ({
   bytes: Buffer.from(text).toString('base64'),
 })
 
-/** Answers what takes the lines of the client. Only one client at a time is in control. */
+/** Answers what takes the lines of a client in control, of which there is only one at a time. */
 function attach(socket, { role, terminal_id, takeover, cols, rows }) {
   const write = (line) => socket.write(`${line}\n`)
   const send = (message) => write(JSON.stringify(message))
@@ -273,10 +278,14 @@ function attach(socket, { role, terminal_id, takeover, cols, rows }) {
   }
   const client = { role, send, close }
   pane.clients.add(client)
-  socket.on('close', () => pane.clients.delete(client))
+  socket.on('drain', () => pane.program?.resume())
+  socket.on('close', () => {
+    pane.clients.delete(client)
+    pane.program?.resume()
+  })
   if (role === 'control') pane.program?.resize(cols, rows)
   send(frame(pane, CLEAR + pane.output, true))
-  if (role !== 'control') return () => {}
+  if (role !== 'control') return
   return (line) => {
     const command = parsed(line)
     if (!command) return write('invalid json')

@@ -146,14 +146,13 @@ function attach(role, terminal_id) {
   }
   const socket = connect(socketOf(session))
   let isOver = false
+  let last = ''
   socket.write(`${JSON.stringify({ id: '1', method: 'terminal.attach', params })}\n`)
   socket.on('error', () => {})
-  socket.on('data', (data) => {
-    isOver ||= data.includes('"terminal.closed"')
-    process.stdout.write(data)
-  })
+  socket.on('data', (data) => (last = (last + data.subarray(-100)).slice(-100)))
+  socket.pipe(process.stdout)
   socket.on('close', () => {
-    if (!isOver) fail('herdr: the connection to the server was lost')
+    if (!isOver && !last.includes('"terminal.closed"')) fail('herdr: the connection to the server was lost')
     process.stdin.destroy()
   })
   process.stdout.on('error', () => socket.destroy())

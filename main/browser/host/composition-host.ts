@@ -1,4 +1,4 @@
-import type { ViewHost } from '../../../platform/views/types.ts'
+import type { ViewHost } from '../../../platform/index.ts'
 import type { BrowserViewAttachmentTarget } from '../view/attachment-target.ts'
 
 interface Dependencies {

@@ -1,4 +1,4 @@
-import type { ViewHost, Views } from '../../../platform/views/types.ts'
+import type { ViewHost, Views } from '../../../platform/index.ts'
 import type { BrowserViewAdapter } from '../types.ts'
 import { type AttachableView, makeShellViewAdapter } from './view-adapter.ts'
 

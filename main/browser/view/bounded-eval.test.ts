@@ -5,7 +5,7 @@ import { buildBoundedEvalScript } from './bounded-eval.ts'
 /** A fresh world, as each document of a page has one. */
 function page() {
   const context = createContext({})
-  runInContext('globalThis.TextEncoder = class {}', context)
+  runInContext('globalThis.TextEncoder = class TextEncoder {}', context)
   return (source: string) => runInContext(buildBoundedEvalScript(source), context) as Promise<unknown>
 }
 const run = (source: string) => page()(source)
@@ -94,7 +94,9 @@ test('what the code throws, or its promise, is thrown', async () => {
 
 test('refuses code above 256 KiB', () => {
   expect(() => buildBoundedEvalScript('é'.repeat(128 * 1024))).not.toThrow()
-  expect(() => buildBoundedEvalScript(`${'é'.repeat(128 * 1024)};`)).toThrow('eval source exceeds the hard limit')
+  expect(() => buildBoundedEvalScript(`${'é'.repeat(128 * 1024)};`)).toThrow(
+    'eval source exceeds the hard limit',
+  )
 })
 
 function nested(depth: number, innermost: string): string {

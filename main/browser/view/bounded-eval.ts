@@ -18,8 +18,8 @@ export function buildBoundedEvalScript(source: string): string {
 
 /**
  * Runs in the page, from its source text: nothing from outside the function is known to it. The code that it runs
- * may redefine whatever it finds, so the tools that read the result are locked first, and no iterator is used
- * afterwards, because iterators cannot be locked.
+ * may redefine whatever it finds, so the tools that read the result are locked first. Iterators cannot be locked: no
+ * `for … of`, no spread.
  */
 export async function runBoundedEvalInPage(
   source: string,
@@ -40,14 +40,15 @@ export async function runBoundedEvalInPage(
   const unsupported = freeze({})
 
   try {
-    const kinds = { Array, Function, Number, Object, Promise, String, TextEncoder, WeakSet }
-    const tools = { ...kinds, JSON, Reflect, eval: evaluate, globalThis }
-    for (const [name, value] of Object.entries(tools)) {
-      const enumerable = getOwnPropertyDescriptor(globalThis, name)?.enumerable ?? false
-      defineProperty(globalThis, name, { value, enumerable, writable: false, configurable: false })
-      if (value !== globalThis) freeze(value)
+    const kinds = [Array, Function, Number, Object, Promise, String, TextEncoder, WeakSet]
+    for (let index = 0; index < kinds.length; index++) {
+      lock(kinds[index]!.name, kinds[index]!)
+      freeze(kinds[index]!.prototype)
     }
-    for (const kind of Object.values(kinds)) freeze(kind.prototype)
+    lock('JSON', JSON)
+    lock('Reflect', Reflect)
+    lock('eval', evaluate)
+    defineTool('globalThis', globalThis)
   } catch {
     return {
       __orlendEval: 1,
@@ -76,6 +77,16 @@ export async function runBoundedEvalInPage(
           status: 'unsupported_result',
           message: 'eval result is not finite plain JSON',
         }
+  }
+
+  function lock(name: string, tool: object): void {
+    defineTool(name, tool)
+    freeze(tool)
+  }
+
+  function defineTool(name: string, value: object): void {
+    const enumerable = getOwnPropertyDescriptor(globalThis, name)?.enumerable ?? false
+    defineProperty(globalThis, name, { value, enumerable, writable: false, configurable: false })
   }
 
   function write(value: unknown, depth: number): void {

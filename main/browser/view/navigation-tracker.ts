@@ -39,7 +39,8 @@ export class NavigationTracker {
   started(startedUrl: string, isSameDocument: boolean): void {
     const url = normalizeUrl(startedUrl)
     const load = this.#expected?.url === url ? this.#expected : undefined
-    this.#expected = undefined
+    // A page may rewrite its address between the call and the start that it asks for.
+    if (load || !isSameDocument) this.#expected = undefined
     const sessionId = this.#events.onNavigationStart({
       url,
       isSameDocument,
@@ -90,17 +91,16 @@ export class NavigationTracker {
     this.#events.onLoadFail(active.sessionId, `navigation blocked by browser policy (${reason})`)
   }
 
-  /** The call for a load has failed. Its events may have told so already, or a newer load has taken its place. */
+  /**
+   * The call for a load has failed. Whether an aborted one was replaced by a newer load is known only later, from the
+   * events.
+   */
   loadRejected(load: RequestedLoad, error: unknown): void {
-    const active = this.#active?.load === load ? this.#active : undefined
+    const isActive = this.#active?.load === load
     const isExpected = this.#expected === load
     if (isExpected) this.#expected = undefined
-    if (isAbortedLoadError(error)) {
-      if (active) this.#staysWhereItWas(active)
-      return
-    }
-    if (!active && !isExpected) return
-    if (active) this.#active = undefined
+    if (isAbortedLoadError(error) || !(isActive || isExpected)) return
+    if (isActive) this.#active = undefined
     if (this.#currentSessionId === load.sessionId) this.#currentSessionId = undefined
     this.#events.onLoadFail(load.sessionId, loadErrorMessage(error))
   }

@@ -1,4 +1,4 @@
-import type { ViewHost, Views } from '../../../platform/views/types.ts'
+import type { ViewHost, Views } from '../../../platform/index.ts'
 import { BROWSER_AUTOMATION_WORLD_ID } from '../limits.ts'
 import type { BrowserBounds, BrowserEvalEnvelope, BrowserViewAdapter } from '../types.ts'
 import { buildBoundedEvalScript } from './bounded-eval.ts'

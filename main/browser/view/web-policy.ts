@@ -1,4 +1,4 @@
-import type { EmbeddedView, Partition, ViewEvents } from '../../../platform/views/types.ts'
+import type { EmbeddedView, Partition, ViewEvents } from '../../../platform/index.ts'
 import { type BrowserTargetDenial, classifyBrowserTarget, classifyIpAddress } from '../browser-target.ts'
 import { BROWSER_MAX_URL_BYTES } from '../limits.ts'
 import type { BrowserExactOriginGrant } from '../types.ts'

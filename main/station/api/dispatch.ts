@@ -48,9 +48,7 @@ const DAMAGED = ['integrity_error', 'station payload failed its integrity check'
 const CONFLICT = ['state_conflict', 'station state conflicts with the request', false] as const
 const REJECTED = ['request_rejected', 'station request was rejected', false] as const
 
-const CONTROL_ERRORS: Readonly<
-  Record<StationApiFailure['_tag'], Parameters<typeof stationControlErr>>
-> = {
+const CONTROL_ERRORS: Readonly<Record<StationApiFailure['_tag'], Parameters<typeof stationControlErr>>> = {
   StationPersistenceError: [...UNAVAILABLE],
   WorkRepositoryError: [...UNAVAILABLE],
   StationFleetTargetPersistenceError: [...UNAVAILABLE],

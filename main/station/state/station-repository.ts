@@ -14,6 +14,7 @@ import type {
   StationProjectionBody,
   StationProjectionReference,
 } from '../protocol/api-records.ts'
+import type { StationPairing } from './enrolment.ts'
 import type {
   StationConfigurationError,
   StationIdentityMismatchError,
@@ -23,6 +24,7 @@ import type {
   StationProjectionIntegrityError,
   StationSelfPairingError,
 } from './failures.ts'
+import type { StoredProjection } from './projection-versions.ts'
 
 /** Who this installation is among others: its pairing, its role, and the projections that it made or received. */
 export class StationRepository extends Context.Service<StationRepository, StationRepositoryShape>()(
@@ -72,23 +74,14 @@ export interface StationRepositoryShape {
   >
   /** All that a status tells, read at one moment. */
   readonly statusFacts: Effect.Effect<StationFacts, StationProjectionIntegrityError | StationPersistenceError>
+  /** How far this installation and the peer have each other's records. */
+  readonly cursorsWith: (peer: InstallationId) => Effect.Effect<PeerCursors, StationPersistenceError>
 }
 
 type ReadProjection = Effect.Effect<
   StoredProjection | undefined,
   StationProjectionIntegrityError | StationPersistenceError
 >
-
-export interface StationPairing {
-  readonly commandCenterInstallationId: InstallationId
-  readonly stationLabel: string
-  readonly appVersion: string
-  readonly pairedAt: string
-}
-
-export interface StoredProjection extends StationProjectionBody {
-  readonly receivedAt: string
-}
 
 export interface StationFacts {
   readonly installationId: InstallationId
@@ -98,6 +91,13 @@ export interface StationFacts {
   readonly projection?: StationProjectionReference
   readonly receivedThrough: readonly RouteCursor[]
   readonly peerAcknowledgedThrough: readonly PeerAcknowledgement[]
+}
+
+export interface PeerCursors {
+  /** The routes of the peer. */
+  readonly received: readonly RouteCursor[]
+  /** The routes of this installation. */
+  readonly acknowledged: readonly RouteCursor[]
 }
 
 export interface PeerAcknowledgement {

@@ -1,5 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { LongList } from '../../work/items/index.ts'
+import { keyOf } from '../conversation.ts'
 import type { TranscriptItem } from '../conversation.ts'
 import css from './chat-transcript.module.css'
 import { TranscriptRow } from './rows.tsx'
@@ -28,7 +29,7 @@ export function ChatTranscript({ items, onAnswerPermission }: ChatTranscriptProp
     >
       <div>
         <LongList items={items} itemHeight={ROW_HEIGHT} startsAt="end" className={css.stretch}>
-          {(item) => <TranscriptRow key={item.id} item={item} onAnswer={onAnswerPermission} />}
+          {(item) => <TranscriptRow key={keyOf(item)} item={item} onAnswer={onAnswerPermission} />}
         </LongList>
       </div>
     </div>

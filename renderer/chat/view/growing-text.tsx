@@ -3,6 +3,8 @@ import css from './rows.module.css'
 
 /** The browser lays out a whole block anew whenever its end changes. */
 const BLOCK_LENGTH = 1500
+/** Nobody reads a longer one, and it would hold up the page for seconds. */
+const LONGEST_LINE = 20_000
 
 /**
  * A text that grows at its end. What already stands there is never written again: the operator may be marking or
@@ -28,18 +30,18 @@ interface Shown {
   readonly blockStart: number
 }
 
-/** A long block ends with its line: that shows, and is copied, as if the next one were part of it. */
+/** A block ends with a line: that shows, and is copied, as if the next one were part of it. */
 function append(element: HTMLElement, shown: Shown, text: string): Shown {
   let { blockStart } = shown
   let at = shown.text.length
   while (at < text.length) {
     const lineEnd = text.indexOf('\n', Math.max(at, blockStart + BLOCK_LENGTH)) + 1
-    const end = lineEnd || text.length
+    const end = Math.min(lineEnd || text.length, blockStart + LONGEST_LINE)
     const block = at === blockStart ? document.createElement('div') : element.lastElementChild!
     // A piece of its own: to write on in the one before takes the browser much longer.
     block.append(text.slice(at, end))
     if (at === blockStart) element.append(block)
-    if (lineEnd) blockStart = lineEnd
+    if (end === lineEnd || end === blockStart + LONGEST_LINE) blockStart = end
     at = end
   }
   return { text, blockStart }

@@ -184,10 +184,11 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
           {title}
         </span>
       </p>
+      {options.length === 0 && <small>The agent offers no answer to this.</small>}
       <div>
-        {options.map(({ optionId, label }) => (
+        {options.map(({ optionId, label }, index) => (
           <Button
-            key={optionId}
+            key={index}
             variant={optionId.startsWith('deny') ? 'danger' : 'chrome'}
             disabled={isAnswered}
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}

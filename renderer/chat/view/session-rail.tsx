@@ -1,4 +1,5 @@
 import type { ContextBlock } from '../chat-actions.ts'
+import { keyOf } from '../conversation.ts'
 import type { TranscriptItem } from '../conversation.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { ContextChips } from './context-chips.tsx'
@@ -38,7 +39,7 @@ export function SessionRail({ sessionId, contextBlocks, transcript }: SessionRai
             .slice(-RECENT)
             .toReversed()
             .map((item) => (
-              <li key={item.id} data-kind={item.kind}>
+              <li key={keyOf(item)} data-kind={item.kind}>
                 <time>{formatClock(item.ts)}</time>
                 <span title={activityLabel(item)}>{activityLabel(item)}</span>
               </li>

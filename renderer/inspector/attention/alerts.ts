@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla'
 import { isInPanel, isTextEntry } from '../../app/page-keys.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
@@ -17,7 +18,9 @@ const GATHER_MS = 50
 /** However many agents are held up one after the other: nobody needs to be called more often. */
 const SOUND_GAP_MS = 1500
 
-let queue: AlertQueue | undefined
+/** Nothing until somebody follows them. */
+export const alertQueue$ = createStore<AlertQueue | undefined>()(() => undefined)
+
 const lastPlayed = new Map<AlertKind, number>()
 
 /** Keeps the queue up to date and listens for its keys; answers how to stop. */
@@ -55,8 +58,8 @@ const currentSignals = (): readonly AlertSignal[] =>
   })
 
 export function observeAlertSignals(signals: readonly AlertSignal[], now = Date.now()): void {
-  const observed = observeSignals(queue, signals, now)
-  queue = observed.queue
+  const observed = observeSignals(alertQueue$.getState(), signals, now)
+  alertQueue$.setState(observed.queue, true)
   for (const kind of new Set(observed.risen.map((item) => item.kind))) {
     if (now - (lastPlayed.get(kind) ?? -Infinity) < SOUND_GAP_MS) continue
     lastPlayed.set(kind, now)
@@ -65,15 +68,16 @@ export function observeAlertSignals(signals: readonly AlertSignal[], now = Date.
 }
 
 export function resetAlertQueue(): void {
-  queue = undefined
+  alertQueue$.setState(undefined, true)
   lastPlayed.clear()
 }
 
 /** Goes to whoever needs the operator next. False when there is nobody to go to. */
 export function cycleAlertFocus(): boolean {
+  const queue = alertQueue$.getState()
   const next = queue && cycleNext(queue)
   if (!next?.item) return false
-  queue = next.queue
+  alertQueue$.setState(next.queue, true)
   playAlert('cycle')
   const { nodeId } = next.item
   if (state$.getState().doc.nodes.some(({ id }) => id === nodeId)) focusNode(nodeId!)
@@ -84,7 +88,7 @@ export function cycleAlertFocus(): boolean {
 function onCycleKey(event: KeyboardEvent): void {
   const isCycleKey = event.code === 'Space' || event.code === 'Backquote' || [' ', '`'].includes(event.key)
   if (!isCycleKey || event.repeat || event.metaKey || event.ctrlKey || event.altKey) return
-  if (!queue?.items.length || isTextEntry(event.target) || isInPanel(event.target)) return
+  if (!alertQueue$.getState()?.items.length || isTextEntry(event.target) || isInPanel(event.target)) return
   event.preventDefault()
   event.stopPropagation()
   cycleAlertFocus()

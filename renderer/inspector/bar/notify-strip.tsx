@@ -4,7 +4,8 @@ import { disarmOrphan, kernel$ } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
-import { Eyebrow } from '../../ui/captions.tsx'
+import { Eyebrow, Kbd } from '../../ui/captions.tsx'
+import { alertQueue$, cycleAlertFocus } from '../attention/alerts.ts'
 import { stoppages$ } from '../attention/stoppages.ts'
 import type { Stoppage } from '../attention/stoppages.ts'
 import { BarPanel } from './bar-panel.tsx'
@@ -18,12 +19,23 @@ export function NotifyStrip() {
   return (
     <BarPanel label="notify" role="group" aria-label="Notifications">
       <div className={css.lasting}>
+        <Calls />
         <OrphanNotices />
         <StoppageRank />
-        <p className={css.quiet}>Nothing is held up.</p>
       </div>
       <PulseTray />
     </BarPanel>
+  )
+}
+
+/** Whoever asks the operator something holds up nobody else, and is in no list below. */
+function Calls() {
+  const count = useStore(alertQueue$, (queue) => queue?.items.filter(({ nodeId }) => nodeId).length ?? 0)
+  if (count === 0) return <p className={css.quiet}>Nothing is held up.</p>
+  return (
+    <button type="button" className={css.calls} onClick={cycleAlertFocus}>
+      {count} {count === 1 ? 'needs' : 'need'} you <Kbd>Space</Kbd>
+    </button>
   )
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Message, Part, Task, TaskState } from '../../../shared/work/types.ts'
 import { currentTitle, latestText, taskTitle } from './item-text.ts'
 import { isTaskClaimantRetired } from './lanes.ts'
-import { imageSrc, isImagePart, isWebAddress } from './parts.ts'
+import { imageSrc, isImagePart, isWebAddress, plainAddress } from './parts.ts'
 
 const text = (...texts: string[]): Part[] => texts.map((text) => ({ kind: 'text', text }))
 const said = (parts: readonly Part[]): Message => ({ messageId: 'm', role: 'agent', parts })
@@ -71,4 +71,5 @@ test('only addresses of the web become links', () => {
     'https://',
   ]
   expect(addresses.map(isWebAddress)).toEqual([true, true, false, false, false, false])
+  expect(plainAddress('https://a.test/\u202emoc.b')).toBe('https://a.test/%E2%80%AEmoc.b')
 })

@@ -5,7 +5,7 @@ import type { Part } from '../../../shared/work/types.ts'
 import { Button } from '../../ui/button.tsx'
 import { AgentText } from './agent-text.tsx'
 import css from './part-view.module.css'
-import { imageSrc, isWebAddress } from './parts.ts'
+import { imageSrc, isWebAddress, plainAddress } from './parts.ts'
 
 type RawPart = Extract<Part, { kind: 'raw' }>
 
@@ -32,7 +32,7 @@ export function PartView({ part, filename }: PartViewProps) {
         </div>
       )
     case 'url':
-      if (!image || !isWebAddress(part.url)) return <Address url={part.url}>{part.url}</Address>
+      if (!image || !isWebAddress(part.url)) return <Address url={part.url}>{plainAddress(part.url)}</Address>
       return (
         <figure className={css.image}>
           <Address url={part.url}>
@@ -48,9 +48,9 @@ export function PartView({ part, filename }: PartViewProps) {
       return (
         <figure className={css.image}>
           <Picture src={image} name={filename} />
-          <Button size="xs" onClick={() => downloadRaw(part, filename)}>
+          <SaveButton part={part} filename={filename}>
             <Download aria-hidden="true" /> Download
-          </Button>
+          </SaveButton>
         </figure>
       )
   }
@@ -80,10 +80,26 @@ function Bytes({ part, filename }: { part: RawPart; filename: string }) {
       <File aria-hidden="true" />
       <strong>{part.mediaType ?? 'Binary data'}</strong>
       <span>{size.toLocaleString()} bytes</span>
-      <Button size="xs" onClick={() => downloadRaw(part, filename)}>
+      <SaveButton part={part} filename={filename}>
         Save
-      </Button>
+      </SaveButton>
     </div>
+  )
+}
+
+function SaveButton({ part, filename, children }: { part: RawPart; filename: string; children: ReactNode }) {
+  const [damaged, setDamaged] = useState(false)
+  const save = () => {
+    try {
+      downloadRaw(part, filename)
+    } catch {
+      setDamaged(true)
+    }
+  }
+  return (
+    <Button size="xs" disabled={damaged} onClick={save}>
+      {damaged ? 'Damaged file' : children}
+    </Button>
   )
 }
 

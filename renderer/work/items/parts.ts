@@ -15,5 +15,9 @@ export function imageSrc(part: Part): string | undefined {
   return part.kind === 'url' ? part.url : undefined
 }
 
+/** Marks that turn the direction of writing could make one address look like another. */
+export const plainAddress = (url: string): string =>
+  url.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, encodeURIComponent)
+
 /** Agents may write any address. The page opens no others. */
 export const isWebAddress = (url: string): boolean => /^https?:\/\//i.test(url) && URL.canParse(url)

@@ -33,8 +33,12 @@ export function SidePanel({
 }: SidePanelProps) {
   const panel = useRef<HTMLElement>(null)
   useFocusReturn()
-  // What is to be answered stands above the field, and must stay in sight.
-  useEffect(() => firstField(panel.current!)?.focus({ preventScroll: true }), [])
+  useEffect(() => {
+    const field = firstField(panel.current!)
+    field?.focus({ preventScroll: true })
+    // What is to be answered stands above it: where there is no room for both, that is in sight.
+    field?.closest('section')?.scrollIntoView({ block: 'nearest' })
+  }, [])
   const leave = () => {
     // An answer has moved the item to another place in the list.
     panel.current!.parentElement!.querySelector<HTMLElement>('[aria-current="true"]')?.focus()

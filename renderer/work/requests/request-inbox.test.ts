@@ -1,10 +1,12 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import type { Task } from '../../../shared/work/types.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 
 declare const openWorkDetail: (nodeId: string) => void
 declare const station: { readonly failures: Map<string, string> }
+declare const agentDoes: (edit: (requests: readonly Task[]) => readonly Task[], lane: 'requests') => void
 
 let page: Page
 let errors: string[]
@@ -15,12 +17,17 @@ beforeAll(async () => {
 })
 afterAll(() => close())
 beforeEach(async () => {
+  await page.evaluate(() => localStorage.clear())
+  await openInbox()
+  return () => expect(errors).toEqual([])
+})
+
+const openInbox = async () => {
   await page.reload()
   await page.locator('[data-id=requests]').waitFor()
   await page.evaluate(() => openWorkDetail('requests'))
   await page.getByRole('dialog', { name: 'Input requests' }).waitFor()
-  return () => expect(errors).toEqual([])
-})
+}
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (title: string) => page.getByRole('dialog').getByRole('button', { name: title })
@@ -44,6 +51,36 @@ test('the first request that waits is open: a sentence and two keys answer it', 
   const panel = page.getByRole('complementary', { name: `Request details for ${SCHEMAS}` })
   expect(await panel.getByRole('listitem').last().textContent()).toBe('OperatorThe one with integers.')
   expect(await page.getByRole('alert').count()).toBe(0)
+
+  // The next one has the keyboard, and after the last one its panel.
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Yes.')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => titlesIn('Needs your input')).toEqual([])
+  await response().waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('complementary').count()).toBe(0)
+  expect(await row(TIMEOUT).evaluate((one) => one === document.activeElement)).toBe(true)
+})
+
+test('what is typed outlasts the page and an answer from elsewhere', async () => {
+  await page.keyboard.type('The one with')
+  await openInbox()
+  expect(await response().inputValue()).toBe('The one with')
+  await page.evaluate(() =>
+    agentDoes(
+      (all) => all.map((one) => ({ ...one, state: 'completed', reason: 'They differ.' })),
+      'requests',
+    ),
+  )
+  await expect.poll(() => titlesIn('Needs your input')).toEqual([])
+  const panel = page.getByRole('complementary')
+  await panel.getByText('This request was resolved without your answer').waitFor()
+  expect(await panel.getByRole('region', { name: 'Context' }).textContent()).toContain('They differ.')
+  await page.keyboard.type(' integers')
+  expect(await response().inputValue()).toMatch(/integers/)
+  await response().fill('')
+  await response().waitFor({ state: 'detached' })
 })
 
 test('a refusal needs a reason, and each request keeps its own draft', async () => {

@@ -18,10 +18,12 @@ beforeAll(async () => {
 })
 afterAll(() => close())
 beforeEach(async () => {
+  await page.evaluate(() => localStorage.clear())
   await page.reload()
   await page.locator('[data-id=tasks]').waitFor()
   await page.evaluate(() => openWorkDetail('tasks'))
-  await page.getByRole('dialog', { name: 'Task flow' }).waitFor()
+  const dialog = page.getByRole('dialog', { name: 'Task flow' })
+  await dialog.evaluate((panel) => Promise.all(panel.getAnimations().map(({ finished }) => finished)))
   return () => expect(errors).toEqual([])
 })
 
@@ -103,6 +105,10 @@ test('an answer takes two keys and a sentence', async () => {
   expect(await announced()).toBe(`Responded to ${REFUNDS} and returned it to Working.`)
   await field('Your response').waitFor({ state: 'detached' })
   expect(await page.getByText('Half up, as the bank does.').count()).toBe(1)
+  // The next card that waits has the keyboard.
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Go on.')
+  expect(await field('Decision note').inputValue()).toBe('Go on.')
 })
 
 test('a decision is refused or taken, and its note stays until then', async () => {

@@ -1,0 +1,136 @@
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
+import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import {
+  hermesKeyFor,
+  HOST_CAPABILITIES,
+  hostHasCapability,
+  makeLocalHost,
+  RemoteHostsError,
+  validateHosts,
+} from './host-record.ts'
+
+/** The registry begins with this machine alone. */
+export function ensureHostRegistryState(db: StateWriter, initializedAt: string): void {
+  if (db.get('SELECT 1 FROM host_registry_state')) return
+  if (db.get('SELECT 1 FROM host_registry')) {
+    throw new Error('host registry rows exist without initialization metadata')
+  }
+  writeHost(db, makeLocalHost(), 0)
+  db.run('INSERT INTO host_registry_state (singleton, version, initialized_at) VALUES (1, 1, ?)', [
+    initializedAt,
+  ])
+}
+
+export function selectHosts(db: StateReader): readonly RemoteHost[] {
+  const hosts = db.all<HostRow>(SELECT_HOSTS).map(hostFromRow)
+  validateHosts(hosts)
+  return hosts
+}
+
+/** Answers all hosts as they are stored afterwards. */
+export function upsertHostState(db: StateWriter, given: RemoteHost): readonly RemoteHost[] {
+  const host = given.id === DEFAULT_STATION_HOST_ID ? makeLocalHost(given) : given
+  const hosts = selectHosts(db)
+  const index = hosts.findIndex(({ id }) => id === host.id)
+  validateHosts(index === -1 ? [...hosts, host] : hosts.with(index, host))
+  const { place } = db.get<{ readonly place: number }>(SELECT_PLACE, [host.id])!
+  writeHost(db, host, place)
+  return selectHosts(db)
+}
+
+export function removeHostState(db: StateWriter, id: string): readonly RemoteHost[] {
+  // A rented machine stays owned, and can be prepared again.
+  db.run(
+    'UPDATE box_resources SET host_id = NULL, ssh_prepared_at = NULL, ssh_verified_at = NULL WHERE host_id = ?',
+    [id],
+  )
+  if (db.run('DELETE FROM host_registry WHERE id = ?', [id]).changes === 0) {
+    throw new RemoteHostsError({ code: 'not_found', message: `unknown host: ${id}` })
+  }
+  return selectHosts(db)
+}
+
+interface HostRow {
+  readonly id: string
+  readonly label: string
+  readonly kind: 'local' | 'remote'
+  readonly sshEndpoint: string | null
+  readonly sshIdentityFile: string | null
+  readonly sshHostKeyPolicy: 'system' | 'accept-new' | null
+  readonly mask: number | null
+  readonly hermesId: string | null
+  readonly color: string | null
+  readonly glyph: string | null
+}
+
+function hostFromRow(row: HostRow): RemoteHost {
+  const { id, label, kind, sshEndpoint, sshIdentityFile, sshHostKeyPolicy, mask, hermesId, color, glyph } =
+    row
+  const shown = {
+    label,
+    ...(hermesId !== null && { hermesId }),
+    ...((color ?? glyph) !== null && {
+      appearance: { ...(color !== null && { color }), ...(glyph !== null && { glyph }) },
+    }),
+  }
+  if (kind === 'local') return makeLocalHost(shown)
+  return {
+    id,
+    kind,
+    capabilities: HOST_CAPABILITIES.filter((_, bit) => (mask ?? 0) & (1 << bit)),
+    ...(sshEndpoint !== null && { sshEndpoint }),
+    ...(sshIdentityFile !== null && { sshIdentityFile }),
+    ...(sshHostKeyPolicy !== null && { sshHostKeyPolicy }),
+    ...shown,
+  }
+}
+
+function writeHost(db: StateWriter, host: RemoteHost, place: number): void {
+  const isRemote = host.kind === 'remote'
+  const mask = HOST_CAPABILITIES.reduce(
+    (bits, capability, bit) => bits | (host.capabilities.includes(capability) ? 1 << bit : 0),
+    0,
+  )
+  db.run(UPSERT_HOST, [
+    host.id,
+    host.label,
+    host.kind,
+    (isRemote && host.sshEndpoint) || null,
+    (isRemote && host.sshIdentityFile) || null,
+    (isRemote && host.sshHostKeyPolicy) || null,
+    isRemote ? mask : null,
+    host.hermesId ?? null,
+    hostHasCapability(host, 'hermes') ? hermesKeyFor(host) : null,
+    host.appearance?.color ?? null,
+    host.appearance?.glyph ?? null,
+    place,
+  ])
+}
+
+const SELECT_HOSTS = `SELECT id, label, kind, ssh_endpoint AS sshEndpoint, ssh_identity_file AS sshIdentityFile,
+  ssh_host_key_policy AS sshHostKeyPolicy, capability_mask AS mask, hermes_id AS hermesId,
+  appearance_color AS color, appearance_glyph AS glyph
+  FROM host_registry ORDER BY sort_order`
+
+/** A host keeps its place, and a new one comes last. */
+const SELECT_PLACE = `SELECT coalesce(
+  (SELECT sort_order FROM host_registry WHERE id = ?),
+  (SELECT max(sort_order) + 1 FROM host_registry)
+) AS place`
+
+const COLUMNS = [
+  'label',
+  'kind',
+  'ssh_endpoint',
+  'ssh_identity_file',
+  'ssh_host_key_policy',
+  'capability_mask',
+  'hermes_id',
+  'effective_hermes_id',
+  'appearance_color',
+  'appearance_glyph',
+  'sort_order',
+]
+const UPSERT_HOST = `INSERT INTO host_registry (id, ${COLUMNS.join()}) VALUES (?, ${COLUMNS.map(() => '?').join()})
+  ON CONFLICT (id) DO UPDATE SET ${COLUMNS.map((column) => `${column} = excluded.${column}`).join()}`

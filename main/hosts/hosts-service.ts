@@ -1,0 +1,80 @@
+import { Context, Effect, Layer } from 'effect'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
+import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { decode } from '../../shared/work/strict-decoder.ts'
+import { StateEngine } from '../state/state-engine.ts'
+import type { StateEngineError, StateWriter } from '../state/state-engine.ts'
+import { isLocalHost, makeLocalHost, remoteHost, RemoteHostsError } from './host-record.ts'
+import { ensureHostRegistryState, removeHostState, selectHosts, upsertHostState } from './host-rows.ts'
+import { machineName, setHostsSnapshot, withThisMachine } from './routing-snapshot.ts'
+
+type Hosts = Effect.Effect<readonly RemoteHost[], RemoteHostsError>
+
+/** The machines that this installation knows. Whatever it reads or writes, the routing snapshot knows as well. */
+export class HostsService extends Context.Service<
+  HostsService,
+  {
+    readonly list: Hosts
+    readonly get: (id: string) => Effect.Effect<RemoteHost | undefined, RemoteHostsError>
+    /** Adds a host, or takes the place of the one with its id. Takes whatever the page sends. */
+    readonly upsert: (host: unknown) => Hosts
+    readonly remove: (id: string) => Hosts
+  }
+>()('@orlend/HostsService') {}
+
+export const HostsServiceLive = Layer.effect(HostsService)(
+  Effect.gen(function* () {
+    const state = yield* StateEngine
+
+    const change = (
+      name: 'list' | 'upsert' | 'remove',
+      body: (db: StateWriter) => readonly RemoteHost[],
+    ): Hosts =>
+      state
+        .transaction(`hosts.${name}`, (db) => {
+          ensureHostRegistryState(db, new Date().toISOString())
+          return body(db)
+        })
+        .pipe(
+          Effect.mapError(failureOf(name)),
+          Effect.map((hosts) => withThisMachine(hosts, machineName())),
+          Effect.tap((hosts) => Effect.sync(() => setHostsSnapshot(hosts))),
+          // What was committed must be known to whoever looks for a route.
+          Effect.uninterruptible,
+        )
+    const list = change('list', selectHosts)
+
+    yield* list.pipe(Effect.catch(() => Effect.sync(() => setHostsSnapshot([makeLocalHost()]))))
+    return {
+      list,
+      get: (id) => Effect.map(list, (hosts) => hosts.find((host) => host.id === id)),
+      upsert: (given) => {
+        const decoded = decode(remoteHost, given)
+        if (!decoded.ok) return refused('validation', `invalid host: ${decoded.message}`)
+        const host = decoded.value
+        if (isLocalHost(host) && (host.kind !== 'local' || host.id !== DEFAULT_STATION_HOST_ID)) {
+          return refused('validation', 'host id "local" and kind local are an immutable pair')
+        }
+        if (isLocalHost(host) && host.sshEndpoint !== undefined) {
+          return refused('validation', 'the local host cannot carry an enrollment sshEndpoint')
+        }
+        return change('upsert', (db) => upsertHostState(db, host))
+      },
+      remove: (id) =>
+        id === DEFAULT_STATION_HOST_ID
+          ? refused('conflict', 'cannot remove the local station host')
+          : change('remove', (db) => removeHostState(db, id)),
+    }
+  }),
+)
+
+const refused = (code: RemoteHostsError['code'], message: string) =>
+  Effect.fail(new RemoteHostsError({ code, message }))
+
+const failureOf =
+  (name: 'list' | 'upsert' | 'remove') =>
+  ({ cause, message }: StateEngineError): RemoteHostsError =>
+    // A stored list that breaks the rules is a fault of the database, not of the caller.
+    cause instanceof RemoteHostsError && name !== 'list'
+      ? cause
+      : new RemoteHostsError({ code: 'io', message: `hosts database ${name} failed: ${message}` })

@@ -1,0 +1,57 @@
+import { hostname } from 'node:os'
+import type { HostCapability, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { hermesKeyFor, hostHasCapability, isLocalHost, makeLocalHost } from './host-record.ts'
+
+type SnapshotListener = (hosts: readonly RemoteHost[], previous: readonly RemoteHost[]) => void
+
+let snapshot: readonly RemoteHost[] = [makeLocalHost()]
+const listeners = new Set<SnapshotListener>()
+
+/** The machines that work can be sent to, known without waiting. This one is always the first. */
+export const hostsSnapshot = (): readonly RemoteHost[] => snapshot
+
+export const findHostById = (id: string): RemoteHost | undefined => snapshot.find((host) => host.id === id)
+
+export const hostsWithCapability = (capability: HostCapability): readonly RemoteHost[] =>
+  snapshot.filter((host) => hostHasCapability(host, capability))
+
+export const findHostByHermesId = (key: string): RemoteHost | undefined =>
+  hostsWithCapability('hermes').find((host) => hermesKeyFor(host) === key)
+
+/** Called whenever the machines, or the ways to them, have changed. Colours are no reason to cut a connection. */
+export function subscribeHostsSnapshot(listener: SnapshotListener): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export function setHostsSnapshot(hosts: readonly RemoteHost[]): void {
+  const previous = snapshot
+  snapshot = withThisMachine(hosts)
+  if (routes(snapshot) === routes(previous)) return
+  for (const listener of Array.from(listeners)) {
+    try {
+      listener(snapshot, previous)
+    } catch (error) {
+      console.warn('[orlend:hosts] routing snapshot listener failed', error)
+    }
+  }
+}
+
+const routes = (hosts: readonly RemoteHost[]) =>
+  JSON.stringify(hosts.map((host) => ({ ...host, appearance: undefined })))
+
+/** Until the operator gives this machine a name, it has its own. */
+export function withThisMachine(hosts: readonly RemoteHost[], machineName = ''): readonly RemoteHost[] {
+  const stored = hosts.find(isLocalHost)
+  const given = stored?.label.trim() ?? ''
+  const label = given !== '' && given !== 'local' ? given : machineName.trim()
+  return [makeLocalHost({ ...stored, label }), ...hosts.filter((host) => !isLocalHost(host))]
+}
+
+export function machineName(): string {
+  try {
+    return hostname()
+  } catch {
+    return ''
+  }
+}

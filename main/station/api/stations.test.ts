@@ -1,0 +1,199 @@
+import { Effect } from 'effect'
+import { describe, expect, it } from 'vitest'
+import { done, letter } from '../../work/factory.fixture.ts'
+import {
+  becomeCenter,
+  configuring,
+  openPair,
+  openStation,
+  pairing,
+  projecting,
+  statusRequest,
+} from './stations.fixture.ts'
+import type { OpenStation } from './stations.fixture.ts'
+
+const tasksOf = async ({ run, repository }: OpenStation, nodeId: string) =>
+  (await run(repository.readSnapshot('factory', nodeId))).tasks.items
+const refusalOf = <A, E>({ run }: OpenStation, operation: Effect.Effect<A, E>) => run(Effect.flip(operation))
+
+describe('a fresh installation', () => {
+  it('becomes a Remote that shows the canvases of its Ruvoded Center', async () => {
+    const { center, remote, project } = await openPair()
+    expect(await remote.answer(statusRequest)).toMatchObject({
+      state: 'ready',
+      configuration: { role: 'remote' },
+      projection: { generation: '1' },
+    })
+    const { doc } = await remote.run(remote.canvases.read('factory'))
+    expect(doc).toEqual((await center.run(center.canvases.read('factory'))).doc)
+
+    const heard: unknown[] = []
+    remote.canvases.subscribeChanges((name, detail) => heard.push([name, detail]))
+    expect(await project()).toMatchObject({ decision: 'idempotent' })
+    expect(heard).toEqual([])
+    await center.run(center.canvases.create('second'))
+    expect(await project()).toMatchObject({ decision: 'install', active: { generation: '2' } })
+    expect(heard).toEqual([['second', { next: { nodes: [], edges: [] } }]])
+  })
+
+  it('is asked again after an answer was lost, and answers the same', async () => {
+    const [center, remote] = [await openStation(), await openStation()]
+    expect(await remote.answer(statusRequest)).toMatchObject({ state: 'unenrolled', receivedThrough: [] })
+    const paired = await remote.answer(pairing(center, remote))
+    expect(await remote.answer({ ...pairing(center, remote), stationLabel: 'Box' })).toEqual(paired)
+    expect(await remote.run(remote.station.pairing)).toMatchObject({ stationLabel: 'Studio' })
+    const configured = await remote.answer(configuring(center, remote))
+    expect(configured).toMatchObject({ host: { id: 'studio' } })
+    expect(await remote.answer(configuring(center, remote))).toEqual(configured)
+    expect(await remote.answer(statusRequest)).toMatchObject({ state: 'configured' })
+  })
+
+  it('belongs to one Ruvoded Center, in one role, under one host', async () => {
+    const [center, other, remote] = [await openStation(), await openStation(), await openStation()]
+    const { station } = remote
+    const request = configuring(center, remote)
+    const { configuration, host } = request
+    const configure = (change: Partial<typeof request>) =>
+      refusalOf(remote, station.configureRemote({ ...request, ...change }))
+
+    expect(await configure({})).toMatchObject({ reason: 'pairing-required' })
+    expect(await refusalOf(remote, station.pair(pairing(remote, remote)))).toMatchObject({
+      _tag: 'StationSelfPairingError',
+    })
+    expect(await refusalOf(remote, station.pair(pairing(center, other)))).toMatchObject({
+      _tag: 'StationIdentityMismatchError',
+    })
+    await remote.run(station.pair(pairing(center, remote)))
+    expect(await refusalOf(remote, station.pair(pairing(other, remote)))).toMatchObject({
+      _tag: 'StationPairingConflictError',
+    })
+    const foreign = { ...configuration, commandCenterInstallationId: other.id }
+    expect(await configure({ configuration: foreign })).toMatchObject({ reason: 'command-center-mismatch' })
+    for (const wrong of [{ id: 'local' }, { id: 'box' }, { hermesId: 'box' }]) {
+      expect(await configure({ host: { ...host, ...wrong } })).toMatchObject({
+        reason: 'host-registration-mismatch',
+      })
+    }
+    await remote.run(station.configureRemote(request))
+    const moved = { ...configuration, hostId: 'box', agentHostId: 'box' }
+    expect(await configure({ configuration: moved, host: { ...host, id: 'box' } })).toMatchObject({
+      reason: 'host-immutable',
+      message: 'installation host "studio" is immutable; cannot reconfigure it as "box"',
+    })
+
+    await becomeCenter(center)
+    expect(await refusalOf(center, center.station.pair(pairing(other, center)))).toMatchObject({
+      reason: 'command-center-configured',
+    })
+    expect(await refusalOf(center, center.station.configureRemote(configuring(other, center)))).toMatchObject(
+      { reason: 'role-immutable' },
+    )
+  })
+
+  it('keeps its canvases when its host cannot be registered', async () => {
+    const [center, remote] = [await openStation(), await openStation()]
+    await remote.run(remote.canvases.ensureSeed)
+    await remote.answer(pairing(center, remote))
+    const { host, configuration, ...request } = configuring(center, remote)
+    const taken = { ...host, hermesId: 'local', capabilities: ['hermes'] } as const
+    const agents = { ...configuration, agentHostId: 'local' }
+    expect(
+      await refusalOf(
+        remote,
+        remote.station.configureRemote({ ...request, host: taken, configuration: agents }),
+      ),
+    ).toMatchObject({ reason: 'host-registration-mismatch', message: 'duplicate hermes id: local' })
+    expect(await remote.run(remote.canvases.list)).toHaveLength(1)
+  })
+})
+
+describe('reports', () => {
+  it('tell a backlog in order, and bring new work meanwhile', async () => {
+    const { center, remote, centerReports } = await openPair()
+    for (let n = 1; n <= 300; n++) await done(remote.work.workTaskCreate('factory', 'far', `Task ${n}`))
+    await done(center.work.workTaskCreate('factory', 'far', 'From the desk'))
+    expect(await centerReports()).toMatchObject({ accepted: 256, peerHasMore: true })
+    expect(await centerReports()).toMatchObject({ accepted: 46, peerHasMore: false })
+    expect(await centerReports()).toMatchObject({ accepted: 0, idempotent: 0 })
+    expect(await tasksOf(center, 'far')).toHaveLength(301)
+    expect(await tasksOf(center, 'far')).toEqual(await tasksOf(remote, 'far'))
+  })
+
+  it('carry no more commands than the answer has room for', async () => {
+    const { center, remote, centerReports } = await openPair()
+    for (let n = 1; n <= 20; n++) await done(center.work.workTaskCreate('factory', 'far', `Task ${n}`))
+    const { batch } = await center.run(center.api.prepareReport(remote.id))
+    expect(batch).toMatchObject({ records: { length: 15 }, hasMore: true })
+    await centerReports()
+    await centerReports()
+    expect(await tasksOf(remote, 'far')).toHaveLength(20)
+  })
+
+  it('repeat what got lost until it arrives, and then no more', async () => {
+    const { center, remote, remoteReports } = await openPair()
+    const { actorRefs } = await remote.run(remote.canvases.read('factory'))
+    const away = actorRefs.find(({ nodeId }) => nodeId === 'away')!
+    await done(remote.work.workMessageAppend('factory', 'w1', null, letter('Hi'), away))
+    await done(remote.work.workTaskCreate('factory', 'todo', 'Not for a Remote to decide'))
+    await remoteReports(true)
+    await remoteReports(true)
+    expect(await remoteReports()).toMatchObject({ accepted: 3, peerHasMore: false })
+    const { messages } = await center.run(center.repository.readSnapshot('factory', 'w1'))
+    expect(messages.items).toHaveLength(1)
+    expect(
+      (await remote.run(remote.repository.pendingCommands)).map(({ resolution }) => resolution!.status),
+    ).toEqual(['applied', 'rejected'])
+    expect((await remote.run(remote.api.prepareReport(center.id))).batch.records).toEqual([])
+  })
+
+  it('are exchanged only by those who belong together', async () => {
+    const { center, remote } = await openPair()
+    const stranger = await openStation()
+    const ready = { database: true, workControl: true, simulation: true, session: true }
+    const fromCenter = await center.run(center.api.prepareReport(remote.id))
+    const fromRemote = await remote.run(remote.api.prepareReport(center.id))
+    const toCenter = { kind: 'command-center-route' } as const
+    const session = (installationId: string) => ({ kind: 'enrolled-remote', installationId }) as const
+
+    const cases = [
+      [center, fromRemote, session(stranger.id), 'report peer is not an active enrolled Remote'],
+      [
+        center,
+        { ...fromRemote, senderInstallationId: stranger.id },
+        session(remote.id),
+        'report sender/target do not match this admitted peer session',
+      ],
+      [center, fromRemote, toCenter, 'Ruvoded Center accepts reports only from an enrolled Remote session'],
+      [
+        remote,
+        fromCenter,
+        session(center.id),
+        'Remote accepts reports only on its Ruvoded Center-opened session',
+      ],
+      [
+        remote,
+        { ...fromCenter, senderInstallationId: stranger.id },
+        toCenter,
+        'report peer does not match the paired Ruvoded Center',
+      ],
+      [stranger, fromCenter, toCenter, 'report exchange requires a configured installation role'],
+      [remote, statusRequest, session(center.id), 'status may be initiated only by Ruvoded Center'],
+      [center, statusRequest, toCenter, 'a Remote may not initiate Station status against Ruvoded Center'],
+      [
+        stranger,
+        await projecting(center, stranger),
+        toCenter,
+        'projection install requires a Remote installation',
+      ],
+    ] as const
+    for (const [station, request, peer, message] of cases) {
+      expect(await refusalOf(station, station.api.handle(request, ready, peer))).toMatchObject({ message })
+    }
+
+    const accept = (response: typeof fromCenter) =>
+      refusalOf(center, center.api.acceptReportResponse(remote.id, fromCenter, response))
+    expect(await accept(fromCenter)).toMatchObject({ reason: 'report-response-mismatch' })
+    await center.run(center.targets.remove('studio'))
+    expect(await accept(fromRemote)).toMatchObject({ reason: 'peer-identity-mismatch' })
+  })
+})

@@ -1,0 +1,133 @@
+import { hash } from 'node:crypto'
+import { decodeStationPortfolioBody, StationPortfolioError } from '../../canvas/station-portfolio.ts'
+import type { StateReader, StateWriter } from '../../state/state-engine.ts'
+
+import type {
+  ProjectionInstallDecision,
+  ProjectResponse,
+  StationProjectionBody,
+  StationProjectionReference,
+} from '../protocol/api-records.ts'
+import { StationProjectionIntegrityError } from './failures.ts'
+
+/** One state of all canvases, as it was sent or received. It never changes, and is never deleted. */
+export interface StoredProjection extends StationProjectionBody {
+  readonly receivedAt: string
+}
+
+export const selectActiveProjection = (db: StateReader): StoredProjection | undefined =>
+  projectionFrom(db.get<ProjectionRow>(SELECT_ACTIVE))
+
+export const selectProjection = (
+  db: StateReader,
+  { generation, contentSha256 }: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
+): StoredProjection | undefined =>
+  projectionFrom(db.get<ProjectionRow>(SELECT_VERSION, [generation, contentSha256]))
+
+/** On a Ruvoded Center each new state of the canvases gets the next number. */
+export function archiveProjection(
+  db: StateWriter,
+  projection: Omit<StationProjectionBody, 'generation'>,
+  now: string,
+): StationProjectionBody {
+  const active = selectActiveProjection(db)
+  const isActive =
+    active?.contentSha256 === projection.contentSha256 &&
+    active.sourceCanvasGeneration === projection.sourceCanvasGeneration &&
+    active.sourceIntentSha256 === projection.sourceIntentSha256
+  if (isActive) {
+    const { receivedAt: _, ...known } = active
+    return known
+  }
+  const generation = String(BigInt(active?.generation ?? 0) + 1n)
+  const { scope, ...content } = projection
+  const archived = { scope, generation, ...content }
+  activate(db, archived, now)
+  return archived
+}
+
+/** On a Remote. Answers which projection is active now, and whether that is the one at hand. */
+export function installProjection(
+  db: StateWriter,
+  projection: StationProjectionBody,
+  now: string,
+): Pick<ProjectResponse, 'decision' | 'active'> {
+  const current = selectActiveProjection(db)
+  const decision = decideProjectionInstall(current, projection)
+  if (decision === 'install') activate(db, projection, now)
+  const active = decision === 'install' ? { ...projection, receivedAt: now } : current!
+  return { decision, active: referenceTo(active) }
+}
+
+export const referenceTo = ({
+  generation,
+  contentSha256,
+  receivedAt,
+}: StoredProjection): StationProjectionReference => ({ generation, contentSha256, receivedAt })
+
+function activate(db: StateWriter, projection: StationProjectionBody, receivedAt: string): void {
+  const { generation, contentSha256, sourceCanvasGeneration, sourceIntentSha256 } = projection
+  const { body, createdAt } = projection
+  db.run(INSERT_VERSION, [
+    generation,
+    contentSha256,
+    sourceCanvasGeneration,
+    sourceIntentSha256,
+    body,
+    createdAt,
+    receivedAt,
+  ])
+  db.run(MOVE_HEAD, [generation, contentSha256])
+}
+
+/** Generations only go forward, and one generation is one content. */
+export function decideProjectionInstall(
+  current: Pick<StationProjectionReference, 'generation' | 'contentSha256'> | undefined,
+  incoming: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
+): ProjectionInstallDecision {
+  if (current === undefined) return 'install'
+  const [held, offered] = [BigInt(current.generation), BigInt(incoming.generation)]
+  if (offered !== held) return offered > held ? 'install' : 'stale'
+  return current.contentSha256 === incoming.contentSha256 ? 'idempotent' : 'conflict'
+}
+
+/** Nobody is to act on a body that is not the one that was declared. */
+export function assertWhole({ generation, contentSha256, body }: DeclaredProjection): void {
+  const actualContentSha256 = hash('sha256', body)
+  if (actualContentSha256 === contentSha256) return
+  throw new StationProjectionIntegrityError({
+    generation,
+    declaredContentSha256: contentSha256,
+    actualContentSha256,
+  })
+}
+
+export function assertPortfolio(body: string): void {
+  try {
+    decodeStationPortfolioBody(body)
+  } catch (error) {
+    if (error instanceof StationPortfolioError) throw error
+    const message = 'station portfolio could not be decoded'
+    throw new StationPortfolioError({ operation: 'decode', message })
+  }
+}
+
+type DeclaredProjection = Pick<StationProjectionBody, 'generation' | 'contentSha256' | 'body'>
+
+type ProjectionRow = Omit<StoredProjection, 'scope'>
+
+function projectionFrom(row: ProjectionRow | undefined): StoredProjection | undefined {
+  if (row === undefined) return undefined
+  assertWhole(row)
+  return { scope: 'full', ...row }
+}
+
+const VERSION = `SELECT generation, source_canvas_generation AS sourceCanvasGeneration,
+  source_intent_sha256 AS sourceIntentSha256, body, content_sha256 AS contentSha256,
+  created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions`
+const SELECT_ACTIVE = `${VERSION} JOIN station_projection_head USING (generation, content_sha256)`
+const SELECT_VERSION = `${VERSION} WHERE generation = ? AND content_sha256 = ?`
+const INSERT_VERSION = `INSERT INTO station_projection_versions (generation, content_sha256,
+  source_canvas_generation, source_intent_sha256, body, created_at, received_at) VALUES (?, ?, ?, ?, ?, ?, ?)`
+const MOVE_HEAD = `INSERT INTO station_projection_head (singleton, generation, content_sha256) VALUES (1, ?, ?)
+  ON CONFLICT DO UPDATE SET generation = excluded.generation, content_sha256 = excluded.content_sha256`

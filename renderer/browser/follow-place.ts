@@ -1,0 +1,39 @@
+import type { BrowserBounds } from '../../shared/ipc/records/browser.ts'
+
+/** Tells where the box is in the window, now and whenever it has moved or changed its size. Answers how to stop. */
+export function followPlace(box: HTMLElement, tell: (place: BrowserBounds) => void): () => void {
+  let frame = 0
+  let told = ''
+  let moves: IntersectionObserver | undefined
+  const lookSoon = () => (frame ||= requestAnimationFrame(look))
+
+  const look = () => {
+    frame = 0
+    const { left, top, right, bottom, width, height } = box.getBoundingClientRect()
+    const [x, y, w, h] = [left, top, width, height].map(Math.round) as [number, number, number, number]
+    const place = [x, y, w, h].join(' ')
+    if (width < 1 || height < 1 || place === told) return
+    told = place
+    tell({ x, y, width: w, height: h })
+
+    // It sees no more than the very place of the box, so it notices when a part of the box leaves that.
+    const margins = [top, innerWidth - right, innerHeight - bottom, left]
+    moves?.disconnect()
+    moves = new IntersectionObserver(([seen]) => seen!.intersectionRatio < 1 && lookSoon(), {
+      rootMargin: margins.map((margin) => `${-Math.floor(margin)}px`).join(' '),
+      threshold: 1,
+    })
+    moves.observe(box)
+  }
+
+  const sizes = new ResizeObserver(lookSoon)
+  sizes.observe(box)
+  window.addEventListener('resize', lookSoon)
+  lookSoon()
+  return () => {
+    cancelAnimationFrame(frame)
+    moves?.disconnect()
+    sizes.disconnect()
+    window.removeEventListener('resize', lookSoon)
+  }
+}

@@ -1,0 +1,132 @@
+import { useEffect, useRef } from 'react'
+import type { KeyboardEvent } from 'react'
+import { useStore } from 'zustand'
+import { getOrlendApi } from '../app/bridge.ts'
+import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../app/dock.ts'
+import type { BrowserSurfacePayload } from '../app/dock.ts'
+import type { SurfaceBodyProps } from '../app/subsystem.ts'
+import { Button } from '../ui/button.tsx'
+import { classNames } from '../ui/class-names.ts'
+import { OverlayHeader } from '../ui/overlay-header.tsx'
+import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
+import { followPlace } from './follow-place.ts'
+import css from './page-slot.module.css'
+import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
+
+/** Where a web page shows in the workbench. The page itself is laid into the empty box by the main process. */
+export function BrowserSurfaceSlot(props: SurfaceBodyProps) {
+  const payload = useStore(dock$, ({ browserByRef }) => browserByRef[props.surface.id])
+  return payload && <BoundSlot {...props} payload={payload} />
+}
+
+function BoundSlot({
+  surface,
+  zone,
+  visible,
+  onActivate,
+  payload,
+}: SurfaceBodyProps & { payload: BrowserSurfacePayload }) {
+  const ref = surface.id
+  const box = useRef<HTMLDivElement>(null)
+  const closeButton = useRef<HTMLButtonElement>(null)
+  const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
+  const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])
+  const { sessionId, state = 'waiting for session…', lastError } = session ?? {}
+  const hasEnded = state === 'destroyed'
+
+  useEffect(() => {
+    if (!visible || !sessionId || hasEnded) return undefined
+    return followPlace(box.current!, (place) => void setBounds(sessionId, place))
+  }, [visible, sessionId, hasEnded])
+  useEffect(() => (visible ? () => void park(ref) : undefined), [visible, ref])
+
+  /** All other keys belong to the page. */
+  const leaveByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'F6' || !event.ctrlKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    closeButton.current!.focus()
+  }
+
+  const isPinned = zone === 'pinned'
+  const error = stopError || lastError
+  return (
+    <section
+      className={classNames('dock-slot', css.slot)}
+      aria-label="Web page"
+      onMouseDown={onActivate}
+      onKeyDownCapture={leaveByKey}
+    >
+      {visible && (
+        <OverlayHeader
+          className={css.header}
+          eyebrow={
+            <span className={css.caption}>
+              {`page · ${payload.browser.profile} · close detaches (session keeps running)`}
+            </span>
+          }
+          title={session?.title || payload.title}
+          status={
+            <>
+              <span className={css.status}>{`${session?.url || payload.url} · ${state}`}</span>
+              {error && (
+                <span role="alert" className={classNames(css.status, css.error)} data-tooltip={error}>
+                  {error}
+                </span>
+              )}
+            </>
+          }
+          actions={
+            <>
+              <Button
+                data-tooltip={isPinned ? 'Move to focus shell' : 'Pin to side dock'}
+                onClick={() => (isPinned ? unpinWorkbenchSurface(ref) : pinWorkbenchSurface(ref))}
+              >
+                {isPinned ? 'Unpin' : 'Pin'}
+              </Button>
+              <Button
+                variant="danger"
+                data-tooltip="Destroy this page runtime; profile cookies remain"
+                onClick={() => void stopDockBrowser(ref)}
+              >
+                Stop Page
+              </Button>
+              <Button
+                ref={closeButton}
+                variant="primary"
+                data-tooltip="Ctrl+F6 leads here from the page"
+                onClick={() => closeDockBrowser(ref)}
+              >
+                Close
+              </Button>
+            </>
+          }
+        />
+      )}
+      {hasEnded ? (
+        <div className={css.ended}>
+          <p>This page has ended.</p>
+          <Button onClick={() => void openDockBrowser(ref, payload, zone)}>Open it again</Button>
+        </div>
+      ) : (
+        <div ref={box} className={css.page} data-embedded-view tabIndex={0} />
+      )}
+    </section>
+  )
+}
+
+const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
+
+const setBounds = (sessionId: string, bounds: typeof NOWHERE) =>
+  getOrlendApi()
+    ?.browserSetBounds?.(sessionId, bounds)
+    .catch(() => undefined)
+
+/** Takes the page off the window, also when it goes to another document at this very moment. */
+async function park(ref: string): Promise<void> {
+  const sessionId = browserSessionIdForRef(ref)
+  if (!sessionId) return
+  const answer = await setBounds(sessionId, NOWHERE)
+  const next = browserSessionIdForRef(ref)
+  if (answer?.ok === false && next && next !== sessionId) void setBounds(next, NOWHERE)
+}
