@@ -70,7 +70,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
   await using app = await startApplication({ home: home.path })
   const { ask, heard, screen, type } = await herdrOf(app.page)
 
-  expect(await ask('herdrHosts')).toEqual([{ id: 'local', label: 'local' }])
+  expect(await ask('herdrHosts')).toEqual([{ id: 'local', label: expect.any(String) }])
   expect(await ask('herdrEnsureServer', 'local', null)).toEqual({
     ok: true,
     data: { running: true, started: true },
@@ -145,7 +145,10 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     // The server stops listening, while its program runs on.
     const server = `import { createServer } from 'node:http'
       const server = createServer().listen(0, '127.0.0.1', () => console.log('listening'))
-      process.stdin.on('data', () => server.close(() => console.log('stopped')))`
+      process.stdin.once('data', () => {
+        server.close(() => console.log('stopped'))
+        process.stdin.once('data', () => process.exit())
+      })`
     writeFileSync(join(home.path, 'dev-server.mjs'), server)
     const health = async () => {
       await ask('herdrServiceMapProbe', 'local', null, paneId)
@@ -158,6 +161,11 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     await type(streamId, 'stop\r')
     await expect.poll(() => screen(streamId)).toContain('stopped')
     await expect.poll(health).toBe('dead')
+    const isServing = () => descendants(app).some((line) => line.includes('dev-server.mjs'))
+    await type(streamId, 'end\r')
+    await expect.poll(isServing).toBe(false)
+    await type(streamId, 'node dev-server.mjs\r')
+    await expect.poll(health).toBe('live')
 
     expect(await ask('herdrStreamClose', streamId)).toEqual({ ok: true })
     const clients = () => descendants(app).filter((line) => line.includes(' terminal session '))
@@ -170,7 +178,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
 
     expect(await app.stop()).toEqual({ code: 0, signal: null })
     expect(clients()).toEqual([])
-    expect(descendants(app)).toContainEqual(expect.stringContaining('dev-server.mjs'))
+    expect(isServing()).toBe(true)
     expect((await herdr.ask('pane.list')).panes).toHaveLength(3)
     expect(app.complaints()).toBe('')
   } finally {

@@ -77,6 +77,7 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   await settings.getByRole('textbox', { name: /^Type personal/ }).fill('personal')
   await button(settings, 'Wipe profile').click()
   await settings.getByText('Restart Orlend to finish').waitFor()
+  await second.page.getByText('This page has ended.').waitFor()
   await second.stop()
 
   await using third = await startApplication(options)

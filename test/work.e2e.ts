@@ -136,6 +136,7 @@ test('a request that stops an agent is answered, another one is refused', async 
   expect(await agent('tasks list --target todo')).toMatchObject({ error: 'Blocked' })
   await sinkCard('ask').getByText('1 pending').filter({ visible: true }).waitFor()
   await open('ask')
+  await page.getByRole('region', { name: 'Context' }).getByText('It matters.').waitFor()
   await page.keyboard.type('A page.')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('region', { name: 'Resolved' }).getByText('How long?').waitFor()

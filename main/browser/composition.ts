@@ -37,6 +37,7 @@ export async function startBrowserComposition(options: Options) {
   const storage = makeBrowserProfileStorageLifecycle({
     platform: options.storagePlatform,
     sessions: profileSessions,
+    // Only the operator opens pages yet.
     capabilities: { revokeByProfile: () => 0 },
     profileGate,
   })

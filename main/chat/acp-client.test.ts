@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { appProcessPlane } from '../process/app-process-plane.ts'
-import { AcpClient } from './acp-client.ts'
+import { AcpClient, type AcpHandlers } from './acp-client.ts'
 
 const ANSWER = `read line; echo '{"jsonrpc":"2.0","id":1,"result":{}}'`
 
-function start(script: string) {
+function start(script: string, handlers: Partial<AcpHandlers> = {}) {
   const lease = appProcessPlane.spawnChild({
     source: 'test',
     purpose: 'an agent',
@@ -18,7 +18,7 @@ function start(script: string) {
       terminate: () => appProcessPlane.terminate(lease, 'test').attempted,
       kill: () => appProcessPlane.forceTerminate(lease, 'test').attempted,
     },
-    { onLost, onNotification: () => {}, onAgentRequest: () => {} },
+    { onLost, onNotification: () => {}, onAgentRequest: () => {}, ...handlers },
   )
   return { client, onLost }
 }
@@ -34,6 +34,20 @@ test('an agent that no longer listens is lost, and nothing else with it', async 
   }).rejects.toThrow(/^ACP (stdin write failed|client is not running)/)
   expect(onLost).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(why))
   expect(await client.close()).toEqual({ kind: 'terminal', code: null })
+})
+
+test('a message that nobody can deal with costs none of the others', async () => {
+  const fail = () => {
+    throw new RangeError('too deep')
+  }
+  const { client } = start(
+    `${ANSWER}; read line; printf '%s\\n' '{"method":"update"}' '{"id":7,"method":"ask"}'; read refusal
+    printf '{"id":2,"result":%s}\\n' "$refusal"; read line`,
+    { onNotification: fail, onAgentRequest: fail },
+  )
+  await client.initialize()
+  expect(await client.request('prompt', {})).toMatchObject({ id: 7, error: { message: 'too deep' } })
+  await client.close()
 })
 
 test('an agent that does not want to end is ended', async () => {

@@ -83,6 +83,9 @@ test('an answer never reaches the question of a later program', async () => {
   const turn = chat.prompt(KEY, '/ask delete everything')
   const current = await question(2)
   expect(current).not.toBe(old)
+  // A page that was loaded anew opens the conversation again and has never seen the question.
+  await opened()
+  expect(await question(3)).toBe(current)
   expect(chat.answerPermission(KEY, old, 'allow_once')).toEqual({ ok: false })
   expect(chat.answerPermission(KEY, current, 'deny')).toEqual({ ok: true })
   expect(chat.answerPermission(KEY, current, 'allow_once')).toEqual({ ok: false })
@@ -107,6 +110,7 @@ test('nonsense is skipped, and too much at once ends the conversation', async ()
   await opened()
   expect(await chat.prompt(KEY, '/nonsense')).toMatchObject({ ok: true })
   expect(said()).toBe('Never mind.')
+  expect(kinds()).not.toContain('status')
   expect(await chat.prompt(KEY, '/refuse not today')).toEqual({ ok: false, error: 'not today' })
   const error = 'ACP inbound frame exceeded the 1 MiB limit'
   expect(await chat.prompt(KEY, '/huge')).toEqual({ ok: false, error })

@@ -8,7 +8,7 @@ import type { HerdrRow, MirrorTransport } from './types.ts'
 
 const DEFAULT_REQUEST_TIMEOUT_MS = 15_000
 const ACK_TIMEOUT_MS = 15_000
-const EVENT_BATCH_MS = 10
+const EVENT_BATCH_MS = 20
 
 let requests = 0
 

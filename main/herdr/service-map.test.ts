@@ -68,7 +68,7 @@ test('what the operator asks for comes first, the rest a few at a time', async (
   expect(map.get('local', null, 'a')?.health).toBe('unknown')
   map.requestProbe(pane('asked'))
   await vi.advanceTimersByTimeAsync(1)
-  expect(state.probed).toEqual(['asked'])
+  expect(state.probed).toEqual(['asked', 'a', 'b', 'c'])
   // The command line names a port where the listing has none.
   for (const paneId of ['a', 'b', 'c']) {
     expect(map.get('local', null, paneId)?.url).toBe('http://127.0.0.1:3005')

@@ -36,7 +36,6 @@ interface Pane {
 interface Probe extends Pane {
   readonly key: string
   readonly priority: Priority
-  readonly processes?: readonly HerdrForegroundProcess[]
   readonly enqueuedAt: number
 }
 
@@ -109,8 +108,8 @@ export class HerdrServiceMap implements HerdrComponent {
     const hasChanged =
       known?.processes && processIdentityKey(known.processes) !== processIdentityKey(processes)
     const isUnknown = known?.checkedAt === undefined || known.health === 'unknown'
-    if (hasChanged) this.#enqueue(pane, 'change', processes)
-    else if (interest === 'strong' && isUnknown) this.#enqueue(pane, 'ambient', processes)
+    if (hasChanged) this.#enqueue(pane, 'change')
+    else if (interest === 'strong' && isUnknown) this.#enqueue(pane, 'ambient')
   }
 
   /** The operator wants to know. A server that is up is shown as such until the answer is there. */
@@ -125,7 +124,7 @@ export class HerdrServiceMap implements HerdrComponent {
       isPending: !isUp(known?.health),
       priority: 'intent',
     })
-    this.#enqueue(pane, 'intent', known?.processes)
+    this.#enqueue(pane, 'intent')
     return record
   }
 
@@ -144,7 +143,7 @@ export class HerdrServiceMap implements HerdrComponent {
     return herdrComponentReceipt(retained, [{ code: 'service-map-probe-retained', message }])
   })
 
-  #enqueue({ hostId, session, paneId }: Pane, priority: Priority, processes?: Probe['processes']): void {
+  #enqueue({ hostId, session, paneId }: Pane, priority: Priority): void {
     const key = keyOf({ hostId, session, paneId })
     const queued = this.#queue.find((probe) => probe.key === key)
     const probe: Probe = {
@@ -153,7 +152,6 @@ export class HerdrServiceMap implements HerdrComponent {
       session,
       paneId,
       priority: queued && RANK[queued.priority] < RANK[priority] ? queued.priority : priority,
-      processes: processes?.length ? processes : queued?.processes,
       enqueuedAt: queued?.enqueuedAt ?? Date.now(),
     }
     this.#queue = [...this.#queue.filter((other) => other !== queued), probe].toSorted(
@@ -198,9 +196,9 @@ export class HerdrServiceMap implements HerdrComponent {
   async #probe(probe: Probe): Promise<void> {
     const { hostId, session, paneId, key, priority } = probe
     const { fetchProcesses, resolvePreferredServeUrl } = this.#options
-    const processes = probe.processes?.length
-      ? probe.processes
-      : await fetchProcesses(hostId, session, paneId)
+    // A server that was started anew is another process.
+    const found = await fetchProcesses(hostId, session, paneId)
+    const processes = found.length > 0 ? found : (this.#records.get(key)?.processes ?? [])
     if (interestLevel(processes) === 'none') {
       this.#write(probe, { processes, checkedAt: Date.now() })
       return
@@ -238,7 +236,7 @@ export class HerdrServiceMap implements HerdrComponent {
     if (this.#isStopped) return
     const refresh = () => {
       const known = this.#records.get(pane.key)
-      if (known?.interesting && isUp(known.health)) this.#enqueue(pane, 'ambient', known.processes)
+      if (known?.interesting && isUp(known.health)) this.#enqueue(pane, 'ambient')
     }
     this.#refreshTimers.set(pane.key, setTimeout(refresh, AMBIENT_TTL_MS).unref())
   }

@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { inTime } from '../app/in-time.ts'
+import { Permits } from '../app/permits.ts'
 import type { AppProcessPlane } from '../process/leases.ts'
-import { DialPermits, Permits } from './dial-permits.ts'
+import { DialPermits } from './dial-permits.ts'
 import {
   SshExitError,
   SshForwardError,
@@ -96,7 +98,7 @@ export class SshTransport {
     return this.#dial(route, async () => {
       const lease = await this.#start(place, commandWords(route, text))
       try {
-        const value = await inTime(place, readinessTimeoutMs, awaitReady(lease))
+        const value = await before(place, readinessTimeoutMs, awaitReady(lease))
         if (lease.isRunning) return value
         throw new SshIoError({ ...place, message: 'SSH stream exited during readiness confirmation' })
       } catch (error) {
@@ -171,7 +173,7 @@ export class SshTransport {
         while (master.isRunning && !existsSync(words.localSocket)) await sleep(FORWARD_POLL_MS)
       }
       try {
-        const failure = await inTime(
+        const failure = await before(
           at(route, 'forward'),
           readinessTimeoutMs,
           Promise.race([open().then(() => (master.isRunning ? undefined : ended)), ended]),
@@ -197,7 +199,7 @@ export class SshTransport {
     if (!/^\d+$/.test(stdout.trim())) {
       throw new SshIoError({ ...place, message: 'remote daemon handoff did not return a process receipt' })
     }
-    return inTime(place, readinessTimeoutMs, awaitReady())
+    return before(place, readinessTimeoutMs, awaitReady())
   }
 
   /** Proves that the endpoint lets us in without a question. */
@@ -227,7 +229,7 @@ export class SshTransport {
     return this.#dial(route, async () => {
       const lease = await this.#start(place, commandWords(route, text))
       try {
-        return await inTime(place, timeoutMs, work(lease))
+        return await before(place, timeoutMs, work(lease))
       } finally {
         await lease.close()
       }
@@ -255,7 +257,7 @@ export class SshTransport {
         lease.exitCode,
         feed(lease, input === undefined ? [] : [input]),
       ])
-      const [stdout, stderr, code] = await inTime(place, timeoutMs, output)
+      const [stdout, stderr, code] = await before(place, timeoutMs, output)
       if (code !== 0) throw new SshExitError({ ...place, code, stderr })
       return { stdout, stderr }
     } finally {
@@ -292,16 +294,8 @@ export class SshTransport {
 
 const at = ({ endpoint }: SshRoute, operation: SshOperation): Place => ({ endpoint, operation })
 
-async function inTime<T>(place: Place, timeoutMs: number, work: Promise<T>): Promise<T> {
-  const late = Promise.withResolvers<never>()
-  const timer = setTimeout(() => late.reject(new SshTimeoutError({ ...place, timeoutMs })), timeoutMs)
-  try {
-    return await Promise.race([work, late.promise])
-  } finally {
-    clearTimeout(timer)
-    work.catch(() => {})
-  }
-}
+const before = <T>(place: Place, timeoutMs: number, work: Promise<T>): Promise<T> =>
+  inTime(work, timeoutMs, () => new SshTimeoutError({ ...place, timeoutMs }))
 
 /** A command need not read all that it is given: its exit code tells how it went. */
 async function feed(lease: SshLease, input: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<void> {

@@ -1,5 +1,6 @@
 import { getOrlendApi } from '../app/bridge.ts'
 import { changeChat, getAgentChatState, pushStatus, receiveEvent } from './chat-state.ts'
+import { withoutPermission } from './conversation.ts'
 import { textItem } from './reduce-chat-event.ts'
 
 // None of these fails towards its caller: what went wrong stands in the conversation.
@@ -12,7 +13,8 @@ export interface ContextBlock {
 
 /** Goes on with an earlier session, when there is one. */
 export async function openChat(agentKey: string, resumeSessionId?: string): Promise<void> {
-  changeChat(agentKey, () => ({ status: 'connecting', error: undefined }))
+  // What still waits for an answer is asked again.
+  changeChat(agentKey, () => ({ status: 'connecting', error: undefined, pendingPermission: undefined }))
   const answer = await attempt(
     () => getOrlendApi()?.chatOpen?.(agentKey, resumeSessionId),
     'chat unavailable',
@@ -77,7 +79,7 @@ export async function answerPermission(agentKey: string, requestId: string, opti
         ? { ...item, answeredOptionId: optionId }
         : item,
     ),
-    pendingPermission: pendingPermission?.requestId === requestId ? undefined : pendingPermission,
+    pendingPermission: withoutPermission(pendingPermission, requestId),
   }))
   const answer = await attempt(
     () => getOrlendApi()?.chatPermission?.(agentKey, requestId, optionId),

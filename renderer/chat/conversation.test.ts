@@ -170,6 +170,28 @@ test('a session that the agent has forgotten is not asked for again', async () =
   expect(chat().sessionId).toBeUndefined()
 })
 
+test('an agent that asks two things at once waits until both are answered', async () => {
+  answering('chatPermission', async () => ({ ok: true }))
+  for (const requestId of ['1', '2']) {
+    push({ agentKey: key, kind: 'permission_request', payload: { requestId, options: [] } })
+  }
+  const waitsFor = () => chatCoarse$.getState()[key]?.pendingPermissionId
+  await answerPermission(key, '2', 'allow')
+  expect(waitsFor()).toBe('1')
+  // The agent came back, and what it had asked went with its program.
+  answering('chatOpen', async () => ({ ok: true, sessionId: 's', resumed: true, models: [] }))
+  await openChat(key)
+  expect(waitsFor()).toBeUndefined()
+  // It was there all the time, and its question is told again.
+  answering('chatOpen', async () => {
+    push({ agentKey: key, kind: 'permission_request', payload: { requestId: '1', options: [] } })
+    return { ok: true, sessionId: 's', resumed: false, models: [] }
+  })
+  await openChat(key)
+  expect(waitsFor()).toBe('1')
+  expect(lines()).toEqual(['permission', 'permission'])
+})
+
 test('answers and choices', async () => {
   for (const requestId of ['1', '2']) {
     push({ agentKey: key, kind: 'permission_request', payload: { requestId, options: [] } })

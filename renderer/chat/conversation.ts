@@ -16,11 +16,17 @@ export interface AgentChatState {
   readonly transcript: readonly TranscriptItem[]
   /** The agent works on a prompt of the operator. */
   readonly turnBusy: boolean
-  /** The question that waits for the operator. */
-  readonly pendingPermission?: { readonly requestId: string }
+  /** The latest question that waits for the operator. */
+  readonly pendingPermission?: PendingPermission
   readonly usage?: TokenUsage
   /** Why the session failed, or could not be opened. */
   readonly error?: string
+}
+
+export interface PendingPermission {
+  readonly requestId: string
+  /** The one before it, when that waits as well. */
+  readonly earlier?: PendingPermission
 }
 
 export interface TokenUsage {
@@ -83,6 +89,14 @@ export const initialAgentChatState: AgentChatState = {
   models: [],
   transcript: [],
   turnBusy: false,
+}
+
+export function withoutPermission(
+  pending: PendingPermission | undefined,
+  requestId: string,
+): PendingPermission | undefined {
+  if (!pending || pending.requestId === requestId) return pending?.earlier
+  return { ...pending, earlier: withoutPermission(pending.earlier, requestId) }
 }
 
 export const keyOf = ({ kind, id }: TranscriptItem): string => `${kind} ${id}`

@@ -1,12 +1,12 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 
-/** What was typed to an agent and not sent, by agent key. It outlasts the view, the agent's session and the page. */
-const drafts$ = createStore<{ readonly [agentKey: string]: string | undefined }>()(() => findKept())
-
 const KEPT = 'chat drafts'
 
-const findKept = () => JSON.parse(globalThis.sessionStorage?.getItem(KEPT) ?? '{}')
+/** What was typed to an agent and not sent, by agent key. It outlasts the view, the agent's session and the page. */
+const drafts$ = createStore<{ readonly [agentKey: string]: string | undefined }>()(() =>
+  JSON.parse(globalThis.sessionStorage?.getItem(KEPT) ?? '{}'),
+)
 
 drafts$.subscribe((drafts) => {
   try {

@@ -57,10 +57,11 @@ export function reduceChatEvent(
       const permission = permissionOf(payload)
       if (!permission) return state
       const { requestId } = permission
-      // Told again to a page that may have been loaded anew.
-      if (transcript.some((item) => item.kind === 'permission' && item.requestId === requestId)) return state
+      const pendingPermission = { requestId, earlier: state.pendingPermission }
       const item = { kind: 'permission', id: requestId, ts: Date.now(), ...permission } as const
-      return { ...adding(item), pendingPermission: { requestId } }
+      // Asked again when the conversation is opened again: the page may have been loaded anew.
+      const isKnown = transcript.some((one) => one.kind === 'permission' && one.requestId === requestId)
+      return { ...(isKnown ? state : adding(item)), pendingPermission }
     }
     case 'status': {
       const status = statusOf(payload)

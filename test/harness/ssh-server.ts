@@ -7,6 +7,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SSH_SERVER } from '../../scripts/ssh-server.ts'
 
+const root = join(import.meta.dirname, '..', '..')
+
 interface Options {
   /** What the other machine's account calls its home. */
   readonly home: string
@@ -26,7 +28,12 @@ export async function startSshServer({ home, env = {} }: Options) {
   // The server of a root account insists on this folder.
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
   const port = await freePort()
+  writeFileSync(file('run'), runnerOf(file('bin')), { mode: 0o755 })
+  mkdirSync(file('bin'))
+  const station = `#!/bin/sh\nexec '${process.execPath}' '${join(root, 'cli/orlend-station/main.ts')}' "$@"\n`
+  writeFileSync(file('bin/orlend-station'), station, { mode: 0o755 })
   const settings = {
+    ForceCommand: file('run'),
     ListenAddress: `127.0.0.1:${port}`,
     HostKey: file('host'),
     AuthorizedKeysFile: file('user.pub'),
@@ -80,6 +87,16 @@ export async function startSshServer({ home, env = {} }: Options) {
 }
 
 export type SshServer = Awaited<ReturnType<typeof startSshServer>>
+
+/** Runs what was asked for. The programs of an installed application are those of the sources. */
+const runnerOf = (bin: string) => `#!/bin/sh
+installed="'/opt/Orlend Ruvoded/resources/bin/"
+command=$SSH_ORIGINAL_COMMAND
+case $command in
+  "$installed"*) command="'${bin}/\${command#"$installed"}" ;;
+esac
+exec /bin/sh -c "$command"
+`
 
 const settingsText = (settings: Readonly<Record<string, string>>) =>
   Object.entries(settings)

@@ -136,6 +136,7 @@ export function serveChat({ sessions, mode, log, end }) {
         update('tool_call', { title: 'without an id' })
         update('plan', { entries: 'none' })
         update('from_the_future', { anything: true })
+        update('status', { status: 'closed' })
         await ask('fs/read_text_file', { path: '/etc/passwd' })
         await sayWords('Never mind.')
       },

@@ -30,6 +30,7 @@ export async function runBoundedEvalInPage(
   const { defineProperty, freeze, getOwnPropertyDescriptor, getPrototypeOf, hasOwn } = Object
   const { ownKeys } = Reflect
   const { isArray } = Array
+  const { stringify } = JSON
   const { isFinite, isInteger } = Number
   const objectBase = Object.prototype
   const arrayBase = Array.prototype
@@ -147,29 +148,17 @@ export async function runBoundedEvalInPage(
   }
 
   function writeText(text: string): void {
-    append('"')
-    for (let index = 0; index < text.length; index++) {
-      const unit = text.charCodeAt(index)
-      if (unit === 0x22) append('\\"')
-      else if (unit === 0x5c) append('\\\\')
-      else if (unit === 0x08) append('\\b')
-      else if (unit === 0x09) append('\\t')
-      else if (unit === 0x0a) append('\\n')
-      else if (unit === 0x0c) append('\\f')
-      else if (unit === 0x0d) append('\\r')
-      else if (unit < 0x20) append(`\\u${unit.toString(16).padStart(4, '0')}`)
-      else if (unit < 0x80) append(text[index]!)
-      else if (unit < 0x800) append(text[index]!, 2)
-      else if (unit < 0xd800 || unit > 0xdfff) append(text[index]!, 3)
-      else if (unit < 0xdc00 && text.charCodeAt(index + 1) >> 10 === 0xdc00 >> 10) {
-        append(text[index]! + text[++index]!, 4)
-      } else append(`\\u${unit.toString(16)}`)
-    }
-    append('"')
+    if (text.length > maxBytes - bytes) throw tooLarge
+    append(stringify(text))
   }
 
-  function append(part: string, partBytes = part.length): void {
-    bytes += partBytes
+  function append(part: string): void {
+    bytes += part.length
+    for (let index = 0; index < part.length; index++) {
+      const unit = part.charCodeAt(index)
+      // Beyond ASCII a character takes two bytes or three, and four when it is made of two units.
+      if (unit > 0x7f) bytes += unit > 0x7ff && (unit < 0xd800 || unit > 0xdfff) ? 2 : 1
+    }
     if (bytes > maxBytes) throw tooLarge
     json += part
   }

@@ -28,9 +28,9 @@ const site = createServer(({ url, headers }, response) => {
   if (path === 'strict') {
     response.setHeader('content-security-policy', "default-src 'none'; require-trusted-types-for 'script'")
   }
-  if (path === 'away') {
+  if (path === 'away' || path === 'inwards') {
     response.statusCode = 302
-    response.setHeader('location', `${other}/plain`)
+    response.setHeader('location', pages[path]!)
   }
   response.setHeader('content-type', 'text/html; charset=utf-8')
   response.end(`<!doctype html>${pages[path] ?? ''}`)
@@ -49,6 +49,7 @@ beforeAll(async () => {
   port = (site.address() as AddressInfo).port
   address = `http://site-one.org:${port}`
   other = `http://site-two.org:${port}`
+  pages.away = `${other}/plain`
 })
 
 afterEach(async () => {
@@ -149,6 +150,31 @@ test('an agent’s page stays on its origin, a new window never opens', async ()
   view.setTopLevelOriginGuard(other)
   await view.loadUrl(`${address}/away`, 's3')
   expect(told.at(-1)).toBe('ok s3 Plain')
+})
+
+test('a page reaches nothing on this machine or behind it', async () => {
+  let connections = 0
+  const secret = createServer((_, response) => response.end()).on('connection', () => connections++)
+  secret.listen(0, '::')
+  await once(secret, 'listening')
+  const { view, told } = openView()
+  await view.loadUrl(`${address}/plain`, 's1')
+  for (const name of ['127.0.0.1', 'localhost', '[::1]', 'inside.org']) {
+    const room = `${name}:${(secret.address() as AddressInfo).port}`
+    await run(
+      view,
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://${room}' }))
+       new WebSocket('ws://${room}')
+       fetch('http://${room}', { mode: 'no-cors' }).catch(() => 0)`,
+    )
+    await run(view, `location = 'http://${room}'; 0`)
+    pages.inwards = `http://${room}/`
+    await view.loadUrl(`${address}/inwards`, 's2')
+    expect(told.at(-1)).toContain('fail s2')
+    await view.loadUrl(`${address}/plain`, 's3')
+  }
+  expect(connections).toBe(0)
+  secret.close()
 })
 
 test('a page of this machine opens under a grant for its origin alone', async () => {

@@ -92,7 +92,10 @@ it.each([11, 12])('two stations never refuse what the other has done (seed %i)',
     await operate(pick([center, remote]))
     if (chance(0.05)) await center.run(center.canvases.write('factory', redraw()))
     if (chance(0.05)) expect(await project()).toMatchObject({ op: 'project' })
-    if (chance(0.1)) await pick([centerReports, remoteReports])(chance(0.3))
+    if (chance(0.1)) {
+      const reports = pick([[centerReports], [remoteReports], [centerReports, remoteReports]])
+      await Promise.all(reports.map((report) => report(chance(0.3))))
+    }
   }
   for (let round = 0; round < 10; round++) {
     await centerReports()

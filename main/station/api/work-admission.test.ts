@@ -132,7 +132,13 @@ describe('a command', () => {
 describe('a fact', () => {
   const reference = { generation: '1', contentSha256: 'a'.repeat(64) }
   const projected: FactBasis = { kind: 'projected-intent', ...reference }
-  const judge = (body: WorkResult, sink: SinkRef, basis = projected, topology = center, home?: string) => {
+  const judge = (
+    body: WorkResult,
+    sink: SinkRef,
+    basis: FactBasis = projected,
+    topology = center,
+    home?: string,
+  ) => {
     const { peerInstallationId } = topology
     const id = { route: { eventHome: peerInstallationId, entityHome: home ?? peerInstallationId }, seq: '1' }
     const fact = {

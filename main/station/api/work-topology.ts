@@ -1,13 +1,13 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
+import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
 import { compileActorSeatRegistry } from '../../canvas/actor-seats.ts'
-import type { Topology } from '../../canvas/actor-seats.ts'
+import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/actor-seats.ts'
 import type { CanvasesService } from '../../canvas/canvases-service.ts'
 import { decodeStationPortfolioBody } from '../../canvas/station-portfolio.ts'
 import type { StationPortfolio } from '../../canvas/station-portfolio.ts'
 import type { StationConfiguration } from '../../state/station-configuration.ts'
 import type { WorkRecord } from '../../work/records.ts'
-import type { StationProjectionBody } from '../protocol/api-records.ts'
 import type { StationFleetTargetRepositoryShape } from '../state/fleet-targets.ts'
 import type { StationRepositoryShape } from '../state/station-repository.ts'
 import { StationApiDependencyError, StationApiInvariantError } from './types.ts'
@@ -23,15 +23,24 @@ interface Sources {
 /** Reads the canvases by which the reports of a peer are judged. */
 export function workTopologies({ station, canvases, targets }: Sources) {
   const { installationId } = station
-  const portfolioOf = keepPortfolios()
+  const seatsOf = keepSeats()
+  const portfolios = new Map<string, StationPortfolio>()
 
-  const ofRemote = Effect.gen(function* () {
-    const projection = yield* station.projection
-    if (projection === undefined) {
-      const message = 'Remote work exchange requires an installed projection'
-      return yield* invariant('projection-required', message)
-    }
-    return yield* portfolioOf(projection, 'installed Remote projection could not be decoded')
+  /** To decode large canvases takes far longer than to judge a report by them, and most reports name the same ones. */
+  const portfolioOf = Effect.fnUntraced(function* (reference: ProjectionHead, fault: string) {
+    const key = projectionKey(reference)
+    const known = portfolios.get(key)
+    if (known !== undefined) return known
+    const projection = yield* station.projectionByReference(reference)
+    if (projection === undefined) return undefined
+    const portfolio = yield* Effect.try({
+      try: () => decodeStationPortfolioBody(projection.body),
+      catch: (cause) =>
+        new StationApiDependencyError({ operation: 'report-topology', message: fault, cause }),
+    })
+    portfolios.set(key, portfolio)
+    if (portfolios.size > MOST_PORTFOLIOS) portfolios.delete(portfolios.keys().next().value!)
+    return portfolio
   })
 
   /** How the canvases are now. */
@@ -43,11 +52,16 @@ export function workTopologies({ station, canvases, targets }: Sources) {
     const local = { localInstallationId: installationId, peerInstallationId, localRole, localHostId }
     const here = new Map([[localHostId, installationId]])
     if (localRole === 'remote') {
-      const { documents, actorSeats } = yield* ofRemote
-      const installationByHostId = yield* joined(here, actorSeats.map(seatHome), 'host')
-      return { ...local, documents, actorSeats, installationByHostId }
+      const head = yield* station.projectionHead
+      const portfolio = head && (yield* portfolioOf(head, 'installed Remote projection could not be decoded'))
+      if (portfolio === undefined) {
+        const message = 'Remote work exchange requires an installed projection'
+        return yield* invariant('projection-required', message)
+      }
+      const installationByHostId = yield* joined(here, portfolio.actorSeats.map(seatHome), 'host')
+      return { ...local, ...portfolio, installationByHostId }
     }
-    const { documents } = yield* canvases.authoritySnapshot
+    const { documents, intentSha256 } = yield* canvases.authoritySnapshot
     const enrolled = yield* targets.list
     const homes = enrolled.map(
       ({ hostId, stationInstallationId }) => [hostId, stationInstallationId] as const,
@@ -56,8 +70,7 @@ export function workTopologies({ station, canvases, targets }: Sources) {
     if (!enrolled.some(({ stationInstallationId }) => stationInstallationId === peerInstallationId)) {
       return yield* invariant('peer-identity-mismatch', 'report peer is not an active enrolled Remote')
     }
-    // An agent without a seat has no say. It must not keep the others from their work.
-    const actorSeats = compileActorSeatRegistry(documents, installationByHostId, () => {})
+    const actorSeats = seatsOf(intentSha256, documents, installationByHostId)
     return { ...local, documents, actorSeats, installationByHostId }
   })
 
@@ -72,22 +85,24 @@ export function workTopologies({ station, canvases, targets }: Sources) {
       if (record.recordType !== 'fact' || record.basis.kind !== 'projected-intent') continue
       const key = projectionKey(record.basis)
       if (projections.has(key)) continue
-      const projection = yield* station.projectionByReference(record.basis)
-      if (projection === undefined) continue
-      const { documents, actorSeats } = yield* portfolioOf(
-        projection,
-        'historical Station projection could not be decoded',
-      )
+      const fault = 'historical Station projection could not be decoded'
+      const portfolio = yield* portfolioOf(record.basis, fault)
+      if (portfolio === undefined) continue
       // A host keeps its installation for good, and one without a seat is known only from its target.
-      const homes = actorSeats.map(seatHome)
-      const installationByHostId = yield* joined(topology.installationByHostId, homes, 'historical host')
-      projections.set(key, { ...topology, documents, actorSeats, installationByHostId })
+      const installationByHostId = yield* joined(
+        topology.installationByHostId,
+        portfolio.actorSeats.map(seatHome),
+        'historical host',
+      )
+      projections.set(key, { ...topology, ...portfolio, installationByHostId })
     }
     return projections
   })
 
   return { current, projected }
 }
+
+const MOST_PORTFOLIOS = 4
 
 const seatHome = (seat: { readonly hostId: string; readonly authorityInstallationId: InstallationId }) =>
   [seat.hostId, seat.authorityInstallationId] as const
@@ -111,21 +126,12 @@ function joined(
 const invariant = (reason: StationApiInvariantError['reason'], message: string) =>
   Effect.fail(new StationApiInvariantError({ operation: 'report', reason, message }))
 
-const MOST_PORTFOLIOS = 4
-
-/** To decode large canvases takes far longer than to judge a report by them, and most reports name the same ones. */
-function keepPortfolios() {
-  const known = new Map<string, StationPortfolio>()
-  return ({ contentSha256, body }: StationProjectionBody, fault: string) =>
-    Effect.try({
-      try: () => {
-        const portfolio = known.get(contentSha256) ?? decodeStationPortfolioBody(body)
-        known.delete(contentSha256)
-        known.set(contentSha256, portfolio)
-        if (known.size > MOST_PORTFOLIOS) known.delete(known.keys().next().value!)
-        return portfolio
-      },
-      catch: (cause) =>
-        new StationApiDependencyError({ operation: 'report-topology', message: fault, cause }),
-    })
+/** An agent that cannot be seated has no say, and must not keep the others from their work. */
+function keepSeats() {
+  let known: { readonly key: string; readonly seats: ProjectedActorSeatRegistry } | undefined
+  return (intentSha256: string, documents: CanvasDocuments, hosts: Topology): ProjectedActorSeatRegistry => {
+    const key = JSON.stringify([intentSha256, ...hosts])
+    if (known?.key !== key) known = { key, seats: compileActorSeatRegistry(documents, hosts, () => {}) }
+    return known.seats
+  }
 }

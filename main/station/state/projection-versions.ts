@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
 import { decodeStationPortfolioBody, StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import type { StateReader, StateWriter } from '../../state/state-engine.ts'
 
@@ -20,7 +21,7 @@ export const selectActiveProjection = (db: StateReader): StoredProjection | unde
 
 export const selectProjection = (
   db: StateReader,
-  { generation, contentSha256 }: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
+  { generation, contentSha256 }: ProjectionHead,
 ): StoredProjection | undefined =>
   projectionFrom(db.get<ProjectionRow>(SELECT_VERSION, [generation, contentSha256]))
 
@@ -82,8 +83,8 @@ function activate(db: StateWriter, projection: StationProjectionBody, receivedAt
 
 /** Generations only go forward, and one generation is one content. */
 export function decideProjectionInstall(
-  current: Pick<StationProjectionReference, 'generation' | 'contentSha256'> | undefined,
-  incoming: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
+  current: ProjectionHead | undefined,
+  incoming: ProjectionHead,
 ): ProjectionInstallDecision {
   if (current === undefined) return 'install'
   const [held, offered] = [BigInt(current.generation), BigInt(incoming.generation)]

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { Effect, Layer } from 'effect'
+import { selectProjectionHead } from '../../canvas/active-portfolio.ts'
 import { StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
 import { StateEngine, StateEngineError } from '../../state/state-engine.ts'
@@ -72,7 +73,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
       installationId,
       pairing: read('pairing', selectPairing),
       configuration: read('configuration', selectStationConfiguration),
-      projection: read('projection', selectActiveProjection, StationProjectionIntegrityError),
+      projectionHead: read('projection-head', selectProjectionHead),
       projectionByReference: (reference) =>
         read(
           'projection-by-reference',

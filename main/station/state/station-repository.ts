@@ -1,6 +1,7 @@
 import { Context } from 'effect'
 import type { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
+import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
 import type { StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import type { StationConfiguration, StoredStationConfiguration } from '../../state/station-configuration.ts'
 import type { RouteCursor } from '../../work/record-ids.ts'
@@ -35,11 +36,11 @@ export interface StationRepositoryShape {
   readonly installationId: InstallationId
   readonly pairing: Effect.Effect<StationPairing | undefined, StationPersistenceError>
   readonly configuration: Effect.Effect<StoredStationConfiguration | undefined, StationPersistenceError>
-  /** The active projection. */
-  readonly projection: ReadProjection
+  /** Names the active projection. */
+  readonly projectionHead: Effect.Effect<ProjectionHead | undefined, StationPersistenceError>
   readonly projectionByReference: (
-    reference: Pick<StationProjectionReference, 'generation' | 'contentSha256'>,
-  ) => ReadProjection
+    reference: ProjectionHead,
+  ) => Effect.Effect<StoredProjection | undefined, StationProjectionIntegrityError | StationPersistenceError>
   /** A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. */
   readonly archiveProjection: (
     projection: Omit<StationProjectionBody, 'generation' | 'contentSha256'>,
@@ -77,11 +78,6 @@ export interface StationRepositoryShape {
   /** How far this installation and the peer have each other's records. */
   readonly cursorsWith: (peer: InstallationId) => Effect.Effect<PeerCursors, StationPersistenceError>
 }
-
-type ReadProjection = Effect.Effect<
-  StoredProjection | undefined,
-  StationProjectionIntegrityError | StationPersistenceError
->
 
 export interface StationFacts {
   readonly installationId: InstallationId

@@ -16,6 +16,8 @@ interface AnswerFormProps {
   rows: number
   /** An answer is on its way. */
   isPending: boolean
+  /** Nothing can be sent for now. What is written goes on. */
+  isHeld?: boolean
   accept: Way
   refuse?: Way
   /** Answers whether the item has taken it. */
@@ -34,13 +36,14 @@ export function AnswerForm({
   placeholder,
   rows,
   isPending,
+  isHeld = false,
   accept,
   refuse,
   onAnswer,
 }: AnswerFormProps) {
   const [draft = '', setDraft] = useDraft(about)
   const text = draft.trim()
-  const isDisabled = isPending || !text
+  const isDisabled = isPending || isHeld || !text
   useGoOn()
   const answer = async (way: 'accept' | 'refuse') => {
     if (!isDisabled && (await onAnswer(text, way))) setDraft(undefined)

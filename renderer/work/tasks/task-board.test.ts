@@ -230,6 +230,23 @@ test('agents change nothing under a hand or in an open field', async () => {
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => alert().textContent()).toContain('cannot go from completed')
 
+  // What was written for one question does not answer the next.
+  await card('Run the migration').click()
+  await page.keyboard.type('Yes, go on.')
+  await page.evaluate(() => {
+    const next = said('agent', 'Drop the orders table?')
+    agentDoes((all) =>
+      all.map((task) => (task.id === '01K5A5' ? { ...task, history: [...task.history, next] } : task)),
+    )
+  })
+  await page.getByText('This has changed since you began to write.').waitFor()
+  await page.keyboard.press('Control+Enter')
+  expect(await button('Authorize & resume').isDisabled()).toBe(true)
+  await button('Answer this').press('Enter')
+  await page.keyboard.type(' Not that!')
+  expect(await field('Decision note').inputValue()).toBe('Yes, go on. Not that!')
+  expect(await button('Deny request').isEnabled()).toBe(true)
+
   // A card in the hand is dropped where the operator lets it go.
   await pickUp('Run the migration')
   await agentMoves('01K5A4', 'canceled')

@@ -106,6 +106,15 @@ function ResponseSection({ task }: { task: Task }) {
   const [draft] = useDraft(answerTo(task))
   const [asked, setAsked] = useState(asks ? task.state : undefined)
   if (asks && asked !== task.state) setAsked(task.state)
+  // A worker may ask something else meanwhile: what was written for one question must not answer another.
+  const question = latestText(task)
+  const [readQuestion, setReadQuestion] = useState(question)
+  if (!draft?.trim() && question !== readQuestion) setReadQuestion(question)
+  const isNewQuestion = asks && question !== readQuestion
+  const readAgain = () => {
+    setReadQuestion(question)
+    enterPanel()
+  }
   if (!asked || (!asks && !draft?.trim())) return null
 
   const { Icon, eyebrow, heading, contextLabel, noContext, form } =
@@ -121,16 +130,25 @@ function ResponseSection({ task }: { task: Task }) {
         <>
           <p className={css.caption}>{contextLabel}</p>
           <p className={css.context}>
-            <AgentText>{latestText(task) ?? noContext}</AgentText>
+            <AgentText>{question ?? noContext}</AgentText>
           </p>
         </>
       ) : (
         <p>The task has gone on without an answer: {stateLabel(task.state).toLowerCase()}.</p>
       )}
+      {isNewQuestion && (
+        <p role="status" className={css.changed}>
+          This has changed since you began to write.
+          <Button size="xs" onClick={readAgain}>
+            Answer this
+          </Button>
+        </p>
+      )}
       <AnswerForm
         about={answerTo(task)}
         rows={5}
         isPending={isPending}
+        isHeld={isNewQuestion}
         onAnswer={(text, way) => respondToTask(task, text, way === 'accept' ? 'working' : 'rejected')}
         {...form}
       />

@@ -1,0 +1,119 @@
+import type { Run } from '../../app/subsystem.ts'
+import { WorkRepository } from '../../work/work-repository.ts'
+import { StationApiService } from '../api/types.ts'
+import { StationPeerRejectedError, StationPeerSessionCapacityError } from '../session/failures.ts'
+import { StationRepository } from '../state/station-repository.ts'
+import type { StationControlServer } from './control-server.ts'
+
+const MAX_REPORT_ROUNDS_PER_WAKE = 32
+const FIRST_RETRY_MS = 100
+const LONGEST_RETRY_MS = 5000
+/** A report that gets no answer ends a session whose line is dead, so that the next one is let in. */
+const PROOF_OF_LIFE_MS = 60_000
+
+export interface StationRemoteReportPump {
+  /** Why the last report did not get through, for the log and the doctor. */
+  readonly lastFailure: () => string | undefined
+  readonly close: () => Promise<void>
+}
+
+interface Options {
+  readonly run: Run<StationApiService | StationRepository | WorkRepository>
+  readonly control: Pick<StationControlServer, 'sessionReady' | 'subscribeSession' | 'report'>
+  readonly proofOfLifeMs?: number
+}
+
+/** Tells the Ruvoded Center what this Remote's agents do, as soon as it happens and somebody listens. */
+export async function startStationRemoteReportPump({
+  run,
+  control,
+  proofOfLifeMs = PROOF_OF_LIFE_MS,
+}: Options): Promise<StationRemoteReportPump> {
+  const [api, station, work] = await Promise.all([
+    run(StationApiService),
+    run(StationRepository),
+    run(WorkRepository),
+  ])
+  let isClosed = false
+  let isPending = false
+  let running: Promise<void> | undefined
+  let retries = 0
+  let retry: NodeJS.Timeout | undefined
+  let lastFailure: string | undefined
+
+  const wake = () => {
+    isPending = true
+    if (isClosed || running || retry) return
+    running = drain().finally(() => {
+      running = undefined
+      if (isPending && !isClosed && !retry) wake()
+    })
+  }
+
+  async function drain(): Promise<void> {
+    while (isPending && !isClosed) {
+      isPending = false
+      try {
+        isPending = await report()
+        lastFailure = undefined
+        retries = 0
+      } catch (error) {
+        lastFailure = error instanceof Error ? error.message : String(error)
+        const isWorthARetry =
+          error instanceof StationPeerSessionCapacityError ||
+          (error instanceof StationPeerRejectedError && error.retryable)
+        if (!isWorthARetry) console.warn('[station-report] not delivered:', lastFailure)
+        else if (control.sessionReady()) retryLater()
+        return
+      }
+    }
+  }
+
+  /** Answers whether there is more to tell. */
+  async function report(): Promise<boolean> {
+    const [stored, pairing] = [await run(station.configuration), await run(station.pairing)]
+    if (stored?.configuration.role !== 'remote' || !pairing) return false
+    const center = pairing.commandCenterInstallationId
+    for (let round = 0; round < MAX_REPORT_ROUNDS_PER_WAKE; round++) {
+      if (!control.sessionReady()) return false
+      const request = await run(api.prepareReport(center))
+      const response = await control.report(request)
+      const { peerHasMore } = await run(api.acceptReportResponse(center, request, response))
+      if (!request.batch.hasMore && !peerHasMore) return false
+    }
+    return true
+  }
+
+  function retryLater(): void {
+    isPending = true
+    retry = setTimeout(
+      () => {
+        retry = undefined
+        wake()
+      },
+      Math.min(FIRST_RETRY_MS * 2 ** Math.min(retries++, 16), LONGEST_RETRY_MS),
+    ).unref()
+  }
+
+  const unsubscribe = [
+    work.subscribeChanges(wake),
+    control.subscribeSession((isReady) => {
+      clearTimeout(retry)
+      retry = undefined
+      retries = 0
+      if (isReady) wake()
+    }),
+  ]
+  const proof = setInterval(() => control.sessionReady() && wake(), proofOfLifeMs).unref()
+
+  return {
+    lastFailure: () => lastFailure,
+    close: async () => {
+      isClosed = true
+      clearTimeout(retry)
+      clearInterval(proof)
+      for (const stop of unsubscribe) stop()
+      await running
+    },
+  }
+}
