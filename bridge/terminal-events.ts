@@ -20,8 +20,9 @@ interface Entry<Event> {
 export function passOnTerminalEvents(context: Context) {
   return {
     onTerminalEvent: passOn<TerminalEvent>(context, IPC_CHANNELS.terminalEvent, (event) => {
-      const { type, bindingId, epoch, seq } = event
-      return type === 'output' ? { bindingId, epoch, seq } : undefined
+      if (event.type !== 'output') return undefined
+      const { bindingId, epoch, seq } = event
+      return { bindingId, epoch, seq }
     }),
     onHerdrStreamEvent: passOn<HerdrStreamEvent>(context, IPC_CHANNELS.herdrStreamEvent, (event) =>
       event.type === 'frame' ? { streamId: event.streamId, size: event.bytes.length } : undefined,

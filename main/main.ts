@@ -59,7 +59,7 @@ let productStarted = false
 let origin: TrustedRendererOrigin | undefined
 
 const runtime = createAppRuntime(app)
-const parts = openSubsystems({ platform, installation, runtime, controlHome })
+const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain })
 
 const arbiter = createQuitPreparationArbiter()
 const signalState = createSignalQuitState()
@@ -216,6 +216,13 @@ async function start(): Promise<void> {
   if (headless) return
   windows.admit()
   windows.createWindow()
+}
+
+/** A service manager starts its own program again after a failure, and would end one that we start. */
+function startAgain(reason: string): void {
+  const isService = process.env.INVOCATION_ID !== undefined
+  if (!isService) app.relaunch()
+  void teardown.exitAfterDetach(isService ? 1 : 0, reason)
 }
 
 /** Nobody reads the log of an application that was opened from a desktop. */

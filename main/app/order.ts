@@ -19,6 +19,7 @@ export const START_ORDER = [
   'canvas control',
   'kernel',
   'terminal control',
+  'station control',
   'web pages',
 ] as const
 
@@ -26,6 +27,7 @@ export const START_ORDER = [
 export const END_ORDER = [
   'terminals',
   'canvas control',
+  'station control',
   'work control',
   'web pages',
   'chats',

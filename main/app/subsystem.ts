@@ -24,6 +24,8 @@ export interface Shell<Services> {
   readonly messages: Pick<Channels, 'on'>
   readonly push: Push
   readonly run: Run<Services>
+  /** Ends this run in good order, and has another one begin. */
+  readonly startAgain: (reason: string) => void
   /** Asks every subsystem whether it works. */
   readonly checkAll: () => Promise<readonly DoctorResult[]>
 }

@@ -16,7 +16,7 @@ import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
 import { ssh } from '../ssh/subsystem.ts'
-import { station } from '../station/subsystem.ts'
+import { station, stationControl } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
 import type { Installation } from './installation.ts'
@@ -35,6 +35,7 @@ const subsystems = [
   canvases,
   pause,
   work,
+  stationControl,
   chats,
   snapshots,
   kernel,
@@ -73,15 +74,17 @@ interface Options {
   readonly installation: Installation
   readonly runtime: AppRuntime
   readonly controlHome: string
+  readonly startAgain: Shell<Services>['startAgain']
 }
 
 /** What the application does when it starts, when it ends, and when the page calls. */
-export function openSubsystems({ platform, installation, runtime, controlHome }: Options) {
+export function openSubsystems({ platform, installation, runtime, controlHome, startAgain }: Options) {
   const channels = trustedRendererIpc(platform.channels)
   const shell: Shell<Services> = {
     platform,
     installation,
     controlHome,
+    startAgain,
     messages: channels,
     push: createPush(platform),
     run: (operation) => runtime.runPromise(operation),

@@ -38,6 +38,7 @@ async function start() {
       roots: () => ({ userDataPath: home, sessionDataPath: home }),
       fromPartition: () => partition,
     },
+    push: () => undefined,
   })
   const open = (nodeId: string, profile: string) =>
     succeeded(composition.sessions.openForOwner(BROWSER_UI_SESSION_OWNER, pageTarget(nodeId, { profile })))

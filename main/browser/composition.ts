@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { Effect } from 'effect'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { allSettledBefore } from '../socket/bounds.ts'
 import type { SettingsServiceShape } from '../state/settings-service.ts'
@@ -14,7 +15,7 @@ import {
 } from './profiles/storage-lifecycle.ts'
 import type { ProfileSessions } from './profiles/types.ts'
 import { BrowserSessionService } from './sessions/browser-session-service.ts'
-import type { BrowserDrainReceipt, BrowserViewAdapter } from './types.ts'
+import type { BrowserDrainReceipt, BrowserSessionInfo, BrowserViewAdapter } from './types.ts'
 
 interface Options {
   readonly state: StateEngineShape
@@ -22,6 +23,8 @@ interface Options {
   readonly findHost: (hostId: string) => RemoteHost | undefined
   readonly viewAdapter: BrowserViewAdapter
   readonly storagePlatform: BrowserProfileStoragePlatform
+  /** Tells the operator's page what has become of his web pages. */
+  readonly push: (info: BrowserSessionInfo) => void
 }
 
 export type BrowserComposition = Awaited<ReturnType<typeof startBrowserComposition>>
@@ -50,6 +53,8 @@ export async function startBrowserComposition(options: Options) {
     isAllowedUrl: isAllowedBrowserTarget,
     generateSessionId: randomUUID,
     now: Date.now,
+    poolLimits: async () => (await Effect.runPromise(options.settings.get)).browser,
+    push: options.push,
   })
   await profiles.recoverPendingWipe()
 

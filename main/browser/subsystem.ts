@@ -26,16 +26,14 @@ export const webPages = {
 
     const start = async () => {
       if (app.hasSwitch('orlend-headless')) host.ensureHeadlessHost()
-      const settings = await run(SettingsService)
       composition = await startBrowserComposition({
         state: await run(StateEngine),
-        settings,
+        settings: await run(SettingsService),
         findHost: (id) => (id === DEFAULT_STATION_HOST_ID ? THIS_MACHINE : undefined),
         viewAdapter: attachments.adapter,
         storagePlatform: views,
+        push: (info) => push('browserSessionChanged', info),
       })
-      composition.sessions.setSink((info) => push('browserSessionChanged', info))
-      composition.sessions.setPoolLimitsProvider(async () => (await run(settings.get)).browser)
       started.resolve(composition)
     }
 

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { commandArgs, parseAgentKey, resolveHermesStationIdentity } from './agent-keys.ts'
-import { MAX_AVATAR_BYTES, readAvatar, readIdentity } from './identities.ts'
+import { MAX_AVATAR_BYTES, readAvatar } from './avatars.ts'
+import { forgetHost, readIdentity } from './identities.ts'
 
 const { HOME } = process.env
 const home = mkdtempSync(join(tmpdir(), 'agents-'))
@@ -51,9 +52,17 @@ test('an agent is known by the files of its profile', async () => {
   expect(await readAvatar('local:default', 'local')).toBeNull()
 
   write('profiles/work/assets/profile-picture.png', Buffer.from('PNG'))
+  // Who is there is read anew after a while, or when the host becomes another machine.
+  expect(await readIdentity('local:work', 'local')).toBeNull()
+  await forgetHost('local')
   expect(await readIdentity('local:work', 'local')).toEqual({ key: 'local:work', hasAvatar: true })
   expect(await readAvatar('local:work', 'local')).toBe('data:image/png;base64,UE5H')
   write('profiles/work/assets/profile-picture.png', Buffer.alloc(MAX_AVATAR_BYTES + 1))
+  expect(await readAvatar('local:work', 'local')).toBe('data:image/png;base64,UE5H')
+  const kept = () => readdirSync(join(home, '.orlend/cache/avatars'))
+  expect(kept()).toHaveLength(1)
+  expect(await readAvatar('local:work', 'another')).toBeNull()
+  expect(kept()).toEqual([])
   expect(await readAvatar('local:work', 'local')).toBeNull()
 
   for (const key of ['local:claude', 'box:default', 'nobody'])

@@ -1,15 +1,51 @@
-import { readFile, stat } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentIdentity } from '../../shared/ipc/records/chat.ts'
-import { isDefaultHermesProfile, parseAgentKey } from './agent-keys.ts'
+import { parseAgentKey } from './agent-keys.ts'
+import { forgetAvatars } from './avatars.ts'
+import { avatarFile, hermesHome, isThere, profileFolder, readText } from './profile-files.ts'
 
-export const MAX_AVATAR_BYTES = 4 * 1024 * 1024
+const FRESH_MS = 10 * 60_000
+
+interface HostIdentities {
+  readonly readAt: number
+  readonly byProfile: Promise<ReadonlyMap<string, AgentIdentity>>
+}
+
+const known = new Map<string, HostIdentities>()
 
 /** Who the agent is, as the files of its profile say. Nothing for agents of other machines. */
 export async function readIdentity(agentKey: string, selfHost: string): Promise<AgentIdentity | null> {
-  const folder = profileFolder(agentKey, selfHost)
-  if (!folder || !(await isThere(folder))) return null
+  const target = parseAgentKey(agentKey)
+  if (!target) return null
+  const { host, profile } = target
+  if (host !== selfHost) {
+    await forgetHost(host)
+    return null
+  }
+  const kept = known.get(host)
+  const isFresh = kept && Date.now() - kept.readAt < FRESH_MS
+  const identities = isFresh ? kept : { readAt: Date.now(), byProfile: readIdentities(host) }
+  known.set(host, identities)
+  return (await identities.byProfile).get(profile) ?? null
+}
+
+/** For a host that is another machine from now on. */
+export async function forgetHost(host: string): Promise<void> {
+  known.delete(host)
+  await forgetAvatars(host)
+}
+
+async function readIdentities(host: string): Promise<ReadonlyMap<string, AgentIdentity>> {
+  const entries = await readdir(join(hermesHome(), 'profiles'), { withFileTypes: true }).catch(() => [])
+  const profiles = ['default', ...entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)]
+  return new Map(
+    await Promise.all(profiles.map(async (profile) => [profile, await identityOf(host, profile)] as const)),
+  )
+}
+
+async function identityOf(host: string, profile: string): Promise<AgentIdentity> {
+  const folder = profileFolder(profile)
   const [brief, ownBrief, env] = await Promise.all([
     readText(join(folder, 'assets/identity-brief.md')),
     readText(join(folder, 'identity-brief.md')),
@@ -19,7 +55,7 @@ export async function readIdentity(agentKey: string, selfHost: string): Promise<
   const matrixUserId = valueIn(env, /^MATRIX_USER_ID=(.*)$/m)
   const homeRoomName = valueIn(env, /^MATRIX_HOME_ROOM_NAME=(.*)$/m)
   return {
-    key: agentKey,
+    key: `${host}:${profile}`,
     ...(displayName && { displayName }),
     ...(matrixUserId && { matrixUserId }),
     ...(homeRoomName && { homeRoomName }),
@@ -27,36 +63,6 @@ export async function readIdentity(agentKey: string, selfHost: string): Promise<
   }
 }
 
-/** A data URI. */
-export async function readAvatar(agentKey: string, selfHost: string): Promise<string | null> {
-  const folder = profileFolder(agentKey, selfHost)
-  if (!folder) return null
-  try {
-    const { size } = await stat(avatarFile(folder))
-    if (size === 0 || size > MAX_AVATAR_BYTES) return null
-    return `data:image/png;base64,${await readFile(avatarFile(folder), 'base64')}`
-  } catch {
-    return null
-  }
-}
-
-function profileFolder(agentKey: string, selfHost: string): string | undefined {
-  const target = parseAgentKey(agentKey)
-  if (target?.host !== selfHost) return undefined
-  const home = join(homedir(), '.hermes')
-  return isDefaultHermesProfile(target.profile) ? home : join(home, 'profiles', target.profile)
-}
-
-const avatarFile = (folder: string) => join(folder, 'assets/profile-picture.png')
-
 const displayNameIn = (brief: string) => valueIn(brief, /Display name\/code:(.*)$/m)
 
 const valueIn = (text: string, pattern: RegExp) => pattern.exec(text)?.[1]?.trim()
-
-const readText = (path: string) => readFile(path, 'utf8').catch(() => '')
-
-const isThere = (path: string) =>
-  stat(path).then(
-    () => true,
-    () => false,
-  )

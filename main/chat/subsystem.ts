@@ -9,7 +9,8 @@ import { SettingsService } from '../state/settings-service.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { resolveHermesStationIdentity } from './agent-keys.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
-import { readAvatar, readIdentity } from './identities.ts'
+import { readAvatar } from './avatars.ts'
+import { forgetHost, readIdentity } from './identities.ts'
 import { fetchProfiles } from './profiles.ts'
 
 const identityOf = SettingsService.use(({ get }) =>
@@ -78,6 +79,8 @@ async function openChats({ run, push }: Pick<Shell<SettingsService>, 'run' | 'pu
     const before = agentHostId
     agentHostId = resolveHermesStationIdentity(station).agentHostId
     if (agentHostId === before) return
+    void forgetHost(before)
+    void forgetHost(agentHostId)
     service.closeOn((host) => host === before, "chat closed because this machine's identity changed")
   })
   return service

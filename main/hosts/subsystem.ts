@@ -1,25 +1,39 @@
+import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
 import { NOT_YET } from '../ipc/calls.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
 import type { SettingsService } from '../state/settings-service.ts'
+import { ownDiagnostics } from '../station/own-diagnostics.ts'
+import { configureRemoteHost } from '../station/peer/configure-remote.ts'
 import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
+import { StationRepository } from '../station/state/station-repository.ts'
 import { hostCalls } from './hosts-calls.ts'
 import { HostsService, HostsServiceLive } from './hosts-service.ts'
 import { HostOperationGate } from './operation-gate.ts'
+
+type Services = HostsService | SettingsService | Ssh | StationFleetTargetRepository | StationRepository
 
 /** The machines that the operator has. */
 export const hosts = {
   services: HostsServiceLive,
 
-  open: ({ run }: Shell<HostsService | SettingsService | StationFleetTargetRepository>): OpenSubsystem => {
+  open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
     const gate = new HostOperationGate()
+    const configuring = new OneAtATime()
     return {
       calls: hostCalls({
         run,
         gate,
         networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
         test: () => Promise.resolve({ ok: false, detail: NOT_YET }),
-        configure: () => Promise.resolve({ ok: false, detail: NOT_YET }),
+        configure: (host) =>
+          configuring.run(host.sshEndpoint ?? host.id, async () =>
+            configureRemoteHost(await run(Ssh), host, {
+              commandCenterInstallationId: (await run(StationRepository)).installationId,
+              diagnostics: ownDiagnostics(installation.version),
+            }),
+          ),
       }),
       // Whoever looks for a route asks the snapshot, which knows the machines once the service stands.
       start: [{ name: 'hosts', run: () => run(HostsService).then(() => {}) }],

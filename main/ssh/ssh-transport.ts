@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { inTime } from '../app/in-time.ts'
-import { Permits } from '../app/permits.ts'
+import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { AppProcessPlane } from '../process/leases.ts'
 import { DialPermits } from './dial-permits.ts'
 import {
@@ -60,7 +60,7 @@ interface RunOptions {
 export class SshTransport {
   readonly #config: SshTransportConfig
   readonly #permits = new DialPermits()
-  readonly #warming = new Map<string, Permits>()
+  readonly #warming = new OneAtATime()
 
   constructor(config: SshTransportConfig) {
     this.#config = config
@@ -204,9 +204,7 @@ export class SshTransport {
 
   /** Proves that the endpoint lets us in without a question. */
   async warm(route: SshRoute): Promise<void> {
-    let turn = this.#warming.get(route.endpoint)
-    if (!turn) this.#warming.set(route.endpoint, (turn = new Permits(1)))
-    await turn.hold(() =>
+    await this.#warming.run(route.endpoint, () =>
       this.#dial(route, () =>
         this.#runChecked(at(route, 'master-warm'), commandWords(route, 'true'), {
           timeoutMs: WARM_TIMEOUT_MS,

@@ -27,16 +27,24 @@ function isTextAt(target, { clientX: x, clientY: y }) {
   })
 }
 
-// The usual list of a select is a window of its own, which is in no picture.
+// The usual list of a select is a window of its own, which is in no picture. This one keeps the size of the other.
 const lists = new CSSStyleSheet()
-lists.replaceSync('select:not([multiple], [size]), ::picker(select) { appearance: base-select }')
+const LIST = ':is(:active, :focus):not([multiple], [size])'
 for (const type of ['mousedown', 'keydown']) {
   window.addEventListener(
     type,
     (event) => {
       const select = event.composedPath().find((element) => element.tagName === 'SELECT')
-      const { adoptedStyleSheets: sheets } = select?.getRootNode() ?? {}
-      if (sheets && !sheets.includes(lists)) sheets.push(lists)
+      if (!select) return
+      const { width, height } = select.getBoundingClientRect()
+      lists.replaceSync(`
+        select${LIST} {
+          box-sizing: border-box; width: ${width}px; height: ${height}px; min-width: 0; min-height: 0;
+          padding-block: 0; appearance: base-select;
+        }
+        ::picker(select) { appearance: base-select }`)
+      const { adoptedStyleSheets } = select.getRootNode()
+      if (!adoptedStyleSheets.includes(lists)) adoptedStyleSheets.push(lists)
     },
     true,
   )

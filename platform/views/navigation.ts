@@ -12,6 +12,7 @@ interface Load {
   /** Nobody hears of it before its first request was let through. */
   told: boolean
   committed: boolean
+  finished?: true
   readonly end: PromiseWithResolvers<void>
 }
 
@@ -47,9 +48,11 @@ export class Navigation {
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
       if (this.#load?.id === requestId) this.#fails(this.#load, errorText)
     })
-    // Some loads end before they ask for anything.
+    // Some loads end before they ask for anything, and some pages stop their own.
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === id && this.#load && !this.#load.committed) this.#fails(this.#load, ABORTED)
+      if (frameId !== id || !this.#load) return
+      if (this.#load.committed) void this.#finishes()
+      else this.#fails(this.#load, ABORTED)
     })
   }
 
@@ -121,7 +124,8 @@ export class Navigation {
 
   async #finishes(): Promise<void> {
     const load = this.#load
-    if (!load?.committed) return
+    if (!load?.committed || load.finished) return
+    load.finished = true
     const title = await this.#readTitle().catch(() => '')
     if (this.#load !== load) return
     this.title = title

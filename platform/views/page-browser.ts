@@ -8,6 +8,8 @@ const SWITCHES = [
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   '--use-fake-ui-for-media-stream=deny',
   '--autoplay-policy=document-user-activation-required',
+  // It brings former pages back without a request, so that nobody could say whether a page may go there.
+  '--disable-features=BackForwardCache',
 ]
 
 const REFUSED = 2

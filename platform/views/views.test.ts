@@ -240,7 +240,7 @@ test('what a partition keeps is its own, outlives its browser, and goes when it 
 })
 
 test('an operator works in a page as if it were part of the window', async () => {
-  desktop.pages.main = `<title>Main</title><style>body { margin: 0 } #box { position: absolute; inset: 50px 100px 150px }</style>
+  desktop.pages.main = `<title>Main</title><style>body { margin: 0 } #box { position: absolute; left: 100px; top: 50px; width: 600px; height: 400px }</style>
     <input id=own><div id=box tabindex=0 data-embedded-view></div><script>
     keys = []; presses = 0
     addEventListener('keydown', ({ key }) => keys.push(key), true)
@@ -249,7 +249,7 @@ test('an operator works in a page as if it were part of the window', async () =>
   </script>`
   pages.form = `<!doctype html><style>* { margin: 0; height: 30px; box-sizing: border-box } body { height: 3000px }</style>
     <input id=field><br><select id=list><option>one<option>two</select><br><a href="/first">link</a><br>
-    <iframe id=frame src="${address.replace('site', 'other')}/inner" style="border: 0"></iframe>`
+    <iframe id=frame src="${address.replace('site', 'other')}/inner" style="position: absolute; top: 200px; left: 0; border: 0"></iframe>`
   pages.inner = '<!doctype html><style>* { margin: 0 }</style><input id=inner oninput="parent.postMessage(value, \'*\')">'
   const window = desktop.open()
   await window.loadUrl(`${ORIGIN}/main`)
@@ -279,10 +279,11 @@ test('an operator works in a page as if it were part of the window', async () =>
   await expect.poll(() => valueOf('list')).toBe('two')
 
   await view.evaluate(1, 'addEventListener("message", ({ data }) => (globalThis.told = data)); 0')
-  await user.mouse.click(150, 155)
+  await user.mouse.click(150, 260)
   await user.keyboard.type('in a frame')
   await expect.poll(() => view.evaluate(1, 'globalThis.told')).toBe('in a frame')
 
+  await user.mouse.move(600, 300)
   await user.mouse.wheel(0, 500)
   await expect.poll(() => view.evaluate(1, 'scrollY')).toBe(500)
 

@@ -16,7 +16,7 @@ import { state$ } from '../app/state.ts'
 import { subsystems } from '../app/subsystems.ts'
 import { browser$ } from '../browser/index.ts'
 import { chatCoarse$ } from '../chat/index.ts'
-import { herdrFacts$ } from '../herdr/index.ts'
+import { herdr$ } from '../herdr/index.ts'
 import { TooltipLayer } from '../ui/tooltip-layer.tsx'
 import { applyAgentSeatStateEvent, terminal$ } from '../work/terminal/index.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
@@ -71,6 +71,11 @@ replaceOrlendApi({
   terminalKill: async (bindingId) => {
     calls.push(['kill', bindingId])
     return true
+  },
+  herdrGetMeta: async () => ({ ok: false, code: 'not_found', message: 'pane p1 not found' }),
+  herdrKillTab: async (_host, _session, tabId) => {
+    calls.push(['kill tab', tabId])
+    return { ok: false, code: 'failed', message: 'its tab is busy' }
   },
 })
 
@@ -197,15 +202,9 @@ kernel$.setState({
 })
 chatCoarse$.setState({ 'scout-key': { status: 'live', turnBusy: true, hasBusyTools: false } })
 terminal$.setState({ sessionByBindingId: { 'dev server': session('dev server') } })
-const act = (name: string) => (id: string) => void calls.push([name, id])
-herdrFacts$.setState({
-  byNodeId: { pane: { agentStatus: 'blocked', connection: 'lost' } },
-  actions: {
-    open: act('open'),
-    killPane: act('kill pane'),
-    killTab: act('kill tab'),
-    recreatePane: act('recreate'),
-  },
+herdr$.setState({ metaByNodeId: { pane: { status: 'ok', meta: { paneId: 'p1', agentStatus: 'blocked' } } } })
+herdr$.subscribe(({ focusedNodeId }, before) => {
+  if (focusedNodeId && focusedNodeId !== before.focusedNodeId) calls.push(['open', focusedNodeId])
 })
 const ref = 'orlend://canvas/factory?node=page'
 const page = { ref, nodeId: 'page', hostId: 'local', url: 'https://shop.test/cart', profile: 'personal' }

@@ -1,34 +1,37 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { replaceOrlendApi } from '../app/bridge.ts'
 import { closeWorkbenchSurface, dock$ } from '../app/dock.ts'
 import { listSubsystems } from '../app/listed.ts'
-import { provideHerdrTerminals } from './herdr-surfaces.ts'
+import { herdr$ } from './herdr-store.ts'
+import { closeHerdrTerminal, openHerdrTerminal, setTerminalStreamId } from './pane-views.ts'
 import { herdrPanes } from './subsystem.tsx'
 
-test('herdr terminals come and go with their own store', () => {
-  let open = ['h1', 'h2']
-  let focused: string | null = 'h1'
-  let changed = () => undefined as void
-  const close = vi.fn()
-  listSubsystems([herdrPanes])
-  const stop = provideHerdrTerminals({
-    openNodeIds: () => open,
-    focusedNodeId: () => focused,
-    close,
-    subscribe: (listener) => {
-      changed = listener
-      return () => undefined
+test('the dock and the open views of panes follow each other', () => {
+  const closedStreams: string[] = []
+  replaceOrlendApi({
+    herdrStreamClose: async (streamId) => {
+      closedStreams.push(streamId)
+      return { ok: true }
     },
   })
-  expect(dock$.getState().registry.focusMru).toEqual(['herdr:h2', 'herdr:h1'])
-  changed()
-  expect(dock$.getState().registry.focusMru).toEqual(['herdr:h1', 'herdr:h2'])
+  listSubsystems([herdrPanes])
+  const inDock = () => dock$.getState().registry.focusMru
+  const open = (nodeId: string) => openHerdrTerminal(nodeId, { host: 'box' }, nodeId)
 
-  open = ['h2']
-  focused = null
-  changed()
-  expect(dock$.getState().registry.focusMru).toEqual(['herdr:h2'])
-  expect(close).not.toHaveBeenCalled()
-  closeWorkbenchSurface('herdr:h2')
-  expect(close).toHaveBeenCalledWith('h2')
-  stop()
+  open('h1')
+  open('h2')
+  open('h3')
+  expect(inDock()).toEqual(['herdr:h3', 'herdr:h2', 'herdr:h1'])
+  setTerminalStreamId('h1', 's1')
+  open('h1')
+  expect(inDock()).toEqual(['herdr:h1', 'herdr:h3', 'herdr:h2'])
+
+  closeWorkbenchSurface('herdr:h1')
+  expect(closedStreams).toEqual(['s1'])
+  expect(herdr$.getState().focusedNodeId).toBe('h2')
+  expect(inDock()).toEqual(['herdr:h2', 'herdr:h3'])
+  closeHerdrTerminal()
+  closeHerdrTerminal()
+  closeHerdrTerminal()
+  expect(inDock()).toEqual([])
 })

@@ -7,28 +7,29 @@ import css from '../canvas/cards/node-actions.module.css'
 import { PressButton } from '../canvas/cards/press-button.tsx'
 import { TwoStepButton } from '../canvas/cards/two-step-button.tsx'
 import { useTwoStep } from '../canvas/cards/two-step.ts'
+import { killHerdrPane, killHerdrTab, recreateHerdrPane } from './pane-actions.ts'
+import { openHerdrTerminal } from './pane-views.ts'
 
 export function HerdrToolbarActions({ node }: { node: CanvasNode }) {
-  const actions = useStore(herdrFacts$, (facts) => facts.actions)
   const connection = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.connection)
   const steps = useTwoStep<string>()
   const binding = node.devev?.herdr
-  if (!binding || !actions) return null
+  if (!binding) return null
   return (
     <>
       <PressButton
         label="Open work surface"
         tooltip="open work surface"
         className={css.cyan}
-        onPress={() => actions.open(node.id, binding, nodeName(node) || 'herdr')}
+        onPress={() => openHerdrTerminal(node.id, binding, nodeName(node) || 'herdr')}
       >
         <OpenHerdrMark size={15} />
       </PressButton>
-      <TwoStepButton label="kill pane" steps={steps} onConfirm={() => actions.killPane(node.id, binding)}>
+      <TwoStepButton label="kill pane" steps={steps} onConfirm={() => killHerdrPane(node.id, binding)}>
         <SquareX />
       </TwoStepButton>
       {binding.tabId && (
-        <TwoStepButton label="kill tab" steps={steps} onConfirm={() => actions.killTab(node.id, binding)}>
+        <TwoStepButton label="kill tab" steps={steps} onConfirm={() => killHerdrTab(node.id, binding)}>
           <PanelTopClose />
         </TwoStepButton>
       )}
@@ -36,7 +37,7 @@ export function HerdrToolbarActions({ node }: { node: CanvasNode }) {
         <TwoStepButton
           label="recreate pane"
           steps={steps}
-          onConfirm={() => actions.recreatePane(node.id, binding)}
+          onConfirm={() => recreateHerdrPane(node.id, binding)}
         >
           <RotateCw />
         </TwoStepButton>

@@ -1,3 +1,7 @@
 // What other subsystems may use of this one.
 export * from './herdr-facts.ts'
-export * from './herdr-surfaces.ts'
+export { herdr$ } from './herdr-store.ts'
+export { refreshHerdrMeta } from './meta-refresh.ts'
+export { killHerdrPane } from './pane-actions.ts'
+export { openHerdrTerminal } from './pane-views.ts'
+export { markHerdrPaneSeen } from './seen-marks.ts'

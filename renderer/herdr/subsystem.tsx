@@ -1,36 +1,40 @@
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { parseHerdrSurfaceId } from '../app/dock.ts'
+import { later } from '../app/later.tsx'
 import type { PageSubsystem } from '../app/subsystem.ts'
-import type { EntityBodyProps } from '../canvas/card-contract.ts'
 import { nodeName } from '../canvas/cards/card-body.tsx'
-import { PlainCard } from '../canvas/cards/plain-card.tsx'
+import { HerdrCard } from './herdr-card.tsx'
 import { herdrFacts$ } from './herdr-facts.ts'
-import { closeHerdrTerminal } from './herdr-surfaces.ts'
+import { HerdrToast } from './herdr-toast.tsx'
 import { HerdrToolbarActions } from './herdr-toolbar.tsx'
+import { handleHerdrNodeDelete } from './pane-actions.ts'
+import { closeHerdrTerminal, openHerdrTerminal, openHerdrWizard } from './pane-views.ts'
 
 const LABEL_CHARS = 12
 
 /** The panes of herdr servers. */
 export const herdrPanes: PageSubsystem = {
   name: 'herdr panes',
-  nodes: { herdr: { Card: HerdrCard, Toolbar: HerdrToolbarActions, open } },
+  places: { stage: HerdrToast },
+  nodes: { herdr: { Card: HerdrCard, Toolbar: HerdrToolbarActions, open, create: openHerdrWizard } },
   useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node) }),
   surfaces: {
-    herdr: { useLabel, close: (id) => closeHerdrTerminal(parseHerdrSurfaceId(id) ?? '') },
+    herdr: {
+      Body: later(async () => (await import('./terminal/herdr-terminal-slot.tsx')).HerdrTerminalSlot),
+      useLabel,
+      close: (id) => closeHerdrTerminal(parseHerdrSurfaceId(id) ?? ''),
+    },
   },
+  owners: { herdr: { handleHerdrNodeDelete } },
 }
 
 const useAgentStatus = ({ id }: CanvasNode): string | undefined =>
   useStore(herdrFacts$, ({ byNodeId }) => byNodeId[id]?.agentStatus)
 
-function HerdrCard(props: EntityBodyProps) {
-  return <PlainCard {...props} state={useAgentStatus(props.node)} />
-}
-
 function open(node: CanvasNode): void {
-  const binding = node.devev?.herdr
-  if (binding) herdrFacts$.getState().actions?.open(node.id, binding, nodeName(node) || 'herdr')
+  const herdr = node.devev?.herdr
+  if (herdr) openHerdrTerminal(node.id, herdr, nodeName(node) || 'herdr')
 }
 
 function useLabel(id: string): string {

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { EmbeddedView, ViewHost, Views } from '../../../platform/index.ts'
 import type { BrowserViewEvents } from '../types.ts'
 import { makeShellBrowserViewAttachmentTarget } from '../view/attachment-target.ts'
-import { makeBrowserCompositionHost } from './composition-host.ts'
+import { type BrowserCompositionHost, makeBrowserCompositionHost } from './composition-host.ts'
 
 class Host implements ViewHost {
   readonly held = new Set<unknown>()
@@ -26,7 +26,7 @@ const events: BrowserViewEvents = {
 }
 
 let hidden: Host[]
-let host: ReturnType<typeof makeBrowserCompositionHost>
+let host: BrowserCompositionHost
 let openPage: () => ReturnType<ReturnType<typeof makeShellBrowserViewAttachmentTarget>['adapter']>
 
 beforeEach(() => {

@@ -65,18 +65,14 @@ export class BrowserSessionService {
   readonly #navigations: Navigations
   readonly #opens: OpenAttempts
   readonly #stops: Stops
-  #push: (info: BrowserSessionInfo) => void = () => undefined
-  #poolLimits: () => Promise<BrowserSurfaceConfig>
   #drain: Promise<BrowserUiDrainReceipt> | undefined
 
   constructor(options: Collaborators) {
     this.#options = options
-    this.#poolLimits = () => options.profiles.readState()
     this.#sessions = new LiveSessions({
-      generateSessionId: options.generateSessionId,
+      ...options,
       wasUsed: (id) => this.#stops.has(id),
       teardowns: this.#teardowns,
-      push: (info) => this.#push(info),
     })
     this.#stops = new Stops(this.#sessions)
     this.#navigations = new Navigations(this.#sessions, this.#admission)
@@ -85,17 +81,7 @@ export class BrowserSessionService {
       sessions: this.#sessions,
       navigations: this.#navigations,
       admission: this.#admission,
-      poolLimits: () => this.#poolLimits(),
     })
-  }
-
-  /** Hears of every change to the operator's own pages. */
-  setSink(sink: (info: BrowserSessionInfo) => void): void {
-    this.#push = sink
-  }
-
-  setPoolLimitsProvider(provider: () => Promise<BrowserSurfaceConfig>): void {
-    this.#poolLimits = provider
   }
 
   // ------------------------------------------------------------------------------------------ one page
@@ -272,7 +258,7 @@ export class BrowserSessionService {
 
   surfaceConfig(): Promise<BrowserResult<BrowserSurfaceConfig>> {
     return this.#admitted('surface-config', async () => {
-      const { maxVisibleSurfaces, maxWarmSessions } = await this.#poolLimits()
+      const { maxVisibleSurfaces, maxWarmSessions } = await this.#options.poolLimits()
       return { maxVisibleSurfaces, maxWarmSessions }
     })
   }

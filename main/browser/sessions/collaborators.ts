@@ -1,9 +1,10 @@
+import type { BrowserSurfaceConfig } from '../../../shared/ipc/records/browser.ts'
 import type {
   BrowserHostCapabilityAuthority,
   BrowserProfileGate,
   BrowserProfileService,
 } from '../profiles/types.ts'
-import type { BrowserViewAdapter } from '../types.ts'
+import type { BrowserSessionInfo, BrowserViewAdapter } from '../types.ts'
 
 /** What the sessions stand on. */
 export interface Collaborators {
@@ -14,4 +15,8 @@ export interface Collaborators {
   readonly isAllowedUrl: (url: string) => boolean
   readonly generateSessionId: () => string
   readonly now: () => number
+  /** How many pages may show, and how many may be open. */
+  readonly poolLimits: () => Promise<BrowserSurfaceConfig>
+  /** Hears of every change to the operator's own pages. */
+  readonly push: (info: BrowserSessionInfo) => void
 }

@@ -7,6 +7,7 @@ import {
 } from '../limits.ts'
 import { isValidBrowserSessionId } from '../rules.ts'
 import { BROWSER_UI_SESSION_OWNER, type BrowserSessionInfo } from '../types.ts'
+import type { Collaborators } from './collaborators.ts'
 import { BrowserOperationFailure, noSession } from './failure.ts'
 import { reduceBrowserSession, type BrowserSessionEvent } from './session-state.ts'
 import { addressOf, infoOf, isNavigating, type Session, type SessionOperation } from './session.ts'
@@ -21,13 +22,10 @@ const MINT_ATTEMPTS = 32
 
 export type LoadEnd = Extract<BrowserSessionEvent, { type: 'load_ok' | 'load_fail' }>
 
-interface Options {
-  readonly generateSessionId: () => string
+interface Options extends Pick<Collaborators, 'generateSessionId' | 'push'> {
   /** An id that a stopped page had. */
   readonly wasUsed: (sessionId: string) => boolean
   readonly teardowns: ViewTeardowns
-  /** Hears of every change to the operator's own pages. */
-  readonly push: (info: BrowserSessionInfo) => void
 }
 
 /** All pages that are open, what they are busy with, and the one way in which they end. */

@@ -1,4 +1,3 @@
-import type { BrowserSurfaceConfig } from '../../../shared/ipc/records/browser.ts'
 import { admitBrowserHostCapability } from '../profiles/host-admission.ts'
 import type { BrowserProfileSnapshot } from '../profiles/types.ts'
 import { exactBrowserOrigin } from '../rules.ts'
@@ -34,7 +33,6 @@ interface Options extends Collaborators {
   readonly sessions: LiveSessions
   readonly navigations: Navigations
   readonly admission: UiAdmission
-  readonly poolLimits: () => Promise<BrowserSurfaceConfig>
 }
 
 /** Opens pages. Those who ask for the same one at the same time get the same one. */

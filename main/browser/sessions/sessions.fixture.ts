@@ -29,7 +29,7 @@ export function openSessions({
       readState: async () => ({
         defaultProfile: 'personal',
         maxVisibleSurfaces: 2,
-        maxWarmSessions,
+        maxWarmSessions: 3,
         profiles: [{ id: 'personal', label: 'Personal', createdAt: '' }],
       }),
       partitionName: async (id) => partitionNameForProfile(id),
@@ -41,8 +41,9 @@ export function openSessions({
     isAllowedUrl: isAllowedBrowserTarget,
     generateSessionId: () => `s${++ids}`,
     now: () => ++clock,
+    poolLimits: async () => ({ maxVisibleSurfaces: 2, maxWarmSessions }),
+    push: (info) => pushed.push(info),
   })
-  service.setSink((info) => pushed.push(info))
   return { service, views, pushed, profileGate }
 }
 

@@ -13,7 +13,7 @@ interface Navigation {
 }
 
 const ABORTED = -3
-const NO_PAGE = 'this address leads to a download or to an empty answer, not to a page'
+const NO_PAGE = 'no new page: it was a download or an empty answer, or the load was stopped'
 
 /** Says which session each step of the top-level page's way belongs to. */
 export class NavigationTracker {

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startDesktop } from '../../../platform/testing/desktop.ts'
 import type { BrowserViewEvents, BrowserViewHandle, BrowserViewOptions } from '../types.ts'
 import { makeShellBrowserViewAttachmentTarget } from './attachment-target.ts'
@@ -16,12 +16,14 @@ const pages: Record<string, string> = {
   plain: '<title>Plain</title><input id=field>',
   rewrites: '<title>Rewrites</title><script>history.replaceState(0, "", "/rewritten")</script>',
   hurries: '<title>Hurries</title><script>location = "/plain"</script><img src="/slow">',
+  stops: '<title>Stops</title><img src="/never"><script>setTimeout(stop, 100)</script>',
   strict: '<title>Strict</title>',
 }
 const visits: string[] = []
 const site = createServer(({ url, headers }, response) => {
   const path = url!.slice(1)
   if (path !== 'favicon.ico') visits.push(`${headers.host!.split(':')[0]}/${path}`)
+  if (path === 'never') return
   if (path === 'slow') return void setTimeout(() => response.end(), 1000)
   if (path === 'zip') response.setHeader('content-disposition', 'attachment; filename=it.zip')
   if (path === 'empty') response.statusCode = 204
@@ -52,11 +54,9 @@ beforeAll(async () => {
   pages.away = `${other}/plain`
 })
 
-afterEach(async () => {
-  await Promise.all(open.splice(0).map((view) => (view.destroy(), view.whenDestroyed())))
-})
-
+// Their browser ends with the last of them.
 afterAll(async () => {
+  await Promise.all(open.map((view) => (view.destroy(), view.whenDestroyed())))
   await desktop.end()
   site.close().closeAllConnections()
 })
@@ -124,12 +124,21 @@ test('a page that hurries on before it is complete is followed', async () => {
   ])
 })
 
+test('a page that stops its own load is complete, and the way back is a way like any other', async () => {
+  const { view, told } = openView()
+  await view.loadUrl(`${address}/plain`, 's1')
+  await view.loadUrl(`${address}/stops`, 's2')
+  expect(told.at(-1)).toBe('ok s2 Stops')
+  await run(view, 'history.back(); 0')
+  await expect.poll(() => told.at(-1)).toBe('ok s3 Plain')
+})
+
 test('an address without a page fails with its reason', async () => {
   const { view, told } = openView()
   await view.loadUrl(`${address}/zip`, 's1')
   await view.loadUrl('http://127.0.0.1:8099/', 's2')
   expect(told.filter((line) => line.startsWith('fail'))).toEqual([
-    expect.stringContaining('s1 this address leads to a download'),
+    expect.stringContaining('s1 no new page'),
     expect.stringContaining('s2 ERR_SOCKS_CONNECTION_FAILED'),
   ])
 })

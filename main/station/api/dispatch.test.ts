@@ -51,6 +51,7 @@ it.each([
   ['internal_error', false, new UnknownError()],
   ['internal_error', false, new Error('secret')],
 ])('a failure is told as %s, and no more', async (code, retryable, failure) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   for (const handle of [() => Effect.fail(failure as never), () => Effect.die(failure)]) {
     const answer = await dispatch(admitOwnerLocalStationHandoff(), handle)
     expect(answer).toMatchObject({ ok: false, error: { code, retryable } })

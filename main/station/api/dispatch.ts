@@ -35,35 +35,42 @@ export async function dispatchStationApiRequest(
   const answer = Effect.flatMap(StationApiService, (api) => api.handle(request, readiness, peer))
   try {
     const result = await run(Effect.result(answer))
-    return Result.isSuccess(result)
-      ? stationControlOk(result.success)
-      : stationControlErrorEnvelope(result.failure)
+    if (Result.isSuccess(result)) return stationControlOk(result.success)
+    return refuse(request, result.failure)
   } catch (fault) {
-    return stationControlErrorEnvelope(fault)
+    return refuse(request, fault)
   }
 }
 
-const UNAVAILABLE = ['unavailable', 'station state is temporarily unavailable', true] as const
-const DAMAGED = ['integrity_error', 'station payload failed its integrity check', false] as const
-const CONFLICT = ['state_conflict', 'station state conflicts with the request', false] as const
-const REJECTED = ['request_rejected', 'station request was rejected', false] as const
+/** The peer is not told why, and repeats what was refused: so it has to be found here. */
+function refuse({ op }: StationApiRequest, failure: unknown): StationControlErr {
+  console.warn(`[station-api] ${op} refused:`, failure)
+  return stationControlErrorEnvelope(failure)
+}
 
-const CONTROL_ERRORS: Readonly<Record<StationApiFailure['_tag'], Parameters<typeof stationControlErr>>> = {
-  StationPersistenceError: [...UNAVAILABLE],
-  WorkRepositoryError: [...UNAVAILABLE],
-  StationFleetTargetPersistenceError: [...UNAVAILABLE],
-  StationApiDependencyError: [...UNAVAILABLE],
-  CanvasError: [...UNAVAILABLE],
-  StationProjectionIntegrityError: [...DAMAGED],
-  StationPairingConflictError: [...CONFLICT],
-  WorkReplicationError: [...CONFLICT],
-  StationIdentityMismatchError: [...REJECTED],
-  StationSelfPairingError: [...REJECTED],
-  StationPairingTopologyError: [...REJECTED],
-  StationConfigurationError: [...REJECTED],
-  StationApiInvariantError: [...REJECTED],
-  StationPortfolioError: [...REJECTED],
-  StationFleetTargetCorruptRecordError: [...REJECTED],
+type ControlError = Parameters<typeof stationControlErr>
+
+const UNAVAILABLE: ControlError = ['unavailable', 'station state is temporarily unavailable', true]
+const DAMAGED: ControlError = ['integrity_error', 'station payload failed its integrity check', false]
+const CONFLICT: ControlError = ['state_conflict', 'station state conflicts with the request', false]
+const REJECTED: ControlError = ['request_rejected', 'station request was rejected', false]
+
+const CONTROL_ERRORS: Readonly<Record<StationApiFailure['_tag'], ControlError>> = {
+  StationPersistenceError: UNAVAILABLE,
+  WorkRepositoryError: UNAVAILABLE,
+  StationFleetTargetPersistenceError: UNAVAILABLE,
+  StationApiDependencyError: UNAVAILABLE,
+  CanvasError: UNAVAILABLE,
+  StationProjectionIntegrityError: DAMAGED,
+  StationPairingConflictError: CONFLICT,
+  WorkReplicationError: CONFLICT,
+  StationIdentityMismatchError: REJECTED,
+  StationSelfPairingError: REJECTED,
+  StationPairingTopologyError: REJECTED,
+  StationConfigurationError: REJECTED,
+  StationApiInvariantError: REJECTED,
+  StationPortfolioError: REJECTED,
+  StationFleetTargetCorruptRecordError: REJECTED,
 }
 
 /** The peer learns the kind of the failure and whether to try again, nothing of what is stored here. */

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
+import { StateEngineError } from '../../state/state-engine.ts'
 import { done, letter } from '../../work/factory.fixture.ts'
 import {
   becomeCenter,
@@ -144,6 +145,18 @@ describe('reports', () => {
       (await remote.run(remote.repository.pendingCommands)).map(({ resolution }) => resolution!.status),
     ).toEqual(['applied', 'rejected'])
     expect((await remote.run(remote.api.prepareReport(center.id))).batch.records).toEqual([])
+  })
+
+  it('leave only when all that they tell is safe on the disk', async () => {
+    const { center, remote } = await openPair()
+    const request = await center.run(center.api.prepareReport(remote.id))
+    const full = new StateEngineError({ operation: 'flush', message: 'disk full', cause: undefined })
+    Object.assign(remote.state, { flush: Effect.fail(full) })
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    expect(await remote.answer(request)).toMatchObject({ code: 'unavailable', retryable: true })
+    expect(await refusalOf(remote, remote.api.prepareReport(center.id))).toMatchObject({
+      message: 'disk full',
+    })
   })
 
   it('are exchanged only by those who belong together', async () => {

@@ -1,7 +1,7 @@
+import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { hermesKeyFor, RemoteHostsError } from '../../hosts/host-record.ts'
 import { ensureHostRegistryState, upsertHostState } from '../../hosts/host-rows.ts'
-import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { StateReader, StateWriter } from '../../state/state-engine.ts'
 import { selectStationConfiguration, writeStationConfiguration } from '../../state/station-configuration.ts'
 import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
@@ -134,7 +134,7 @@ const sameConfiguration = (stored: StationConfiguration, requested: RemoteConfig
 
 /** Records and cursors may only name installations that are known. */
 export const registerKnownInstallation = (db: StateWriter, id: InstallationId, now: string) =>
-  db.run('INSERT OR IGNORE INTO station_known_installations VALUES (?, ?)', [id, now])
+  db.run('INSERT INTO station_known_installations VALUES (?, ?) ON CONFLICT DO NOTHING', [id, now])
 
 const SELECT_PAIRING = `SELECT command_center_installation_id AS commandCenterInstallationId,
   station_label AS stationLabel, app_version AS appVersion, paired_at AS pairedAt FROM station_pairing`

@@ -2,7 +2,6 @@ import { hash } from 'node:crypto'
 import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
 import { decodeStationPortfolioBody, StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import type { StateReader, StateWriter } from '../../state/state-engine.ts'
-
 import type {
   ProjectionInstallDecision,
   ProjectResponse,
@@ -25,15 +24,19 @@ export const selectProjection = (
 ): StoredProjection | undefined =>
   projectionFrom(db.get<ProjectionRow>(SELECT_VERSION, [generation, contentSha256]))
 
+/** As `compileStationPortfolioBody` made it, which sees to it that a Remote will take it. */
+export type NewProjection = Omit<StationProjectionBody, 'generation' | 'contentSha256'>
+
 /** On a Ruvoded Center each new state of the canvases gets the next number. */
 export function archiveProjection(
   db: StateWriter,
-  projection: Omit<StationProjectionBody, 'generation'>,
+  projection: NewProjection,
   now: string,
 ): StationProjectionBody {
+  const contentSha256 = hash('sha256', projection.body)
   const active = selectActiveProjection(db)
   const isActive =
-    active?.contentSha256 === projection.contentSha256 &&
+    active?.contentSha256 === contentSha256 &&
     active.sourceCanvasGeneration === projection.sourceCanvasGeneration &&
     active.sourceIntentSha256 === projection.sourceIntentSha256
   if (isActive) {
@@ -41,13 +44,12 @@ export function archiveProjection(
     return known
   }
   const generation = String(BigInt(active?.generation ?? 0) + 1n)
-  const { scope, ...content } = projection
-  const archived = { scope, generation, ...content }
+  const archived = { ...projection, generation, contentSha256 }
   activate(db, archived, now)
   return archived
 }
 
-/** On a Remote. Answers which projection is active now, and whether that is the one at hand. */
+/** On a Remote. Answers which projection is active now, and how it came to that. */
 export function installProjection(
   db: StateWriter,
   projection: StationProjectionBody,
@@ -67,17 +69,10 @@ export const referenceTo = ({
 }: StoredProjection): StationProjectionReference => ({ generation, contentSha256, receivedAt })
 
 function activate(db: StateWriter, projection: StationProjectionBody, receivedAt: string): void {
-  const { generation, contentSha256, sourceCanvasGeneration, sourceIntentSha256 } = projection
-  const { body, createdAt } = projection
-  db.run(INSERT_VERSION, [
-    generation,
-    contentSha256,
-    sourceCanvasGeneration,
-    sourceIntentSha256,
-    body,
-    createdAt,
-    receivedAt,
-  ])
+  const { generation, contentSha256, sourceCanvasGeneration, sourceIntentSha256, body, createdAt } =
+    projection
+  const source = [sourceCanvasGeneration, sourceIntentSha256]
+  db.run(INSERT_VERSION, [generation, contentSha256, ...source, body, createdAt, receivedAt])
   db.run(MOVE_HEAD, [generation, contentSha256])
 }
 
@@ -103,6 +98,9 @@ export function assertWhole({ generation, contentSha256, body }: DeclaredProject
   })
 }
 
+type DeclaredProjection = Pick<StationProjectionBody, 'generation' | 'contentSha256' | 'body'>
+
+/** A Remote installs only canvases that it can show. */
 export function assertPortfolio(body: string): void {
   try {
     decodeStationPortfolioBody(body)
@@ -112,8 +110,6 @@ export function assertPortfolio(body: string): void {
     throw new StationPortfolioError({ operation: 'decode', message })
   }
 }
-
-type DeclaredProjection = Pick<StationProjectionBody, 'generation' | 'contentSha256' | 'body'>
 
 type ProjectionRow = Omit<StoredProjection, 'scope'>
 

@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import { Effect, Layer } from 'effect'
 import { selectProjectionHead } from '../../canvas/active-portfolio.ts'
 import { StationPortfolioError } from '../../canvas/station-portfolio.ts'
@@ -81,24 +80,15 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
           StationProjectionIntegrityError,
         ),
 
-      archiveProjection: (projection) => {
-        const contentSha256 = hash('sha256', projection.body)
-        return check(
+      archiveProjection: (projection) =>
+        change(
           'archive-projection',
-          () => assertPortfolio(projection.body),
-          StationPortfolioError,
+          (db, now) => archiveProjection(db, projection, now),
+          StationProjectionIntegrityError,
         ).pipe(
-          Effect.andThen(
-            change(
-              'archive-projection',
-              (db, now) => archiveProjection(db, { ...projection, contentSha256 }, now),
-              StationProjectionIntegrityError,
-            ),
-          ),
           // A number that was sent may never be given to other canvases.
           Effect.tap(Effect.mapError(state.flush, refusalOr('archive-projection', []))),
-        )
-      },
+        ),
 
       pair: (request) => {
         const { commandCenterInstallationId, stationInstallationId } = request

@@ -25,7 +25,7 @@ import type {
   StationProjectionIntegrityError,
   StationSelfPairingError,
 } from './failures.ts'
-import type { StoredProjection } from './projection-versions.ts'
+import type { NewProjection, StoredProjection } from './projection-versions.ts'
 
 /** Who this installation is among others: its pairing, its role, and the projections that it made or received. */
 export class StationRepository extends Context.Service<StationRepository, StationRepositoryShape>()(
@@ -43,11 +43,8 @@ export interface StationRepositoryShape {
   ) => Effect.Effect<StoredProjection | undefined, StationProjectionIntegrityError | StationPersistenceError>
   /** A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. */
   readonly archiveProjection: (
-    projection: Omit<StationProjectionBody, 'generation' | 'contentSha256'>,
-  ) => Effect.Effect<
-    StationProjectionBody,
-    StationProjectionIntegrityError | StationPersistenceError | StationPortfolioError
-  >
+    projection: NewProjection,
+  ) => Effect.Effect<StationProjectionBody, StationProjectionIntegrityError | StationPersistenceError>
   readonly pair: (
     request: PairRequest,
   ) => Effect.Effect<

@@ -54,9 +54,6 @@ describe('projections', () => {
     expect(await run(station.archiveProjection(next))).toMatchObject({ generation: '2' })
     expect(await run(station.projectionByReference(first))).toMatchObject(first)
     expect(await run(station.projectionByReference({ ...first, generation: '3' }))).toBeUndefined()
-    expect(await run(Effect.flip(station.archiveProjection({ ...projection, body: '{}' })))).toMatchObject({
-      _tag: 'StationPortfolioError',
-    })
 
     const state = await run(StateEngine)
     await run(

@@ -207,7 +207,7 @@ describe('the toolbar', () => {
     await button('Open work surface').click()
     expect(await button('recreate pane').count()).toBe(1)
     expect(await did()).toEqual([
-      ['kill tab', 'pane'],
+      ['kill tab', 't1'],
       ['open', 'pane'],
     ])
   })

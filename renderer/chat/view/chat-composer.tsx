@@ -13,20 +13,22 @@ import { ContextChips } from './context-chips.tsx'
 interface ChatComposerProps {
   agentKey: string
   contextBlocks: readonly ContextBlock[]
+  /** The agent can be spoken to; what is written until then stays. */
+  isLive: boolean
   /** Answers whether the agent got the text. */
   onSend: (text: string) => Promise<boolean>
 }
 
-export function ChatComposer({ agentKey, contextBlocks, onSend }: ChatComposerProps) {
+export function ChatComposer({ agentKey, contextBlocks, isLive, onSend }: ChatComposerProps) {
   const draft = useDraft(agentKey)
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // Not when the agent comes back while the operator types elsewhere.
-    if (!isTextEntry(document.activeElement)) field.current!.focus()
-  }, [])
+    if (isLive && !isTextEntry(document.activeElement)) field.current!.focus()
+  }, [isLive])
   const text = draft.trim()
   const send = async () => {
-    if (!text) return
+    if (!text || !isLive) return
     setDraft(agentKey, '')
     if (!(await onSend(text))) returnToDraft(agentKey, text)
   }
@@ -54,7 +56,7 @@ export function ChatComposer({ agentKey, contextBlocks, onSend }: ChatComposerPr
       <footer>
         <ContextChips blocks={contextBlocks} />
         <Kbd className={css.hint}>{keyHint('⌘↵ send')}</Kbd>
-        <Button variant="primary" type="submit" disabled={!text}>
+        <Button variant="primary" type="submit" disabled={!text || !isLive}>
           <ArrowUp aria-hidden="true" />
           send
         </Button>

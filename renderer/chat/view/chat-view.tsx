@@ -39,28 +39,33 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
     [agentKey],
   )
   const { status, transcript, sessionId } = chat
+  const isLive = status === 'live'
   return (
     <>
       <ChatHeader agentKey={agentKey} name={name} chat={chat} actions={actions} />
-      {status === 'live' ? (
-        <div className={css.session}>
-          <div className={css.ledger}>
-            {transcript.length > 0 ? (
-              <ChatTranscript items={transcript} onAnswerPermission={answer} />
-            ) : (
-              <p className={css.empty}>Connected. Message {name} to begin.</p>
-            )}
+      <div className={css.session}>
+        <div className={css.ledger}>
+          {!isLive ? (
+            <Detached agentKey={agentKey} chat={chat} />
+          ) : transcript.length > 0 ? (
+            <ChatTranscript items={transcript} onAnswerPermission={answer} />
+          ) : (
+            <p className={css.empty}>Connected. Message {name} to begin.</p>
+          )}
+          {/* Whoever is writing when the agent goes can write on. */}
+          {(isLive || transcript.length > 0) && (
             <ChatComposer
               agentKey={agentKey}
               contextBlocks={contextBlocks}
+              isLive={isLive}
               onSend={(text) => sendPrompt(agentKey, text, contextBlocks)}
             />
-          </div>
-          <SessionRail sessionId={sessionId} contextBlocks={contextBlocks} transcript={transcript} />
+          )}
         </div>
-      ) : (
-        <Detached agentKey={agentKey} chat={chat} />
-      )}
+        {isLive && (
+          <SessionRail sessionId={sessionId} contextBlocks={contextBlocks} transcript={transcript} />
+        )}
+      </div>
     </>
   )
 }

@@ -1,3 +1,4 @@
+import { RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { kindOf } from '../../../shared/canvas/kinds.ts'
@@ -7,9 +8,10 @@ import { nodeTitle, nodeTypeLabel } from '../../app/canvas/node-text.ts'
 import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
 import { usePageState } from '../../app/state.ts'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../canvas/cards/agent-identity.ts'
-import { herdrFacts$ } from '../../herdr/index.ts'
+import { herdr$, refreshHerdrMeta } from '../../herdr/index.ts'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { agentSeat$ } from '../../work/terminal/index.ts'
+import { KindKey } from '../kind-key.tsx'
 import css from './kind-surface.module.css'
 
 /** Who or what the node stands for, and how it is. */
@@ -25,9 +27,10 @@ interface IdentityRowProps {
   name: string
   live: string
   tooltip?: string
+  children?: ReactNode
 }
 
-function IdentityRow({ mark, name, live, tooltip = name }: IdentityRowProps) {
+function IdentityRow({ mark, name, live, tooltip = name, children }: IdentityRowProps) {
   return (
     <div className={css.identity} data-tooltip={tooltip}>
       {mark}
@@ -35,6 +38,7 @@ function IdentityRow({ mark, name, live, tooltip = name }: IdentityRowProps) {
         <strong className={css.name}>{name}</strong>
         <span className={css.live}>{live}</span>
       </div>
+      {children}
     </div>
   )
 }
@@ -67,9 +71,24 @@ function AgentIdentityRow({ node }: { node: CanvasNode }) {
 }
 
 function HerdrGlance({ node }: { node: CanvasNode }) {
-  const facts = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id])
+  const { agent, agentStatus, focused } = useStore(herdr$, (state) => state.metaByNodeId[node.id]?.meta) ?? {}
+  const connection = useStore(herdr$, (state) => state.connectionByNodeId[node.id]?.state)
   const binding = node.devev?.herdr
   if (!binding) return null
-  const live = [binding.host, facts?.agentStatus, facts?.connection ?? 'connected'].filter(Boolean)
-  return <IdentityRow name={nodeTitle(node)} live={live.join(' · ')} />
+  const live = [binding.host, agent, agent && agentStatus, connection ?? 'connected'].filter(Boolean)
+  return (
+    <IdentityRow
+      mark={<HarnessMark agent={agent} size={22} focused={focused} title={false} />}
+      name={nodeTitle(node)}
+      live={live.join(' · ')}
+    >
+      <KindKey
+        label="Refresh herdr meta"
+        tooltip="refresh pane meta"
+        onClick={() => void refreshHerdrMeta(node.id, binding)}
+      >
+        <RefreshCw />
+      </KindKey>
+    </IdentityRow>
+  )
 }

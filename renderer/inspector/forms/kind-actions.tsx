@@ -1,4 +1,4 @@
-import { Inbox, ListPlus, ListTodo, MessageSquare, Radio, SquareTerminal, SquareX } from 'lucide-react'
+import { Eye, Inbox, ListPlus, ListTodo, MessageSquare, Radio, SquareTerminal, SquareX } from 'lucide-react'
 import { useState } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
@@ -13,7 +13,7 @@ import { usePageState } from '../../app/state.ts'
 import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
 import { openWorkDetail } from '../../canvas/cards/card-requests.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
-import { herdrFacts$ } from '../../herdr/index.ts'
+import { herdrFacts$, killHerdrPane, markHerdrPaneSeen, openHerdrTerminal } from '../../herdr/index.ts'
 import { KindKey } from '../kind-key.tsx'
 import { AddTask } from './add-task.tsx'
 
@@ -67,27 +67,37 @@ function TerminalKey({ node }: { node: CanvasNode }) {
 }
 
 function HerdrKindKeys({ node }: { node: CanvasNode }) {
-  const actions = useStore(herdrFacts$, (facts) => facts.actions)
+  const status = useStore(herdrFacts$, ({ byNodeId }) => byNodeId[node.id]?.agentStatus)
   const { armed, press } = useTwoStep<'kill'>()
   const binding = node.devev?.herdr
-  if (!binding || !actions) return null
+  if (!binding) return null
   return (
     <>
       <KindKey
         label="Open work surface"
         tooltip={`open · ${binding.host}`}
         tone="cyan"
-        onClick={() => actions.open(node.id, binding, nodeTitle(node))}
+        onClick={() => openHerdrTerminal(node.id, binding, nodeTitle(node))}
       >
         <SquareTerminal />
       </KindKey>
+      {binding.paneId && status === 'done' && (
+        <KindKey
+          label="Mark seen"
+          tooltip="mark pane seen (done → idle)"
+          tone="amber"
+          onClick={() => markHerdrPaneSeen(node.id, binding)}
+        >
+          <Eye />
+        </KindKey>
+      )}
       {binding.paneId && (
         <KindKey
           danger
           label={armed ? 'Confirm kill pane' : 'Kill pane'}
           tooltip={armed ? 'click again to kill pane' : 'arm kill pane (3s)'}
           active={armed !== undefined}
-          onClick={() => press('kill', () => actions.killPane(node.id, binding))}
+          onClick={() => press('kill', () => killHerdrPane(node.id, binding))}
         >
           <SquareX />
         </KindKey>

@@ -46,6 +46,7 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
       <ShelfSection
         label="Published"
         items={shown}
+        selected={selected}
         nothing={wanted ? 'No matching artifacts' : 'No artifacts published yet'}
       >
         {(artifact) => {

@@ -12,6 +12,8 @@ interface LongListProps<Item> {
   itemHeight: number
   /** Where it is read first. */
   startsAt?: 'start' | 'end'
+  /** Is drawn wherever it stands, so that it can be scrolled to. */
+  shown?: Item
   className?: string
   children: (item: Item) => ReactNode
 }
@@ -21,6 +23,7 @@ export function LongList<Item>({
   items,
   itemHeight,
   startsAt = 'start',
+  shown,
   className,
   children,
 }: LongListProps<Item>) {
@@ -33,6 +36,7 @@ export function LongList<Item>({
         className={className}
         // The last stretch may hold a single item.
         startsNear={startsAt === 'start' ? index === 0 : index >= count - 2}
+        isShown={shown !== undefined && stretch.includes(shown)}
         height={stretch.length * itemHeight}
       >
         {() => stretch.map(children)}
@@ -43,12 +47,13 @@ export function LongList<Item>({
 
 interface StretchProps {
   startsNear: boolean
+  isShown: boolean
   height: number
   className: string | undefined
   children: () => ReactNode
 }
 
-function Stretch({ startsNear, height, className, children }: StretchProps) {
+function Stretch({ startsNear, isShown, height, className, children }: StretchProps) {
   const box = useRef<HTMLDivElement>(null)
   const [isNear, setNear] = useState(startsNear)
   const [seenHeight, setSeenHeight] = useState<number>()
@@ -67,9 +72,10 @@ function Stretch({ startsNear, height, className, children }: StretchProps) {
     observer.observe(box.current!)
     return () => observer.disconnect()
   }, [])
+  const isDrawn = isNear || isShown
   return (
-    <div ref={box} className={className} style={isNear ? undefined : { height: seenHeight ?? height }}>
-      {isNear && children()}
+    <div ref={box} className={className} style={isDrawn ? undefined : { height: seenHeight ?? height }}>
+      {isDrawn && children()}
     </div>
   )
 }

@@ -89,12 +89,13 @@ const ROW_HEIGHT = 53
 interface ShelfSectionProps<Item> {
   label: string
   items: readonly Item[]
+  selected: Item | undefined
   /** Stands there when there are none. */
   nothing: string
   children: (item: Item) => ReactNode
 }
 
-export function ShelfSection<Item>({ label, items, nothing, children }: ShelfSectionProps<Item>) {
+export function ShelfSection<Item>({ label, items, selected, nothing, children }: ShelfSectionProps<Item>) {
   const heading = useId()
   return (
     <section aria-labelledby={heading} className={css.section}>
@@ -103,7 +104,7 @@ export function ShelfSection<Item>({ label, items, nothing, children }: ShelfSec
         <span>{items.length}</span>
       </header>
       {items.length === 0 && <p className={css.nothing}>{nothing}</p>}
-      <LongList items={items} itemHeight={ROW_HEIGHT} className={css.stretch}>
+      <LongList items={items} itemHeight={ROW_HEIGHT} shown={selected} className={css.stretch}>
         {children}
       </LongList>
     </section>

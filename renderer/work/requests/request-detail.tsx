@@ -25,6 +25,7 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
   const about = `answer to ${request.id}`
   // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
   const [draft] = useDraft(about)
+  const isTooLate = !isPending(request) && !isResolving
   const context = [requestDetails(request), request.reason].filter(Boolean).join('\n\n')
   const attachments = request.history.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))
   return (
@@ -38,7 +39,7 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
       footer={
         (isPending(request) || draft?.trim()) && (
           <>
-            {!isPending(request) && !isResolving && (
+            {isTooLate && (
               <p className={css.late}>This request was resolved without your answer: {request.state}.</p>
             )}
             <AnswerForm
@@ -47,6 +48,7 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
               placeholder="Provide the decision, information, or authorization the agent needs…"
               rows={7}
               isPending={isResolving}
+              isHeld={isTooLate}
               accept={{ label: 'Send response' }}
               refuse={{ label: 'Reject' }}
               onAnswer={(text, way) => onResolve(request, text, way === 'accept' ? 'completed' : 'rejected')}

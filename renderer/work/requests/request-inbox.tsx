@@ -42,6 +42,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
     <ShelfSection
       label={label}
       items={items}
+      selected={selected}
       nothing={query.trim() ? 'No matching requests' : `No ${label.toLowerCase()}`}
     >
       {(request) => (

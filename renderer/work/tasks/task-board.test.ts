@@ -148,8 +148,21 @@ test('a task is made: what was typed outlasts a slip and a refusal', async () =>
   expect((await cardsIn('Queue')).at(-1)).toBe('Translate the receipts')
   const panel = page.getByRole('complementary', { name: 'Details for Translate the receipts' })
   expect(await panel.textContent()).toContain('Into French.\n\nThen into Dutch.')
+
+  // Also at the end of a long lane the new card is in sight.
+  await page.evaluate(() =>
+    agentDoes((all) => [
+      ...all,
+      ...Array.from({ length: 300 }, (_, index) => ({ ...all[2]!, id: `more-${index}` })),
+    ]),
+  )
   await button('New task').click()
   expect(await field('Title').last().inputValue()).toBe('')
+  await page.keyboard.type('The last')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(async () => ((await card('The last').boundingBox()) ?? { y: Infinity }).y)
+    .toBeLessThan(800)
 })
 
 test('the menu has everything that a drag can do, and is all keys', async () => {

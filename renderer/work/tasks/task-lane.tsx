@@ -32,6 +32,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
   const { holdLane } = useBoard()
   const isOver = useBoardState(({ activeLane }) => activeLane === id)
   const { ref, isDropTarget } = useDroppable({ id, accept: 'task', data: { kind: 'lane', laneId: id } })
+  const selected = useBoardState(({ selectedTaskId }) => tasks.find((task) => task.id === selectedTaskId))
   const entries: (Task | typeof LANDING)[] = [...tasks]
   if (landingAt !== undefined) entries.splice(landingAt, 0, LANDING)
   return (
@@ -58,7 +59,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
         {id === 'closed' && isOver && <p className={css.advice}>{HOW_TO_CLOSE}</p>}
         {entries.length === 0 && <EmptyLane lane={lane} />}
         <Gliding role="list">
-          <LongList items={entries} itemHeight={CARD_HEIGHT} className={css.stretch}>
+          <LongList items={entries} itemHeight={CARD_HEIGHT} shown={selected} className={css.stretch}>
             {(entry) =>
               entry === LANDING ? (
                 <div key={LANDING} className={css.landing} data-glides={LANDING} />

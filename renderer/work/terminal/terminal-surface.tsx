@@ -1,26 +1,16 @@
 import { useEffect, useRef, useState } from 'react'
-import type { KeyboardEvent, MouseEvent } from 'react'
-import { useStore } from 'zustand'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { agentSeat$ } from './agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
-import {
-  closeWorkbenchSurface,
-  dock$,
-  pinWorkbenchSurface,
-  terminalSurfaceId,
-  unpinWorkbenchSurface,
-} from '../../app/dock.ts'
+import { closeWorkbenchSurface, terminalSurfaceId } from '../../app/dock.ts'
 import { isTextEntry } from '../../app/page-keys.ts'
 import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
-import { surfaceById } from '../../app/workbench.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
-import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
-import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { ATTACHING, attachTerminal } from './terminal-attachment.ts'
+import { TerminalFrame, TerminalNotice } from './terminal-frame.tsx'
 import css from './terminal-surface.module.css'
 import { openTerminalView } from './terminal-view.ts'
 import type { TerminalView } from './terminal-view.ts'
@@ -32,7 +22,6 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     binding?.kind === 'native' ? binding : { bindingId: '', hostId: DEFAULT_STATION_HOST_ID }
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<TerminalView>(undefined)
-  const closeButton = useRef<HTMLButtonElement>(null)
   const [geometry, setGeometry] = useState('')
   const [status, setStatus] = useState(ATTACHING)
   const [killFailed, setKillFailed] = useState(false)
@@ -55,76 +44,37 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     setStatus('exited')
   }
 
-  const focusTerminal = (event: MouseEvent) => {
-    const target = event.target as Element
-    if (host.current!.contains(target) || target.closest('button')) return
-    event.preventDefault()
-    view.current?.focus()
-  }
-
-  /** All other keys belong to the program, the one that usually leads on among them. */
-  const leaveByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'F6' || !event.ctrlKey) return
-    event.preventDefault()
-    event.stopPropagation()
-    closeButton.current!.focus()
-  }
-
   const attached = status === 'control'
   const runs = attached || status === ATTACHING
   return (
-    <section
-      className={css.surface}
-      aria-label="Terminal"
-      onMouseDown={focusTerminal}
-      onKeyDownCapture={leaveByKey}
+    <TerminalFrame
+      label="Terminal"
+      surfaceId={terminalSurfaceId(node.id)}
+      caption={`terminal · ${hostId}${runs ? ' · close detaches (session keeps running)' : ''}`}
+      title={(node.type === 'text' && node.text) || 'terminal'}
+      mark={{
+        mode: attached ? 'static' : 'wave',
+        tone: status === 'exited' ? 'crimson' : 'amber',
+        label: status,
+      }}
+      status={[status, geometry].filter(Boolean).join(' · ')}
+      actions={attached && <KillButton onKill={kill} />}
+      host={host}
+      onFocus={() => view.current?.focus()}
+      onClose={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}
     >
-      <OverlayHeader
-        className={css.header}
-        eyebrow={
-          <span className={css.caption}>
-            {`terminal · ${hostId}${runs ? ' · close detaches (session keeps running)' : ''}`}
-          </span>
-        }
-        title={(node.type === 'text' && node.text) || 'terminal'}
-        status={
-          <span className={css.status}>
-            <ActivityMark
-              mode={attached ? 'static' : 'wave'}
-              tone={status === 'exited' ? 'crimson' : 'amber'}
-              size="inline"
-              label={status}
-            />
-            {[status, geometry].filter(Boolean).join(' · ')}
-          </span>
-        }
-        actions={
-          <>
-            <MoveButton id={terminalSurfaceId(node.id)} />
-            {attached && <KillButton onKill={kill} />}
-            <Button
-              ref={closeButton}
-              data-tooltip="Ctrl+F6 leads here from the terminal"
-              onClick={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}
-            >
-              Close
-            </Button>
-          </>
-        }
-      />
-      <div ref={host} className={css.host} />
       {attached && killFailed && (
-        <p role="alert" className={css.ended}>
+        <TerminalNotice role="alert">
           The program could not be stopped and runs on. Try again.
-        </p>
+        </TerminalNotice>
       )}
       {!runs && (
-        <p className={css.ended}>
+        <TerminalNotice>
           {status === 'exited' ? 'The program has ended.' : 'This terminal cannot be shown.'} Close this view
           and open the terminal from its card to start again.
-        </p>
+        </TerminalNotice>
       )}
-    </section>
+    </TerminalFrame>
   )
 }
 
@@ -169,19 +119,6 @@ function show(
     cancelAnimationFrame(frame)
     attachment.release()
   }
-}
-
-function MoveButton({ id }: { id: string }) {
-  const pinned = useStore(dock$, ({ registry }) => surfaceById(registry, id)?.zone === 'pinned')
-  return pinned ? (
-    <Button title="Move to focus shell" onClick={() => unpinWorkbenchSurface(id)}>
-      Unpin
-    </Button>
-  ) : (
-    <Button title="Pin to side dock" onClick={() => pinWorkbenchSurface(id)}>
-      Pin
-    </Button>
-  )
 }
 
 function KillButton({ onKill }: { onKill: () => void }) {

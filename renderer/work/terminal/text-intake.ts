@@ -27,11 +27,4 @@ export function takeText(host: HTMLElement, widget: Terminal, signal: AbortSigna
     widget.focus()
   }
   host.addEventListener('drop', onDrop, options)
-
-  // The window has a menu for text fields only. On this event the widget puts its own under the pointer, which is too
-  // late when it comes from the system.
-  const onPress = ({ button, clientX, clientY }: MouseEvent) => {
-    if (button === 2) widget.element!.dispatchEvent(new MouseEvent('contextmenu', { clientX, clientY }))
-  }
-  host.addEventListener('mousedown', onPress, options)
 }

@@ -1,0 +1,10 @@
+import { CURRENT_STATE_SCHEMA_VERSION } from '../state/migration.ts'
+import { CURRENT_STATION_PROTOCOL_SUPPORT } from './protocol/preface.ts'
+import type { StationProtocolPeerDiagnostics } from './protocol/preface.ts'
+
+/** How this installation describes itself to others. */
+export const ownDiagnostics = (appVersion: string): StationProtocolPeerDiagnostics => ({
+  appVersion,
+  stateSchemaVersion: CURRENT_STATE_SCHEMA_VERSION,
+  support: CURRENT_STATION_PROTOCOL_SUPPORT,
+})

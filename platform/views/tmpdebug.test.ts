@@ -1,0 +1,341 @@
+import { createSocket } from 'node:dgram'
+import { appendFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
+import { ORIGIN, startDesktop } from '../testing/desktop.ts'
+
+const PUBLIC = '93.184.216.34'
+process.env.ORLEND_E2E_HOSTS = [
+  `site.test=${PUBLIC}>127.0.0.1`,
+  `other.test=${PUBLIC}>127.0.0.1`,
+  'inside.test=10.0.0.1>127.0.0.1',
+].join()
+
+/** Every page of the site, by its path. */
+const pages: Record<string, string> = {}
+const site = createServer(({ url, headers }, response) => {
+  const path = url!.slice(1)
+  if (path === 'away') return void response.writeHead(302, { location: pages.away }).end()
+  if (path === 'download') response.setHeader('content-disposition', 'attachment; filename=it.zip')
+  if (path === 'nothing') response.statusCode = 204
+  response.setHeader('content-type', path.endsWith('.js') ? 'text/javascript' : 'text/html; charset=utf-8')
+  if (path === 'cookie') response.setHeader('set-cookie', 'login=yes; max-age=1000')
+  response.end(path === 'cookie' ? String(headers.cookie) : (pages[path] ?? '<!doctype html><title>Plain</title>'))
+})
+/** Stands for everything on this machine that a page has no business with. */
+const secret = createServer((_, response) => response.setHeader('access-control-allow-origin', '*').end('secret'))
+let connections = 0
+secret.on('connection', () => connections++)
+
+const desktop = startDesktop()
+const { views } = desktop.platform
+const open: EmbeddedView[] = []
+let address = ''
+let secretPort = 0
+
+const portOf = async (server: Server) => {
+  server.listen(0, '::')
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+beforeAll(async () => {
+  address = `http://site.test:${await portOf(site)}`
+  secretPort = await portOf(secret)
+})
+
+afterEach(async () => {
+  const closed = open.splice(0).filter((view) => !view.isDestroyed())
+  await Promise.all(closed.map((view) => (view.close(), next(view, 'destroyed'))))
+})
+
+afterAll(async () => {
+  await Promise.all(partitions.map((partition) => partition.flush()))
+  await desktop.end()
+  for (const server of [site, secret]) server.close().closeAllConnections()
+})
+
+const next = (view: EmbeddedView, event: keyof ViewEvents) =>
+  new Promise<void>((resolve) => view.once(event, () => resolve()))
+
+const policy: NetworkPolicy = {
+  networkDecision: (url) => (new URL(url).hostname.endsWith('.test') ? 'resolve' : 'deny'),
+  allowsAddress: (judged) => judged === PUBLIC,
+}
+
+const partitions: Partition[] = []
+
+function openView(name = 'persist:one'): EmbeddedView {
+  const partition = views.fromPartition(name)
+  partition.setNetworkPolicy(policy)
+  partitions.push(partition)
+  const view = views.open(partition)
+  open.push(view)
+  return view
+}
+
+/** What a view tells, a line for each event. */
+function record(view: EmbeddedView): string[] {
+  const told: string[] = []
+  const events: (keyof ViewEvents)[] = [
+    'will-navigate',
+    'will-redirect',
+    'did-start-navigation',
+    'did-redirect-navigation',
+    'did-navigate',
+    'did-navigate-in-page',
+    'did-finish-load',
+    'did-fail-load',
+    'render-process-gone',
+    'destroyed',
+  ]
+  for (const event of events) {
+    view.on(event, (...details: unknown[]) => {
+      const words = details.filter((detail) => typeof detail !== 'object' && typeof detail !== 'boolean')
+      told.push([event, ...words].join(' ').replaceAll(address, ''))
+    })
+  }
+  return told
+}
+
+test('a page is loaded, goes elsewhere by itself, and stays where it is when it may not or gets nothing', async () => {
+  pages.first = '<!doctype html><title>First</title><script>history.replaceState(0, "", "/renamed")</script>'
+  const view = openView()
+  const told = record(view)
+  await view.loadUrl(`${address}/first`)
+  expect([view.url(), view.title()]).toEqual([`${address}/renamed`, 'First'])
+  expect(told.splice(0)).toEqual([
+    'did-start-navigation /first',
+    'did-navigate /first',
+    'did-start-navigation /renamed',
+    'did-navigate-in-page /renamed',
+    'did-finish-load',
+  ])
+
+  view.once('will-navigate', (event) => event.preventDefault())
+  await view.evaluate(1, 'location = "/refused"')
+  await expect.poll(() => told).toContain('will-navigate /refused')
+  for (const path of ['download', 'nothing']) {
+    told.length = 0
+    await view.evaluate(1, `location = "/${path}"`)
+    await expect
+      .poll(() => told)
+      .toEqual([`will-navigate /${path}`, `did-start-navigation /${path}`, `did-fail-load -3 ERR_ABORTED /${path}`])
+  }
+  expect(view.url()).toBe(`${address}/renamed`)
+
+  told.length = 0
+  pages.away = `${address}/there`
+  await view.evaluate(1, 'location = "/away"')
+  await expect.poll(() => told).toContain('did-finish-load')
+  expect(told).toEqual([
+    'will-navigate /away',
+    'did-start-navigation /away',
+    'will-redirect /there',
+    'did-redirect-navigation /there',
+    'did-navigate /there',
+    'did-finish-load',
+  ])
+  await expect(view.loadUrl('http://inside.test/')).rejects.toThrow('ERR_SOCKS_CONNECTION_FAILED')
+  await expect(view.loadUrl(`${address}/download`)).rejects.toThrow('ERR_ABORTED')
+})
+
+test('scripts run where the page cannot see them, pictures need no window, and nothing holds a page up', async () => {
+  pages.stubborn = `<!doctype html><title>Stubborn</title><script>
+    alert(1); document.title = [confirm(1), prompt(1), typeof mine].join()
+    onbeforeunload = (event) => event.preventDefault()
+  </script>`
+  const view = openView()
+  await view.loadUrl(`${address}/stubborn`)
+  expect(view.title()).toBe('false,,undefined')
+  await view.evaluate(7, 'globalThis.mine = { a: [1] }')
+  expect(await view.evaluate(7, 'Promise.resolve(mine)')).toEqual({ a: [1] })
+  expect(await view.evaluate(8, 'typeof mine')).toBe('undefined')
+  await expect(view.evaluate(7, 'throw new TypeError("not here")')).rejects.toThrow('TypeError: not here')
+
+  view.setBounds({ x: 0, y: 0, width: 321, height: 123 })
+  const picture = Buffer.from(await view.capture())
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([321, 123])
+
+  const stuck = view.evaluate(7, 'for (;;);')
+  view.close()
+  await Promise.all([next(view, 'destroyed'), expect(stuck).rejects.toThrow()])
+
+  const crashing = openView()
+  await crashing.loadUrl(`${address}/first`)
+  const told = record(crashing)
+  crashing.loadUrl('chrome://crash').catch(() => {})
+  await expect.poll(() => told).toContain('render-process-gone')
+})
+
+test('a page reaches nothing but what its partition allows', async () => {
+  const packets: unknown[] = []
+  const udp = createSocket('udp4', (packet) => packets.push(packet)).bind(0, '127.0.0.1')
+  await once(udp, 'listening')
+  const targets = ['127.0.0.1', 'localhost', '[::1]', 'inside.test', 'any.localhost'].map(
+    (host) => `//${host}:${secretPort}`,
+  )
+  pages['worker.js'] = `onmessage = async ({ data }) => {
+    for (const target of data) await fetch('http:' + target).catch(() => {})
+    postMessage(0)
+  }`
+  pages.away = `http://127.0.0.1:${secretPort}/`
+  pages.prisoner = `<!doctype html><body><script>
+    const targets = ${JSON.stringify(targets)}
+    const add = (tag, properties) => document.body.append(Object.assign(document.createElement(tag), properties))
+    onload = async () => {
+      for (const target of targets) {
+        for (const rel of ['preconnect', 'prefetch', 'dns-prefetch', 'stylesheet']) add('link', { rel, href: 'http:' + target })
+        add('img', { src: 'http:' + target })
+        add('iframe', { src: 'http:' + target })
+        open('http:' + target)
+        try { new WebSocket('ws:' + target) } catch {}
+        navigator.sendBeacon('http:' + target)
+        await fetch('http:' + target, { mode: 'no-cors' }).catch(() => {})
+      }
+      add('iframe', { src: '/away' })
+      await fetch('/away').catch(() => {})
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp.address().port}' }] })
+      peer.createDataChannel('x')
+      await peer.setLocalDescription(await peer.createOffer())
+      const worker = new Worker('/worker.js')
+      worker.postMessage(targets)
+      await new Promise((resolve) => (worker.onmessage = resolve))
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      document.title = 'tried'
+    }
+  </script>`
+  for (const name of ['persist:one', 'memory']) {
+    const view = openView(name)
+    await view.loadUrl(`${address}/prisoner`)
+    await expect.poll(() => view.evaluate(1, 'document.title')).toBe('tried')
+    await expect(view.loadUrl(`${address}/away`)).rejects.toThrow('ERR_SOCKS_CONNECTION_FAILED')
+    for (const target of targets) await expect(view.loadUrl(`http:${target}`)).rejects.toThrow()
+  }
+  expect([connections, packets.length]).toEqual([0, 0])
+  udp.close()
+})
+
+test('what a partition keeps is its own, outlives its browser, and goes when it is cleared', async () => {
+  const cookieIn = async (name: string) => {
+    const view = openView(name)
+    await view.loadUrl(`${address}/cookie`)
+    return view.evaluate(1, 'document.body.textContent')
+  }
+  const one = views.fromPartition('persist:one')
+  expect(await cookieIn('persist:one')).toBe('undefined')
+  expect(await cookieIn('persist:one')).toBe('login=yes')
+  expect(await cookieIn('persist:two')).toBe('undefined')
+  expect(await cookieIn('memory')).toBe('undefined')
+  expect(await cookieIn('other memory')).toBe('undefined')
+  await one.flush()
+  expect(await cookieIn('persist:one')).toBe('login=yes')
+  await one.clear()
+  expect(await cookieIn('persist:one')).toBe('undefined')
+  expect(views.fromPartition('persist:one')).toBe(one)
+  expect(one.storagePath()!.startsWith(`${views.roots().sessionDataPath}/`)).toBe(true)
+  expect(views.fromPartition('persist:../..').storagePath()).toMatch(/\/pages\/[^/]+$/)
+})
+
+test('an operator works in a page as if it were part of the window', async () => {
+  desktop.pages.main = `<title>Main</title><style>body { margin: 0 } #box { position: absolute; left: 100px; top: 50px; width: 600px; height: 400px }</style>
+    <input id=own><div id=box tabindex=0 data-embedded-view></div><script>
+    keys = []; presses = 0
+    addEventListener('keydown', ({ key }) => keys.push(key), true)
+    box.onmousedown = () => presses++
+    box.onkeydown = ({ key }) => key === 'F6' && own.focus()
+  </script>`
+  pages.form = `<!doctype html><style>* { margin: 0; height: 30px; box-sizing: border-box } body { height: 3000px }</style>
+    <input id=field><br><select id=list><option>one<option>two</select><br><a href="/first">link</a><br>
+    <iframe id=frame src="${address.replace('site', 'other')}/inner" style="position: absolute; top: 200px; left: 0; border: 0"></iframe>`
+  pages.inner = '<!doctype html><style>* { margin: 0 }</style><input id=inner oninput="parent.postMessage(value, \'*\')">'
+  const window = desktop.open()
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await window.loadUrl(`${ORIGIN}/main`)'+'\n')
+  await window.loadUrl(`${ORIGIN}/main`)
+  const view = openView()
+  window.contentView.add(view)
+  view.setBounds({ x: 100, y: 50, width: 600, height: 400 })
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await view.loadUrl(`${address}/form`)'+'\n')
+  await view.loadUrl(`${address}/form`)
+  const user = await desktop.userAt('/main')
+  const valueOf = (name: string) => view.evaluate(1, `${name}.value`)
+  const box = user.locator('#box')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.c'+'\n')
+  await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.childElementCount)).toBe(1)
+
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.click(150, 60)'+'\n')
+  await user.mouse.click(150, 60)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.type('Grüße')"+'\n')
+  await user.keyboard.type('Grüße')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => valueOf('field')).toBe('Grüße')"+'\n')
+  await expect.poll(() => valueOf('field')).toBe('Grüße')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Control+A')"+'\n')
+  await user.keyboard.press('Control+A')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Control+X')"+'\n')
+  await user.keyboard.press('Control+X')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => valueOf('field')).toBe('')"+'\n')
+  await expect.poll(() => valueOf('field')).toBe('')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Control+V')"+'\n')
+  await user.keyboard.press('Control+V')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Control+V')"+'\n')
+  await user.keyboard.press('Control+V')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => valueOf('field')).toBe('GrüßeGrüße')"+'\n')
+  await expect.poll(() => valueOf('field')).toBe('GrüßeGrüße')
+
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.click(110, 95)'+'\n')
+  await user.mouse.click(110, 95)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.move(120, 160)'+'\n')
+  await user.mouse.move(120, 160)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('ArrowDown')"+'\n')
+  await user.keyboard.press('ArrowDown')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Enter')"+'\n')
+  await user.keyboard.press('Enter')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => valueOf('list')).toBe('two')"+'\n')
+  await expect.poll(() => valueOf('list')).toBe('two')
+
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await view.evaluate(1, \'addEventListener("message", ({ data }) => (globalThis.told = data)'+'\n')
+  await view.evaluate(1, 'addEventListener("message", ({ data }) => (globalThis.told = data)); 0')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.click(150, 260)'+'\n')
+  await user.mouse.click(150, 260)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.type('in a frame')"+'\n')
+  await user.keyboard.type('in a frame')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => view.evaluate(1, 'globalThis.told')).toBe('in a frame')"+'\n')
+  await expect.poll(() => view.evaluate(1, 'globalThis.told')).toBe('in a frame')
+
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.move(600, 300)'+'\n')
+  await user.mouse.move(600, 300)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.mouse.wheel(0, 500)'+'\n')
+  await user.mouse.wheel(0, 500)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => view.evaluate(1, 'scrollY')).toBe(500)"+'\n')
+  await expect.poll(() => view.evaluate(1, 'scrollY')).toBe(500)
+
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" expect(await user.evaluate('[presses > 0, keys]')).toEqual([true, []])"+'\n')
+  expect(await user.evaluate('[presses > 0, keys]')).toEqual([true, []])
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Control+F6')"+'\n')
+  await user.keyboard.press('Control+F6')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.type('out')"+'\n')
+  await user.keyboard.type('out')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" expect(await user.evaluate('own.value')).toBe('out')"+'\n')
+  expect(await user.evaluate('own.value')).toBe('out')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('Tab')"+'\n')
+  await user.keyboard.press('Tab')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await user.keyboard.press('End')"+'\n')
+  await user.keyboard.press('End')
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" await expect.poll(() => view.evaluate(1, 'scrollY')).toBeGreaterThan(2000)"+'\n')
+  await expect.poll(() => view.evaluate(1, 'scrollY')).toBeGreaterThan(2000)
+
+  // Its page loads anew, and the next window shows it without a load.
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await user.reload()'+'\n')
+  await user.reload()
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.c'+'\n')
+  await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.childElementCount)).toBe(1)
+  const hidden = views.openHiddenHost()
+  hidden.contentView.add(view)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+' await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.c'+'\n')
+  await expect.poll(() => box.evaluate((element: { childElementCount: number }) => element.childElementCount)).toBe(0)
+  appendFileSync('/tmp/views/prog', Math.round(performance.now())+" expect(await valueOf('field')).toBe('GrüßeGrüße')"+'\n')
+  expect(await valueOf('field')).toBe('GrüßeGrüße')
+})

@@ -1,0 +1,113 @@
+import { kindOf } from '../../shared/canvas/kinds.ts'
+import { resolveHerdrOnDelete } from '../../shared/canvas/on-delete.ts'
+import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
+import type { DevevHerdr } from '../../shared/canvas/types.ts'
+import type { HerdrCreated } from '../../shared/ipc/records/herdr.ts'
+import { getOrlendApi } from '../app/bridge.ts'
+import { commitDoc } from '../app/canvas/document.ts'
+import { editNode, nodeById } from '../app/canvas/edit.ts'
+import { state$ } from '../app/state.ts'
+import { setConnectionEvent, setHerdrToast } from './herdr-store.ts'
+import { closeHerdrTerminal, rebindHerdrTerminal } from './pane-views.ts'
+
+// Every outcome is told in the toast.
+
+type HerdrDeleteAction = 'kill-pane' | 'detach' | 'noop'
+
+export function herdrDeleteAction({
+  onDelete,
+  paneId,
+  explicitKill,
+}: Pick<DevevHerdr, 'onDelete' | 'paneId'> & { readonly explicitKill: boolean }): HerdrDeleteAction {
+  if (explicitKill) return paneId ? 'kill-pane' : 'noop'
+  return onDelete === 'kill-pane' && paneId ? 'kill-pane' : 'detach'
+}
+
+/** Takes the node off the canvas. Its pane goes on running. */
+export function detachHerdrNode(nodeId: string): void {
+  closeHerdrTerminal(nodeId)
+  const { doc, selectedNodeId } = state$.getState()
+  if (!nodeById(doc, nodeId)) return
+  const nodes = doc.nodes.filter(({ id }) => id !== nodeId)
+  const edges = doc.edges.filter(({ fromNode, toNode }) => fromNode !== nodeId && toNode !== nodeId)
+  const isSelected = selectedNodeId === nodeId
+  commitDoc({ ...doc, nodes, edges }, true, true, isSelected ? { selectedNodeId: '' } : {})
+}
+
+export async function killHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<void> {
+  const { host, session = null, paneId } = herdr
+  if (!paneId) return setHerdrToast('Kill unavailable — pane id missing')
+  const kill = getOrlendApi()?.herdrKillPane
+  if (!kill) return setHerdrToast('Kill unavailable — herdr API missing')
+  closeHerdrTerminal(nodeId)
+  const answer = await kill(host, session, paneId)
+  if (!answer.ok) return setHerdrToast(answer.message || 'Kill pane failed — card kept')
+  setConnectionEvent(nodeId, { type: 'pane_closed' })
+  setHerdrToast('Pane closed on host')
+  detachHerdrNode(nodeId)
+}
+
+export async function killHerdrTab(nodeId: string, herdr: DevevHerdr): Promise<void> {
+  const { host, session = null, tabId } = herdr
+  if (!tabId) return setHerdrToast('Kill tab unavailable — no tab id')
+  const kill = getOrlendApi()?.herdrKillTab
+  if (!kill) return setHerdrToast('Kill tab unavailable — herdr API missing')
+  closeHerdrTerminal(nodeId)
+  const answer = await kill(host, session, tabId)
+  if (!answer.ok) return setHerdrToast(answer.message || 'Kill tab failed — card kept')
+  setHerdrToast('Tab closed on host')
+  detachHerdrNode(nodeId)
+}
+
+/** False for a node without a binding. One whose pane cannot be killed stays. */
+export async function handleHerdrNodeDelete(nodeId: string): Promise<boolean> {
+  const node = nodeById(state$.getState().doc, nodeId)
+  const herdr = node?.devev?.herdr
+  if (!herdr || kindOf(node) !== 'herdr') return false
+  const onDelete = resolveHerdrOnDelete(herdr)
+  const action = herdrDeleteAction({ onDelete, paneId: herdr.paneId, explicitKill: false })
+  if (action === 'kill-pane') await killHerdrPane(nodeId, herdr)
+  else detachHerdrNode(nodeId)
+  return true
+}
+
+/** Gives the node a new pane, in a tab of its own beside where the old one was. */
+export async function recreateHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<void> {
+  const { host, session = null, workspaceId } = herdr
+  const api = getOrlendApi()
+  if (!api?.herdrEnsureServer) return setHerdrToast('Recreate unavailable')
+  const server = await api.herdrEnsureServer(host, session)
+  if (!server.ok) return setHerdrToast(server.message || 'ensure server failed')
+
+  const fail = (message: string) => {
+    setHerdrToast(message)
+    setConnectionEvent(nodeId, { type: 'manual_fail' })
+  }
+  let made: HerdrCreated = {}
+  if (workspaceId && api.herdrCreateTab) {
+    const answer = await api.herdrCreateTab(host, session, { workspaceId, label: 'recreate' })
+    if (!answer.ok) return fail(answer.message || 'recreate tab failed — open attach wizard')
+    made = answer.data
+  }
+  const { paneId, terminalId, tabId = herdr.tabId } = made
+  if (!paneId) return fail('recreate needs a workspace — open attach wizard to create a new pane')
+
+  const { terminalId: _, ...kept } = herdr
+  const bound: DevevHerdr = { ...kept, paneId, ...(terminalId && { terminalId }), ...(tabId && { tabId }) }
+  editNode(nodeId, (node) =>
+    node.type === 'text'
+      ? {
+          ...node,
+          devev: {
+            ...node.devev,
+            entity: { kind: 'herdr' },
+            ...(isValidStationHostId(host) && { host }),
+            herdr: bound,
+          },
+        }
+      : node,
+  )
+  setConnectionEvent(nodeId, { type: 'reconnected' })
+  rebindHerdrTerminal(nodeId, bound)
+  setHerdrToast('Pane recreated and rebound')
+}

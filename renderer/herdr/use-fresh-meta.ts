@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import type { DevevHerdr } from '../../shared/canvas/types.ts'
+import { herdr$ } from './herdr-store.ts'
+import { refreshHerdrMetaAtRest, registerHerdrMetaPoll, scheduleRefreshHerdrMeta } from './meta-refresh.ts'
+import { onHerdrMirrorChange, subscribeHerdrMirror } from './mirror.ts'
+import { subscribeHerdrServiceMap } from './service-map.ts'
+
+/** Keeps what is known of the pane fresh while a card shows it. */
+export function useFreshMeta(nodeId: string, herdr: DevevHerdr): void {
+  const { host, session, paneId } = herdr
+  // Only the default session of a host is followed.
+  const canBeTold = Boolean(host && paneId && !session)
+  const isTold = useStore(herdr$, ({ mirrorByHost }) => canBeTold && mirrorByHost[host]?.fresh === true)
+
+  useEffect(() => {
+    subscribeHerdrMirror()
+    subscribeHerdrServiceMap()
+  }, [])
+
+  useEffect(() => {
+    if (!canBeTold) return
+    return onHerdrMirrorChange(({ kind, hostId }) => {
+      if (kind === 'change' && hostId === host) scheduleRefreshHerdrMeta(nodeId, herdr)
+    })
+  }, [canBeTold, nodeId, host, herdr])
+
+  useEffect(() => {
+    if (!paneId) return
+    const stopWaiting = refreshHerdrMetaAtRest(nodeId, herdr)
+    const stopPolling = isTold ? undefined : registerHerdrMetaPoll(nodeId, herdr)
+    return () => {
+      stopWaiting()
+      stopPolling?.()
+    }
+  }, [isTold, nodeId, paneId, herdr])
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { becomeCenter } from './harness/canvas.ts'
+import { startTwoStations } from './harness/second-station.ts'
+
+declare const orlend: OrlendRendererApi
+
+test('an operator makes another machine a Remote, also after he had removed it', async () => {
+  await using stations = await startTwoStations()
+  const { page } = stations.center
+  await becomeCenter(page)
+  const add = () =>
+    page.evaluate(() =>
+      orlend.hostsUpsert({
+        id: 'box',
+        label: 'Box',
+        kind: 'remote',
+        sshEndpoint: 'box',
+        capabilities: ['terminal', 'hermes'],
+      }),
+    )
+  const enrol = () => page.evaluate(() => orlend.hostsConfigureRemote('box'))
+  expect(await add()).toMatchObject({ ok: true })
+  expect(await enrol()).toMatchObject({ ok: true, station: { role: 'remote', hostId: 'box' } })
+
+  // Everything else of the other installation finds its place at a new start.
+  expect(await stations.remote.exited).toMatchObject({ code: 1 })
+  await stations.restartRemote()
+
+  expect(await page.evaluate(() => orlend.hostsRemove('box'))).toMatchObject({ ok: true })
+  await add()
+  expect(await enrol()).toMatchObject({ ok: true })
+  expect(stations.remote.process.exitCode).toBeNull()
+})
