@@ -20,6 +20,7 @@ export const START_ORDER = [
   'kernel',
   'terminal control',
   'station control',
+  'fleet',
   'web pages',
 ] as const
 
@@ -27,6 +28,7 @@ export const START_ORDER = [
 export const END_ORDER = [
   'terminals',
   'canvas control',
+  'fleet',
   'station control',
   'work control',
   'web pages',

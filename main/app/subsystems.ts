@@ -16,7 +16,7 @@ import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
 import { ssh } from '../ssh/subsystem.ts'
-import { station, stationControl } from '../station/subsystem.ts'
+import { fleet, station, stationControl } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
 import type { Installation } from './installation.ts'
@@ -36,6 +36,7 @@ const subsystems = [
   pause,
   work,
   stationControl,
+  fleet,
   chats,
   snapshots,
   kernel,

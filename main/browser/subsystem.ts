@@ -1,7 +1,6 @@
-import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
+import { findHostById } from '../hosts/routing-snapshot.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { type BrowserComposition, startBrowserComposition } from './composition.ts'
@@ -29,7 +28,7 @@ export const webPages = {
       composition = await startBrowserComposition({
         state: await run(StateEngine),
         settings: await run(SettingsService),
-        findHost: (id) => (id === DEFAULT_STATION_HOST_ID ? THIS_MACHINE : undefined),
+        findHost: findHostById,
         viewAdapter: attachments.adapter,
         storagePlatform: views,
         push: (info) => push('browserSessionChanged', info),
@@ -72,12 +71,4 @@ export const webPages = {
       },
     }
   },
-}
-
-/** Others are found once there is a list of them. */
-const THIS_MACHINE: RemoteHost = {
-  id: DEFAULT_STATION_HOST_ID,
-  label: DEFAULT_STATION_HOST_ID,
-  kind: 'local',
-  capabilities: ['browser'],
 }

@@ -9,7 +9,11 @@ import { startStationControlServer } from './control/control-server.ts'
 import type { StationControlServer } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
 import type { StationRemoteReportPump } from './control/report-pump.ts'
+import { connectedStations } from './fleet/live-registry.ts'
+import { startFleet } from './fleet/start-fleet.ts'
+import type { FleetServices } from './fleet/start-fleet.ts'
 import { ensureInstallation } from './installation.ts'
+import { StationLivePeerRegistry } from './live-peers.ts'
 import { ownDiagnostics } from './own-diagnostics.ts'
 import type { StationApiRequest } from './protocol/api-records.ts'
 import { StationFleetTargetRepositoryLive } from './state/fleet-targets.ts'
@@ -19,11 +23,38 @@ import { StationStatusLive } from './state/station-status.ts'
 
 /** Who this installation is among others. */
 export const station = {
-  services: Layer.mergeAll(StationRepositoryLive, StationFleetTargetRepositoryLive, StationStatusLive),
+  services: Layer.mergeAll(
+    StationRepositoryLive,
+    StationFleetTargetRepositoryLive,
+    StationStatusLive,
+    Layer.succeed(StationLivePeerRegistry)(connectedStations),
+  ),
 
   open: ({ run }: Shell<StateEngine>): OpenSubsystem => ({
     start: [{ name: 'installation', run: () => run(ensureInstallation) }],
   }),
+}
+
+/** The Remotes of this installation, once it is a Ruvoded Center. */
+export const fleet = {
+  open: ({ run, installation }: Shell<FleetServices>): OpenSubsystem => {
+    let running: Awaited<ReturnType<typeof startFleet>> | undefined
+    const start = async () => {
+      running = await startFleet({ run, diagnostics: ownDiagnostics(installation.version) })
+    }
+    return {
+      start: [{ name: 'fleet', run: start, onQuit: () => void running?.stop() }],
+      end: [
+        {
+          name: 'fleet',
+          drain: async () => {
+            await running?.stop()
+            return undefined
+          },
+        },
+      ],
+    }
+  },
 }
 
 const ENROLMENT: ReadonlySet<StationApiRequest['op']> = new Set(['status', 'pair', 'configure'])

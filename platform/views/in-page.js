@@ -29,7 +29,7 @@ function isTextAt(target, { clientX: x, clientY: y }) {
 
 // The usual list of a select is a window of its own, which is in no picture. This one keeps the size of the other.
 const lists = new CSSStyleSheet()
-const LIST = ':is(:active, :focus):not([multiple], [size])'
+const LIST = ':is(:active, :focus-within, :open):not([multiple], [size])'
 for (const type of ['mousedown', 'keydown']) {
   window.addEventListener(
     type,

@@ -3,14 +3,14 @@ import { createStore } from 'zustand/vanilla'
 
 const KEPT = 'chat drafts'
 
-/** What was typed to an agent and not sent, by agent key. It outlasts the view, the agent's session and the page. */
+/** What was typed to an agent and not sent, by agent key. It outlasts the view, the session and the page. */
 const drafts$ = createStore<{ readonly [agentKey: string]: string | undefined }>()(() =>
-  JSON.parse(globalThis.sessionStorage?.getItem(KEPT) ?? '{}'),
+  JSON.parse(globalThis.localStorage?.getItem(KEPT) ?? '{}'),
 )
 
 drafts$.subscribe((drafts) => {
   try {
-    globalThis.sessionStorage?.setItem(KEPT, JSON.stringify(drafts))
+    globalThis.localStorage?.setItem(KEPT, JSON.stringify(drafts))
   } catch {
     // Too large to be kept: it stays as long as the page does.
   }

@@ -6,6 +6,7 @@ import type { PageSubsystem } from '../app/subsystem.ts'
 import { nodeName } from '../canvas/cards/card-body.tsx'
 import { HerdrCard } from './herdr-card.tsx'
 import { herdrFacts$ } from './herdr-facts.ts'
+import { herdr$ } from './herdr-store.ts'
 import { HerdrToast } from './herdr-toast.tsx'
 import { HerdrToolbarActions } from './herdr-toolbar.tsx'
 import { handleHerdrNodeDelete } from './pane-actions.ts'
@@ -16,7 +17,7 @@ const LABEL_CHARS = 12
 /** The panes of herdr servers. */
 export const herdrPanes: PageSubsystem = {
   name: 'herdr panes',
-  places: { stage: HerdrToast },
+  places: { stage: OverStage },
   nodes: { herdr: { Card: HerdrCard, Toolbar: HerdrToolbarActions, open, create: openHerdrWizard } },
   useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node) }),
   surfaces: {
@@ -27,6 +28,18 @@ export const herdrPanes: PageSubsystem = {
     },
   },
   owners: { herdr: { handleHerdrNodeDelete } },
+}
+
+const HerdrWizard = later(async () => (await import('./wizard/herdr-wizard.tsx')).HerdrWizard)
+
+function OverStage() {
+  const epoch = useStore(herdr$, ({ wizardOpen, wizardEpoch }) => wizardOpen && wizardEpoch)
+  return (
+    <>
+      <HerdrToast />
+      {epoch !== false && <HerdrWizard key={epoch} />}
+    </>
+  )
 }
 
 const useAgentStatus = ({ id }: CanvasNode): string | undefined =>

@@ -40,6 +40,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
   )
   const { status, transcript, sessionId } = chat
   const isLive = status === 'live'
+  const hasBegun = isLive || transcript.length > 0
   return (
     <>
       <ChatHeader agentKey={agentKey} name={name} chat={chat} actions={actions} />
@@ -53,7 +54,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
             <p className={css.empty}>Connected. Message {name} to begin.</p>
           )}
           {/* Whoever is writing when the agent goes can write on. */}
-          {(isLive || transcript.length > 0) && (
+          {hasBegun && (
             <ChatComposer
               agentKey={agentKey}
               contextBlocks={contextBlocks}
@@ -62,7 +63,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
             />
           )}
         </div>
-        {isLive && (
+        {hasBegun && (
           <SessionRail sessionId={sessionId} contextBlocks={contextBlocks} transcript={transcript} />
         )}
       </div>

@@ -67,4 +67,5 @@ function allRows(wizard: HerdrWizardSnapshot): readonly WizardRow[] {
 
 const paneLabel = ({ agent, paneId }: HerdrPaneRow): string => joined(agent, paneId)
 
-const joined = (...parts: readonly (string | false | undefined)[]): string => parts.filter(Boolean).join(' · ')
+const joined = (...parts: readonly (string | false | undefined)[]): string =>
+  parts.filter(Boolean).join(' · ')

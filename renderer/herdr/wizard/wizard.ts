@@ -4,8 +4,10 @@ import type { HerdrPaneRow, HerdrResult, HerdrSession } from '../../../shared/ip
 import { getOrlendApi } from '../../app/bridge.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { addNode } from '../../app/canvas/document.ts'
+import { nodeById } from '../../app/canvas/edit.ts'
 import { makeHerdrNode } from '../../app/canvas/factories.ts'
 import { messageOf } from '../../app/canvas/values.ts'
+import { state$ } from '../../app/state.ts'
 import { herdr$, setHerdrToast } from '../herdr-store.ts'
 import { closeHerdrWizard, isHerdrWizardEpochCurrent } from '../pane-views.ts'
 import { bootstrapHerdrWizard, emptyResult, panesOfTab } from './bootstrap.ts'
@@ -213,7 +215,10 @@ function place(pane: Omit<DevevHerdr, 'host' | 'session'>, title?: string): void
   const { x, y } = herdr$.getState().wizardAnchor
   const present = Object.entries(pane).filter(([, value]) => value)
   const binding: DevevHerdr = { host, session, ...Object.fromEntries(present), onDelete: 'detach' }
-  addNode(makeHerdrNode(x, y, binding, title), { edit: false })
-  setHerdrToast(`Attached herdr · ${host} · ${pane.paneId}`)
+  const node = makeHerdrNode(x, y, binding, title)
+  addNode(node, { edit: false })
+  // A Remote takes no new nodes, and says so itself.
+  const isThere = nodeById(state$.getState().doc, node.id) !== undefined
+  if (isThere) setHerdrToast(`Attached herdr · ${host} · ${pane.paneId}`)
   closeHerdrWizard()
 }

@@ -1,0 +1,96 @@
+import { subscribeHostsSnapshot } from '../../hosts/routing-snapshot.ts'
+import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import type { StationFleetTarget } from '../state/fleet-targets.ts'
+import { StationFleetPeerUnavailable } from './failures.ts'
+import { FleetWorker } from './fleet-worker.ts'
+import type { FleetWorkerOptions, News, StationFleetPeerStatus, StationFleetResult } from './fleet-worker.ts'
+
+const SYNCHRONIZE_TIMEOUT_MS = 15_000
+const SHUTDOWN_GRACE_MS = 2000
+
+interface Options extends FleetWorkerOptions {
+  readonly targets: () => Promise<readonly StationFleetTarget[]>
+}
+
+/** Keeps every enrolled Remote connected, once this installation is a Ruvoded Center. */
+export class FleetSupervisor {
+  readonly #options: Options
+  readonly #workers = new Map<string, FleetWorker>()
+  readonly #unsubscribe: () => void
+  #state: 'idle' | 'running' | 'stopped' = 'idle'
+  #reconciling: Promise<void> = Promise.resolve()
+
+  constructor(options: Options) {
+    this.#options = options
+    this.#unsubscribe = subscribeHostsSnapshot((hosts, previous) => {
+      for (const worker of this.#workers.values()) {
+        const { hostId } = worker.target
+        if (wayTo(hosts, hostId) !== wayTo(previous, hostId)) worker.reconnect()
+      }
+    })
+  }
+
+  async start(): Promise<void> {
+    if (this.#state === 'stopped') return
+    this.#state = 'running'
+    await this.reconcile()
+  }
+
+  /** After targets came or went. */
+  reconcile(): Promise<void> {
+    const next = this.#reconciling.catch(() => {}).then(() => this.#reconcile())
+    this.#reconciling = next
+    return next
+  }
+
+  wake(news: News, hostId?: string): void {
+    const workers = hostId === undefined ? this.#workers.values() : [this.#workers.get(hostId)]
+    for (const worker of workers) worker?.wake(news)
+  }
+
+  statuses(): readonly StationFleetPeerStatus[] {
+    return Array.from(this.#workers.values(), ({ status }) => status)
+  }
+
+  /** Brings a Remote up to date now, and answers how that went. */
+  async synchronize(hostId: string): Promise<StationFleetResult> {
+    const refuse = (reason: 'stopped' | 'not-enrolled', message: string): StationFleetResult => ({
+      ok: false,
+      error: new StationFleetPeerUnavailable({ hostId, reason, message }),
+    })
+    if (this.#state === 'stopped') return refuse('stopped', 'Station fleet supervisor is stopped')
+    await this.start()
+    const worker = this.#workers.get(hostId)
+    if (!worker) return refuse('not-enrolled', 'Station host is not an enrolled fleet target')
+    return worker.synchronized(SYNCHRONIZE_TIMEOUT_MS)
+  }
+
+  /** A connection that is still being dialled is left to whoever ends all processes. */
+  async stop(): Promise<void> {
+    this.#state = 'stopped'
+    this.#unsubscribe()
+    const workers = [...this.#workers.values()]
+    const stopped = workers.map((worker) => worker.stop('Station fleet supervisor stopped'))
+    const grace = new Promise<void>((done) => setTimeout(done, SHUTDOWN_GRACE_MS).unref())
+    await Promise.race([Promise.allSettled(stopped), grace])
+  }
+
+  async #reconcile(): Promise<void> {
+    if (this.#state !== 'running') return
+    const targets = new Map((await this.#options.targets()).map((target) => [target.hostId, target]))
+    for (const [hostId, worker] of this.#workers) {
+      if (targets.get(hostId)?.stationInstallationId === worker.target.stationInstallationId) continue
+      this.#workers.delete(hostId)
+      void worker.stop('Station fleet target is no longer supervised')
+    }
+    for (const [hostId, { stationInstallationId }] of targets) {
+      if (this.#state !== 'running' || this.#workers.has(hostId)) continue
+      this.#workers.set(hostId, new FleetWorker({ hostId, stationInstallationId }, this.#options))
+    }
+  }
+}
+
+function wayTo(hosts: readonly RemoteHost[], hostId: string): string {
+  const { sshEndpoint, sshIdentityFile, sshHostKeyPolicy } = hosts.find(({ id }) => id === hostId) ?? {}
+  return JSON.stringify([sshEndpoint, sshIdentityFile, sshHostKeyPolicy])
+}

@@ -1,0 +1,56 @@
+import type { Run } from '../../app/subsystem.ts'
+import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { compileStationPortfolioBody } from '../../canvas/station-portfolio.ts'
+import type { StationProjectionBody } from '../protocol/api-records.ts'
+import { StationFleetTargetRepository } from '../state/fleet-targets.ts'
+import { StationRepository } from '../state/station-repository.ts'
+import { invariant } from './failures.ts'
+
+/** What every Remote should show: all canvases, made once for all Remotes whenever something has changed. */
+export class ProjectionSource {
+  readonly #run: Run<CanvasesService | StationRepository | StationFleetTargetRepository>
+  #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
+
+  constructor(run: Run<CanvasesService | StationRepository | StationFleetTargetRepository>) {
+    this.#run = run
+  }
+
+  async current(): Promise<StationProjectionBody> {
+    const run = this.#run
+    const [station, canvases, fleet] = await Promise.all([
+      run(StationRepository),
+      run(CanvasesService),
+      run(StationFleetTargetRepository),
+    ])
+    const configuration = (await run(station.configuration))?.configuration
+    if (configuration?.role !== 'command-center') throw invariant('command-center-role-required')
+    const witness = await run(canvases.activeIntentWitness)
+    const homes = new Map([
+      [configuration.hostId, station.installationId],
+      ...(await run(fleet.list)).map(
+        ({ hostId, stationInstallationId }) => [hostId, stationInstallationId] as const,
+      ),
+    ])
+
+    const key = JSON.stringify([witness.generation, witness.contentSha256, ...homes])
+    if (this.#last?.key === key) return this.#last.projection
+    const compile = async () => {
+      const { documents, generation, intentSha256 } = await run(canvases.authoritySnapshot)
+      return run(
+        station.archiveProjection({
+          scope: 'full',
+          sourceCanvasGeneration: generation,
+          sourceIntentSha256: intentSha256,
+          body: compileStationPortfolioBody(documents, homes),
+          createdAt: new Date().toISOString(),
+        }),
+      )
+    }
+    const projection = compile()
+    this.#last = { key, projection }
+    projection.catch(() => {
+      this.#last = undefined
+    })
+    return projection
+  }
+}

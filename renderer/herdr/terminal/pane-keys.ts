@@ -1,0 +1,30 @@
+type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'isComposing'>
+
+const NAMED: Readonly<Record<string, string>> = {
+  Enter: '\r',
+  Backspace: '\x7f',
+  Tab: '\t',
+  ArrowUp: '\x1b[A',
+  ArrowDown: '\x1b[B',
+  ArrowRight: '\x1b[C',
+  ArrowLeft: '\x1b[D',
+  Home: '\x1b[H',
+  End: '\x1b[F',
+  PageUp: '\x1b[5~',
+  PageDown: '\x1b[6~',
+  Delete: '\x1b[3~',
+  Escape: '\x1b',
+}
+
+/** What a terminal gets for a key press; nothing for the keys that are not its own. */
+export function keyEventToPty({ key, ctrlKey, metaKey, altKey, isComposing }: Key): string | undefined {
+  if (isComposing || metaKey || altKey) return undefined
+  if (key.length !== 1) return NAMED[key]
+  return ctrlKey ? controlCharacter(key) : key
+}
+
+/** Those from @ over the capital letters to _ have one. */
+function controlCharacter(key: string): string | undefined {
+  const code = key.toUpperCase().charCodeAt(0)
+  return code >= 64 && code <= 95 ? String.fromCharCode(code - 64) : undefined
+}

@@ -1,0 +1,201 @@
+import { useEffect, useRef, useState } from 'react'
+import type { KeyboardEvent, Ref } from 'react'
+import { useStore } from 'zustand'
+import { Button } from '../../ui/button.tsx'
+import { Eyebrow } from '../../ui/captions.tsx'
+import { FieldLabel, Input } from '../../ui/fields.tsx'
+import { FocusSurface } from '../../ui/focus-surface.tsx'
+import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
+import { OverlayHeader } from '../../ui/overlay-header.tsx'
+import { herdr$ } from '../herdr-store.ts'
+import { closeHerdrWizard } from '../pane-views.ts'
+import type { WizardStep } from './bootstrap.ts'
+import css from './herdr-wizard.module.css'
+import { NO_PICK, pickFromClick, pickFromPointer } from './pick-guard.ts'
+import { wizardRows } from './rows.ts'
+import type { WizardRow } from './rows.ts'
+import { createHere, overrideRegion, setFilter, startWizard, wizard$ } from './wizard.ts'
+
+const TITLES: Readonly<Record<WizardStep, string>> = {
+  host: 'Host',
+  session: 'Session',
+  workspace: 'Space (workspace)',
+  tab: 'Tab',
+  pane: 'Pane',
+}
+
+/** Walks from a host to one of its panes, and puts a node for the pane on the canvas. Made anew for each opening. */
+export function HerdrWizard() {
+  useEffect(() => void startWizard(), [])
+  const { step, error, creating } = useStore(wizard$)
+  const filter = useRef<HTMLInputElement>(null)
+  // The row that was picked is gone, and the keyboard with it.
+  useEffect(() => filter.current!.focus(), [step])
+  return (
+    <FocusSurface
+      label="Attach herdr pane"
+      measure="form"
+      height="fit"
+      layer="detail"
+      panelClassName={css.wizard}
+      onClose={closeHerdrWizard}
+    >
+      <Header />
+      <div className={css.body} onKeyDown={moveAlongRows}>
+        <Filter field={filter} />
+        {error && (
+          <p className={css.error} role="alert">
+            {error}
+          </p>
+        )}
+        <Rows />
+      </div>
+      {(step === 'workspace' || step === 'tab' || step === 'pane') && (
+        <CreateBox key={step} step={step} creating={creating} />
+      )}
+    </FocusSurface>
+  )
+}
+
+function Header() {
+  const { step, seedApplied } = useStore(wizard$)
+  const seed = useStore(herdr$, (state) => state.wizardSeed)
+  const region = seedApplied &&
+    seed && [seed.host, seed.session === null ? 'default' : seed.session, seed.workspaceId, seed.tabId]
+  return (
+    <OverlayHeader
+      eyebrow="herdr · attach"
+      title={TITLES[step]}
+      status={region && `region · ${region.filter(Boolean).join(' · ')}`}
+      actions={
+        <>
+          {seedApplied && (
+            <Button
+              data-tooltip="Ignore region defaults and pick host/session freely"
+              onClick={overrideRegion}
+            >
+              override
+            </Button>
+          )}
+          <Button onClick={closeHerdrWizard}>cancel</Button>
+        </>
+      }
+    />
+  )
+}
+
+function Filter({ field }: { field: Ref<HTMLInputElement> }) {
+  const filter = useStore(wizard$, (state) => state.filter)
+  return (
+    <Input
+      ref={field}
+      type="text"
+      aria-label="Filter"
+      placeholder="filter…"
+      autoComplete="off"
+      spellCheck={false}
+      value={filter}
+      onChange={(event) => setFilter(event.target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+        event.preventDefault()
+        rowButtons(event.currentTarget)[0]?.click()
+      }}
+    />
+  )
+}
+
+function Rows() {
+  const wizard = useStore(wizard$)
+  const guard = useRef(NO_PICK)
+  const rows = wizardRows(wizard, wizard.filter)
+  const answer = (decide: typeof pickFromClick, row: WizardRow) => {
+    // The next step may have a row of the same name in the same place.
+    const { run, state } = decide(guard.current, `${wizard.step} ${row.key}`, performance.now())
+    guard.current = state
+    if (run) row.pick()
+  }
+  if (rows.length === 0) {
+    return (
+      <div className={css.empty}>
+        {wizard.loading ? (
+          <>
+            <ActivityMark mode="wave" tone="amber" label="loading" />
+            loading…
+          </>
+        ) : (
+          'No matches.'
+        )}
+      </div>
+    )
+  }
+  return (
+    <ul className={css.rows}>
+      {rows.map((row) => (
+        <li key={row.key}>
+          <button
+            type="button"
+            data-row=""
+            className={css.row}
+            onPointerDown={(event) => event.button === 0 && answer(pickFromPointer, row)}
+            onClick={() => answer(pickFromClick, row)}
+          >
+            <strong>{row.label}</strong>
+            <small>{row.sub}</small>
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+interface CreateBoxProps {
+  step: 'workspace' | 'tab' | 'pane'
+  creating: boolean
+}
+
+function CreateBox({ step, creating }: CreateBoxProps) {
+  const [cwd, setCwd] = useState('')
+  const [label, setLabel] = useState('')
+  const field = (name: string, value: string, onChange: (value: string) => void) => (
+    <FieldLabel>
+      {name}
+      <Input
+        type="text"
+        autoComplete="off"
+        spellCheck={false}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </FieldLabel>
+  )
+  return (
+    <form
+      className={css.create}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void createHere({ cwd, label })
+      }}
+    >
+      <Eyebrow>+ create</Eyebrow>
+      <div>
+        {step !== 'tab' && field('cwd', cwd, setCwd)}
+        {step !== 'pane' && field('label', label, setLabel)}
+        <Button type="submit" disabled={creating}>
+          create {step}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+const rowButtons = (inside: Element): readonly HTMLElement[] =>
+  Array.from(inside.closest('[role=dialog]')!.querySelectorAll<HTMLElement>('[data-row]'))
+
+function moveAlongRows(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step) return
+  event.preventDefault()
+  const stops = [event.currentTarget.querySelector('input')!, ...rowButtons(event.currentTarget)]
+  stops[stops.indexOf(document.activeElement as HTMLInputElement) + step]?.focus()
+}
