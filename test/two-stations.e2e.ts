@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { becomeCenter } from './harness/canvas.ts'
+import { addNote, becomeCenter } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const orlend: OrlendRendererApi
@@ -31,4 +31,16 @@ test('an operator makes another machine a Remote, also after he had removed it',
   await add()
   expect(await enrol()).toMatchObject({ ok: true })
   expect(stations.remote.process.exitCode).toBeNull()
+
+  // What he draws is there a moment later.
+  await addNote(page, 'seen from afar')
+  const names = async () =>
+    (await stations.remote.canvas().catch(() => undefined))?.nodes.map(
+      (node) => node.type === 'text' && node.text,
+    )
+  await expect.poll(names).toEqual(['seen from afar'])
+  expect(await page.evaluate(() => orlend.hostsTest('box'))).toMatchObject({
+    reachability: 'reachable',
+    detail: expect.stringContaining('Station API ready'),
+  })
 })

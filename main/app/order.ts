@@ -50,6 +50,7 @@ export const CHECK_ORDER: readonly string[] = [
   'usage',
   'browser-profiles',
   'settings',
+  'remote-hosts',
 ]
 
 export type StartName = (typeof START_ORDER)[number]

@@ -1,10 +1,11 @@
 import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
-import { NOT_YET } from '../ipc/calls.ts'
 import { Ssh } from '../ssh/ssh-service.ts'
 import type { SettingsService } from '../state/settings-service.ts'
 import { ownDiagnostics } from '../station/own-diagnostics.ts'
+import { testHostConnection } from '../station/fleet/host-check.ts'
+import { StationFleet } from '../station/fleet/station-fleet.ts'
 import { configureRemoteHost } from '../station/peer/configure-remote.ts'
 import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
 import { StationRepository } from '../station/state/station-repository.ts'
@@ -12,7 +13,13 @@ import { hostCalls } from './hosts-calls.ts'
 import { HostsService, HostsServiceLive } from './hosts-service.ts'
 import { HostOperationGate } from './operation-gate.ts'
 
-type Services = HostsService | SettingsService | Ssh | StationFleetTargetRepository | StationRepository
+type Services =
+  | HostsService
+  | SettingsService
+  | Ssh
+  | StationFleet
+  | StationFleetTargetRepository
+  | StationRepository
 
 /** The machines that the operator has. */
 export const hosts = {
@@ -26,7 +33,7 @@ export const hosts = {
         run,
         gate,
         networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
-        test: () => Promise.resolve({ ok: false, detail: NOT_YET }),
+        test: async (host) => testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
         configure: (host) =>
           configuring.run(host.sshEndpoint ?? host.id, async () =>
             configureRemoteHost(await run(Ssh), host, {

@@ -1,5 +1,7 @@
 import { Layer } from 'effect'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { HostsService } from '../hosts/hosts-service.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
 import { workControlReadiness } from '../work/control-readiness.ts'
 import type { WorkRepository } from '../work/work-repository.ts'
 import type { StateEngine } from '../state/state-engine.ts'
@@ -10,8 +12,8 @@ import type { StationControlServer } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
 import type { StationRemoteReportPump } from './control/report-pump.ts'
 import { connectedStations } from './fleet/live-registry.ts'
-import { startFleet } from './fleet/start-fleet.ts'
-import type { FleetServices } from './fleet/start-fleet.ts'
+import { checkRemoteHosts } from './fleet/host-check.ts'
+import { StationFleet, StationFleetLive } from './fleet/station-fleet.ts'
 import { ensureInstallation } from './installation.ts'
 import { StationLivePeerRegistry } from './live-peers.ts'
 import { ownDiagnostics } from './own-diagnostics.ts'
@@ -37,10 +39,12 @@ export const station = {
 
 /** The Remotes of this installation, once it is a Ruvoded Center. */
 export const fleet = {
-  open: ({ run, installation }: Shell<FleetServices>): OpenSubsystem => {
-    let running: Awaited<ReturnType<typeof startFleet>> | undefined
+  services: StationFleetLive,
+
+  open: ({ run }: Shell<StationFleet | Ssh | HostsService>): OpenSubsystem => {
+    let running: StationFleet['Service'] | undefined
     const start = async () => {
-      running = await startFleet({ run, diagnostics: ownDiagnostics(installation.version) })
+      running = await run(StationFleet)
     }
     return {
       start: [{ name: 'fleet', run: start, onQuit: () => void running?.stop() }],
@@ -51,6 +55,16 @@ export const fleet = {
             await running?.stop()
             return undefined
           },
+        },
+      ],
+      checks: [
+        async () => {
+          const [ssh, { supervisor }, hosts] = [
+            await run(Ssh),
+            await run(StationFleet),
+            await run(HostsService),
+          ]
+          return checkRemoteHosts(ssh, supervisor, await run(hosts.list))
         },
       ],
     }

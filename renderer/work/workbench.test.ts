@@ -77,6 +77,8 @@ test('pasted and dropped text cannot leave its paste', async () => {
   const roads = {
     'a key': () => page.keyboard.press('Shift+Insert'),
     'the menu': async () => {
+      // The terminal takes its field back from under the pointer when it draws anew.
+      await sizesAtRest()
       // It offers to paste only where it finds a text field.
       await page.mouse.click(x + 200, y + 100, { button: 'right' })
       const hit = () =>

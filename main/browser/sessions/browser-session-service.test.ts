@@ -157,7 +157,7 @@ describe('going elsewhere', () => {
 })
 
 describe('working in a page', () => {
-  test('one thing at a time, and a click on a link meanwhile ends both', async () => {
+  test('one thing at a time, and whoever sends the page elsewhere hears where it goes', async () => {
     const place = openSessions()
     const { service } = place
     const { sessionId, view } = await openPage(place, 'shop', AGENT)
@@ -171,8 +171,18 @@ describe('working in a page', () => {
     const running = service.evalForOwner(AGENT, sessionId, 'for (;;);')
     expect(await service.screenshotForOwner(AGENT, sessionId)).toMatchObject({ code: 'resource_exhausted' })
     view.navigate('https://shop.example.com/next')
-    expect(await running).toMatchObject({ message: `no session for ${sessionId}` })
-    expect(view.isDestroyed).toBe(true)
+    const url = 'https://shop.example.com/next'
+    expect(await succeeded(running)).toMatchObject({ navigated: { url, state: 'loading' } })
+    view.finishLoad('Next')
+    expect(await succeeded(service.listForOwner(AGENT))).toMatchObject([{ url, state: 'ready' }])
+
+    view.capture = () => new Promise(() => {})
+    const [next] = await succeeded(service.listForOwner(AGENT))
+    const picture = service.screenshotForOwner(AGENT, next!.sessionId)
+    await nextTurn()
+    view.navigate('https://shop.example.com/')
+    expect(await picture).toMatchObject({ code: 'cancelled' })
+    expect(view.isDestroyed).toBe(false)
   })
 
   test('a call that is broken off or takes too long ends the page', async () => {

@@ -26,7 +26,7 @@ import {
 import { isUtf8WithinLimit } from '../utf8.ts'
 import type { Collaborators } from './collaborators.ts'
 import { decodeEvalEnvelope } from './eval-envelope.ts'
-import { answer, answerNow, BrowserOperationFailure, noSession, refuse } from './failure.ts'
+import { answer, answerNow, BrowserOperationFailure, refuse } from './failure.ts'
 import { LiveSessions } from './live-sessions.ts'
 import { Navigations } from './navigations.ts'
 import { OpenAttempts, type RevalidateTarget } from './open-attempts.ts'
@@ -41,6 +41,9 @@ export interface QuiescenceSummary {
   readonly sessionsDestroyed: number
   readonly viewsDestroyed: number
 }
+
+/** What a script gave, or where the page goes that it has sent elsewhere. */
+export type BrowserEvaluation = { readonly result: unknown } | { readonly navigated: BrowserSessionInfo }
 
 /** Some pages gave no sign of their end. They are no longer anybody's all the same. */
 export class BrowserOwnerSessionTeardownFailure extends Error {
@@ -130,22 +133,21 @@ export class BrowserSessionService {
     return answer(() => this.#navigations.finished(owner, sessionId, signal))
   }
 
-  /** Runs a script in the page and brings back what it gives, as JSON. */
+  /** Runs a script in the page and brings back what it gives, as JSON, or where it has sent the page. */
   evalForOwner(
     owner: string,
     sessionId: string,
     source: string,
     signal?: AbortSignal,
-  ): Promise<BrowserResult<{ readonly result: unknown }>> {
+  ): Promise<BrowserResult<BrowserEvaluation>> {
     return this.#admitted('eval', async () => {
       const session = this.#sessions.get(owner, sessionId)
       if (isNavigating(session)) throw invalid('cannot evaluate while top-level navigation is in flight')
       if (!isUtf8WithinLimit(source, BROWSER_MAX_EVAL_CODE_BYTES)) {
         throw invalid('eval source exceeds the hard limit')
       }
-      return decodeEvalEnvelope(
-        await this.#inPage(session, 'eval', signal, () => session.view.executeScript(source)),
-      )
+      const run = await this.#inPage(session, 'eval', signal, () => session.view.executeScript(source))
+      return run ? decodeEvalEnvelope(run.value) : { navigated: infoOf(session) }
     })
   }
 
@@ -157,7 +159,9 @@ export class BrowserSessionService {
     return this.#admitted('screenshot', async () => {
       const session = this.#sessions.get(owner, sessionId)
       if (isNavigating(session)) throw invalid('cannot capture while top-level navigation is in flight')
-      const png = await this.#inPage(session, 'screenshot', signal, () => session.view.capturePagePng())
+      const shot = await this.#inPage(session, 'screenshot', signal, () => session.view.capturePagePng())
+      if (!shot) throw new BrowserOperationFailure('cancelled', 'the page went elsewhere meanwhile')
+      const png = shot.value
       if (png.length > BROWSER_MAX_SCREENSHOT_BYTES) {
         throw new BrowserOperationFailure('result_too_large', 'screenshot exceeds the hard result limit')
       }
@@ -353,21 +357,19 @@ export class BrowserSessionService {
     return this.#admission.isOpen ? answerNow(operation) : shuttingDown()
   }
 
-  /** The answer counts only if the page is still the one that was asked. */
+  /** Nothing when the page has gone elsewhere meanwhile: the answer counts only if it is still the one that was asked. */
   async #inPage<Value>(
     session: Session,
     kind: 'eval' | 'screenshot',
     signal: AbortSignal | undefined,
     run: () => Promise<Value>,
-  ): Promise<Value> {
+  ): Promise<{ readonly value: Value } | undefined> {
     session.lastActiveAt = this.#options.now()
-    const { id } = session
     const operation = this.#sessions.begin(session, kind, signal)
-    const ended = operation.over.promise.then((): never => {
-      throw noSession(id)
-    })
+    const left = operation.over.promise.then(() => undefined)
+    const done = this.#admission.retain(kind, run).then((value) => ({ value }))
     try {
-      return await Promise.race([this.#admission.retain(kind, run), ended])
+      return await Promise.race([done, left])
     } finally {
       if (session.operation === operation) this.#sessions.end(session)
     }

@@ -128,15 +128,14 @@ export class Navigations {
     return session.id
   }
 
-  /** The page goes elsewhere by itself, perhaps while it still loads. */
+  /** The page goes elsewhere by itself, perhaps while it still loads, or because of what somebody does in it. */
   #takeOver(session: Session, url: string): void {
+    this.#sessions.rotate(session, url)
     if (isNavigating(session)) {
-      this.#sessions.rotate(session, url)
       this.#sessions.restartDeadline(session)
       return
     }
-    if (session.operation) throw new Error('the page is not where the operation expects it')
-    this.#sessions.rotate(session, url)
+    this.#sessions.end(session)
     this.#sessions.begin(session, 'navigation')
     this.#retain('goto', session)
   }

@@ -78,13 +78,34 @@ test('the list follows the agent until the operator reads further up', async () 
   await expect.poll(belowView).toBe(0)
 })
 
-test('what was typed outlasts the view and the session', async () => {
+test('a tool and a question may have the same id', async () => {
+  await page.evaluate(() => {
+    say('tool_call', { toolCallId: '5', title: 'Look' })
+    say('permission_request', { requestId: '5', title: 'May I?', options: [{ optionId: 'deny' }] })
+  })
+  await page.getByRole('button', { name: 'Deny' }).last().click()
+  await page.evaluate(() => say('status', { text: 'went on' }))
+  const latest = page.getByLabel('ACP session context').getByRole('listitem')
+  await latest.first().getByText('went on').waitFor()
+  expect(await latest.count()).toBe(4)
+})
+
+test('what was typed outlasts the view, the session and the page', async () => {
   await field().fill('half a thought')
   await page.evaluate(() => closeChat())
   await field().waitFor({ state: 'detached' })
   await page.evaluate(() => openChat())
   expect(await field().inputValue()).toBe('half a thought')
+  await field().press('End')
   await page.evaluate(() => say('status', { status: 'closed' }))
+  await page.getByRole('button', { name: 'reconnect' }).waitFor()
+  // Whoever is writing notices nothing, and the canvas takes none of it for its keys.
+  await page.keyboard.type(' and 2 more')
   await page.getByRole('button', { name: 'reconnect' }).click()
-  expect(await field().inputValue()).toBe('half a thought')
+  await transcript().waitFor()
+  expect(await field().inputValue()).toBe('half a thought and 2 more')
+  await page.reload()
+  await page.evaluate(() => openChat())
+  await page.getByRole('button', { name: 'attach' }).click()
+  expect(await field().inputValue()).toBe('half a thought and 2 more')
 })

@@ -1,4 +1,7 @@
-import { ORLEND_CLIPBOARD_IMAGE_MAX_BYTES, normalizeImageExtension } from '../../../shared/herdr/clipboard-image.ts'
+import {
+  ORLEND_CLIPBOARD_IMAGE_MAX_BYTES,
+  normalizeImageExtension,
+} from '../../../shared/herdr/clipboard-image.ts'
 import { bytesToBase64 } from './base64.ts'
 
 export type HerdrClipboardImage =
@@ -51,9 +54,7 @@ export async function fileToHerdrClipboardImage(file: File): Promise<HerdrClipbo
   const declared = sizeError(file.size)
   if (declared) return declared
   const bytes = new Uint8Array(await file.arrayBuffer())
-  return (
-    sizeError(bytes.length) ?? { extension, dataBase64: bytesToBase64(bytes), byteLength: bytes.length }
-  )
+  return sizeError(bytes.length) ?? { extension, dataBase64: bytesToBase64(bytes), byteLength: bytes.length }
 }
 
 function sizeError(size: number): { readonly error: string } | undefined {

@@ -1,7 +1,12 @@
+import { useStore } from 'zustand'
 import { parseHerdrSurfaceId } from '../../app/dock.ts'
 import type { SurfaceBodyProps } from '../../app/subsystem.ts'
+import { TerminalPlace } from '../../work/terminal/terminal-place.tsx'
+import { herdr$ } from '../herdr-store.ts'
+import { HerdrTerminal } from './herdr-terminal.tsx'
 
-/** The view of one pane in the dock. */
-export function HerdrTerminalSlot({ surface }: SurfaceBodyProps) {
-  return <p>{parseHerdrSurfaceId(surface.id)}</p>
+export function HerdrTerminalSlot(props: SurfaceBodyProps) {
+  const nodeId = parseHerdrSurfaceId(props.surface.id) ?? ''
+  const view = useStore(herdr$, ({ terminals }) => terminals[nodeId])
+  return <TerminalPlace {...props}>{view && <HerdrTerminal view={view} />}</TerminalPlace>
 }

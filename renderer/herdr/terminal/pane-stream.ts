@@ -1,5 +1,9 @@
 import type { SessionRecoveryCode } from '../../../shared/herdr/recovery.ts'
-import type { HerdrRetainedFrames, HerdrScrollPoint, HerdrStreamEvent } from '../../../shared/ipc/records/herdr.ts'
+import type {
+  HerdrRetainedFrames,
+  HerdrScrollPoint,
+  HerdrStreamEvent,
+} from '../../../shared/ipc/records/herdr.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { messageOf } from '../../app/canvas/values.ts'
 import type { HerdrConnectionEvent } from '../connection.ts'
@@ -33,11 +37,11 @@ export interface PaneStreamOptions {
   readonly nodeId: string
   readonly screen: PaneScreen
   readonly onStatus: (status: string) => void
-  /** Whether the view shows its pane, is on the way to it, or has given up. */
   readonly onPhase: (phase: PanePhase) => void
 }
 
-export type PanePhase = 'opening' | 'open' | 'ended'
+/** A pane that is "lost" or "gone" is taken up again if its host has it once more; one that has "ended" is not. */
+export type PanePhase = 'opening' | 'open' | 'lost' | 'gone' | 'ended'
 
 export interface PaneStream {
   readonly isOpen: () => boolean
@@ -76,15 +80,14 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
   let early: HerdrStreamEvent[] | undefined
   let hasDrawn = false
   let reopens = 0
-  /** Ended by something that may pass. */
-  let isLost = false
+  let phase: PanePhase = 'opening'
 
   const bindingNow = () => getHerdrTerminal(nodeId)?.herdr
   const tell = (type: HerdrConnectionEvent['type']) => void setConnectionEvent(nodeId, { type })
-  const end = (status: string, { mayPass = true } = {}) => {
-    isLost = mayPass
+  const enter = (next: PanePhase, status: string) => {
+    phase = next
+    onPhase(next)
     onStatus(status)
-    onPhase('ended')
   }
 
   const stops = [
@@ -102,8 +105,12 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
       if (isBack && before.connectionByNodeId[nodeId]?.state !== 'connected') tryAgain()
     }),
   ]
-  if (api?.herdrStreamOpen && api.onHerdrStreamEvent) void open()
-  else end('herdr stream API unavailable', { mayPass: false })
+  if (api?.herdrStreamOpen && api.onHerdrStreamEvent) {
+    void open()
+    void remember()
+  } else {
+    enter('ended', 'herdr stream API unavailable')
+  }
 
   return {
     isOpen: () => streamId !== undefined,
@@ -133,34 +140,40 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
     },
   }
 
+  /** The host may have watched the pane already. */
+  async function remember(): Promise<void> {
+    const mine = attempt
+    const terminalId = bindingNow()?.terminalId
+    const retained = terminalId && (await api!.herdrObserveRetained?.(terminalId).catch(ignore))
+    if (retained && mine === attempt && !hasDrawn) screen.remember(retained)
+  }
+
   async function open({ isAgain = false } = {}): Promise<void> {
     const mine = ++attempt
     const isOver = () => mine !== attempt
-    const progress = (status: string) => onStatus(isAgain ? 'reconnecting…' : status)
+    const progress = (status: string) => enter('opening', isAgain ? 'reconnecting…' : status)
     const fail = (status: string, type: HerdrConnectionEvent['type']) => {
       tell(type)
-      end(status)
+      enter(type === 'pane_missing' ? 'gone' : lostOrEnded(), status)
     }
-    isLost = false
-    onPhase('opening')
     progress('ensuring server…')
     try {
       const terminal = await findTerminal(isOver)
       if (isOver() || !terminal) return
-      if ('failure' in terminal) return fail(terminal.failure, terminal.type)
+      if (terminal.failure !== undefined) return fail(terminal.failure, terminal.type)
       const { cols, rows } = await screen.fit()
       if (isOver()) return
       progress(`attaching ${cols}×${rows}…`)
       const arrived: HerdrStreamEvent[] = (early = [])
-      const answer = await api!
-        .herdrStreamOpen!({ ...terminal, cols, rows, takeover: true })
-        .finally(() => (early = undefined))
+      const answer = await api!.herdrStreamOpen!({ ...terminal, cols, rows, takeover: true }).finally(
+        () => (early = undefined),
+      )
       if (isOver()) return answer.ok ? close(answer.streamId) : undefined
       if (!answer.ok) return fail(answer.message || 'stream open failed', 'stream_drop')
 
       screen.remember(answer.retained)
       streamId = answer.streamId
-      setTerminalStreamId(nodeId, streamId)
+      setTerminalStreamId(nodeId, answer.streamId)
       hasDrawn = false
       // A client that ends at once would otherwise count as a success, and be started again without end.
       if (!isAgain) opened()
@@ -190,8 +203,7 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
 
   function opened(): void {
     tell('ok')
-    onStatus('connected')
-    onPhase('open')
+    enter('open', 'connected')
   }
 
   function show(event: HerdrStreamEvent): void {
@@ -212,19 +224,24 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
     tell('stream_drop')
     if (code === 'pane_gone') {
       tell('pane_closed')
-      end('pane closed')
+      enter('gone', 'pane closed')
     } else if (!sessionRecoveryShouldAutoReconnect(code)) {
-      end(code === 'client_close' ? 'detached' : `closed · ${code}`, { mayPass: false })
+      enter('ended', code === 'client_close' ? 'detached' : `closed · ${code}`)
     } else if (canAutoReconnect(nodeId) && reopens < MOST_REOPENS) {
       reopen()
     } else {
       tell('reconnect_exhausted')
-      end(`closed · ${code}`)
+      enter(lostOrEnded(), `closed · ${code}`)
     }
   }
 
+  function lostOrEnded(): PanePhase {
+    return reopens < MOST_REOPENS ? 'lost' : 'ended'
+  }
+
+  /** The host answers again. */
   function tryAgain(): void {
-    if (isLost && reopens < MOST_REOPENS) reopen()
+    if ((phase === 'lost' || phase === 'gone') && reopens < MOST_REOPENS) reopen()
   }
 
   function reopen(): void {

@@ -20,6 +20,8 @@ interface TerminalFrameProps {
   readonly host: RefObject<HTMLDivElement | null>
   /** Gives the terminal the keyboard. */
   readonly onFocus: () => void
+  /** After a press anywhere in it. */
+  readonly onClick?: () => void
   readonly onClose: () => void
   /** Gets every key first, also those of the buttons. True: nobody else gets it. */
   readonly onKey?: (event: KeyboardEvent) => boolean
@@ -57,6 +59,7 @@ export function TerminalFrame(props: TerminalFrameProps) {
       className={css.surface}
       aria-label={label}
       onMouseDown={focusTerminal}
+      onClick={props.onClick}
       onKeyDownCapture={takeKey}
     >
       <OverlayHeader

@@ -64,9 +64,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
       onClose={() => closeWorkbenchSurface(terminalSurfaceId(node.id))}
     >
       {attached && killFailed && (
-        <TerminalNotice role="alert">
-          The program could not be stopped and runs on. Try again.
-        </TerminalNotice>
+        <TerminalNotice role="alert">The program could not be stopped and runs on. Try again.</TerminalNotice>
       )}
       {!runs && (
         <TerminalNotice>

@@ -4,12 +4,14 @@ import type { Edge, Node, ReactFlowInstance } from '@xyflow/react'
 import { useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { largeCanvas } from '../../../../shared/canvas/fixtures.ts'
+import { replaceOrlendApi } from '../../../app/bridge.ts'
 import { listSubsystems } from '../../../app/listed.ts'
 import { nodeTitle } from '../../../app/canvas/node-text.ts'
 import { state$ } from '../../../app/state.ts'
 import { subsystems } from '../../../app/subsystems.ts'
 import { CanvasGraph } from '../canvas-graph.tsx'
 import { FieldMarkers } from '../canvas.tsx'
+import { makePaneHost, withPanes } from './changing-panes.ts'
 
 // The page that the benchmarks drive: our field, or a bare one, over the same 1,000 nodes and 1,500 edges.
 
@@ -44,6 +46,9 @@ const docWithRegions = {
     ...doc.nodes,
   ],
 }
+
+/** Of the view, in every measurement. */
+const CENTRE = { x: 5600, y: 2000 }
 
 let instance: ReactFlowInstance | undefined
 
@@ -91,11 +96,17 @@ const OURS = (
 
 const WITHOUT_BAR = subsystems.filter(({ places }) => !places?.commandBar)
 
+const paneHost = makePaneHost()
+replaceOrlendApi(paneHost.bridge)
+const docWithPanes = withPanes(doc, CENTRE)
+
 const FIELDS = {
   ours: { field: OURS, doc, parts: subsystems },
   bare: { field: <BareField />, doc, parts: subsystems },
   regions: { field: OURS, doc: docWithRegions, parts: subsystems },
   regionsWithoutBar: { field: OURS, doc: docWithRegions, parts: WITHOUT_BAR },
+  restingPanes: { field: OURS, doc: docWithPanes, parts: subsystems },
+  changingPanes: { field: OURS, doc: docWithPanes, parts: subsystems },
 }
 
 export type FieldName = keyof typeof FIELDS
@@ -107,6 +118,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 async function show(name: FieldName): Promise<void> {
   const { field, doc, parts } = FIELDS[name]
   listSubsystems(parts)
+  paneHost.host.isChanging = name === 'changingPanes'
   state$.setState({ canvasName: 'bench', doc, docVersion: state$.getState().docVersion + 1 })
   root.render(
     <ReactFlowProvider key={name}>
@@ -156,7 +168,7 @@ export type Gesture = keyof typeof GESTURES
 
 /** The times between frames while every frame brings one step of the gesture. */
 async function measure(gesture: Gesture, zoom: number, frames: number): Promise<number[]> {
-  await instance!.setCenter(5600, 2000, { zoom })
+  await instance!.setCenter(CENTRE.x, CENTRE.y, { zoom })
   await pause(250)
   const card = gesture === 'drag' ? cardInTheMiddle() : undefined
   card?.dispatchEvent(new MouseEvent('mousedown', { ...middle, buttons: 1 }))

@@ -1,0 +1,223 @@
+import type {
+  ControlEvaluation,
+  ControlPage,
+  ControlPicture,
+} from '../../../shared/browser/control-protocol.ts'
+import { parseNodeRef } from '../../../shared/canvas/node-ref.ts'
+import type { BrowserProfileRow, BrowserStopReceipt } from '../../../shared/ipc/records/browser.ts'
+import type { BrowserLease, CapabilityTarget, CapabilityUseTarget } from '../authority/types.ts'
+import { exactBrowserOrigin } from '../rules.ts'
+import type { BrowserSessionService } from '../sessions/browser-session-service.ts'
+import { type PageTargetResolver, sameTarget } from '../sessions/page-target.ts'
+import type {
+  BrowserAuthorizationSnapshot,
+  BrowserPageTarget,
+  BrowserResult,
+  BrowserSessionInfo,
+} from '../types.ts'
+import { ControlRefusal } from './envelope.ts'
+import { denied, type Use } from './lease.ts'
+import { leavePicture } from './pictures.ts'
+
+export interface AgentPagesOptions {
+  readonly sessions: BrowserSessionService
+  readonly resolvePageTarget: PageTargetResolver
+  readonly pictureFolder: string
+}
+
+/**
+ * What agents do with their pages. An agent's sessions are owned by its capability, so it never meets those of others;
+ * and since anything can change at each wait, the page is checked against the lease before it is touched and before
+ * anything of it is given away.
+ */
+export class AgentPages {
+  readonly #options: AgentPagesOptions
+  readonly #sessions: BrowserSessionService
+
+  constructor(options: AgentPagesOptions) {
+    this.#options = options
+    this.#sessions = options.sessions
+  }
+
+  // --------------------------------------------------------------------------------------------- what there is
+
+  async profiles({ lease }: Use): Promise<readonly BrowserProfileRow[]> {
+    const profiles = taken(await this.#sessions.listProfiles())
+    return profiles.filter(({ id }) => lease.scope.some(({ profile }) => profile === id))
+  }
+
+  async list({ lease }: Use): Promise<readonly BrowserSessionInfo[]> {
+    const sessions = taken(this.#sessions.listForOwner(lease.auditId))
+    return sessions.filter(({ ref, sessionId }) => this.#openOn(lease, ref) === sessionId)
+  }
+
+  async pages({ lease }: Use): Promise<readonly ControlPage[]> {
+    const pages = await Promise.all(lease.scope.map(({ ref }) => this.#options.resolvePageTarget(ref)))
+    return pages.flatMap((page): ControlPage[] => {
+      const node = page.ok && parseNodeRef(page.data.ref)
+      if (!node || !node.ok || !isInScope(lease.scope, page.data)) return []
+      const { ref, nodeId, hostId, url, profile } = page.data
+      const sessionId = this.#openOn(lease, ref) ?? null
+      return [{ ref, sessionId, canvas: node.value.canvasName, nodeId, hostId, url, profile }]
+    })
+  }
+
+  /** The session that the agent has open on a page, as long as the page is still where the agent left it. */
+  #openOn(lease: BrowserLease, ref: string): string | undefined {
+    const sessionId = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref)
+    return sessionId === lease.boundGenerationInScope(ref) ? sessionId : undefined
+  }
+
+  // ------------------------------------------------------------------------------------------ going somewhere
+
+  async open({ ref }: { readonly ref: string }, use: Use): Promise<BrowserSessionInfo> {
+    const { lease } = use
+    if (!lease.scope.some((target) => target.ref === ref)) throw denied()
+    const resolve = () => this.#options.resolvePageTarget(ref)
+    const target = taken(await resolve())
+    if (target.ref !== ref) throw denied()
+    lease.checkTarget(useOf(target, [target.url], lease.boundGenerationInScope(ref)))
+
+    const opened = await this.#sessions.openForOwner(lease.auditId, target, use.signal, resolve)
+    if (!opened.ok) {
+      // Without room for one more, the pages that there are do nobody harm.
+      if (opened.code !== 'resource_exhausted') this.#endAll(lease, 'browser open failed closed')
+      return taken(opened)
+    }
+    try {
+      const page = await this.#settled(ref, use)
+      const isSamePage = sameTarget(taken(await resolve()), target)
+      const { hostId, profile, origin } = this.#snapshot(lease, page.sessionId)
+      const isAsAsked =
+        hostId === target.hostId && profile === target.profile && origin === exactBrowserOrigin(target.url)
+      if (!isSamePage || !isAsAsked) throw denied()
+      return page
+    } catch (error) {
+      this.#endAll(lease, 'browser open authorization failed')
+      throw error
+    }
+  }
+
+  async goto(
+    { sessionId, url }: { readonly sessionId: string; readonly url: string },
+    use: Use,
+  ): Promise<BrowserSessionInfo> {
+    const { ref } = this.#pin(use.lease, sessionId, url)
+    const gone = taken(this.#sessions.gotoForOwner(use.lease.auditId, sessionId, url, use.signal))
+    this.#note(use.lease, ref, gone.sessionId)
+    return this.#settled(ref, use)
+  }
+
+  /** Waits until the page rests, and notes its session: many pages send their visitor on as soon as they are there. */
+  async #settled(ref: string, { lease, signal }: Use): Promise<BrowserSessionInfo> {
+    const owner = lease.auditId
+    for (;;) {
+      const sessionId = this.#sessions.sessionIdForRefForOwner(owner, ref)
+      if (sessionId === undefined) throw new ControlRefusal('not_found', 'the page has ended')
+      if (!this.#snapshot(lease, sessionId).navigationInFlight) {
+        this.#note(lease, ref, sessionId)
+        return taken(this.#sessions.stateForOwner(owner, sessionId))
+      }
+      taken(await this.#sessions.awaitNavigationTerminalForOwner(owner, sessionId, signal))
+    }
+  }
+
+  #note(lease: BrowserLease, ref: string, sessionId: string): void {
+    const known = lease.boundGeneration(ref)
+    if (known === undefined) lease.bindGeneration(ref, sessionId)
+    else if (known !== sessionId) lease.rollGeneration(ref, known, sessionId)
+  }
+
+  #endAll({ auditId }: BrowserLease, reason: string): void {
+    this.#sessions.destroyOwnerSessions(auditId, reason)
+  }
+
+  // --------------------------------------------------------------------------------------------- in the page
+
+  async eval(
+    { sessionId, code }: { readonly sessionId: string; readonly code: string },
+    { lease, signal }: Use,
+  ): Promise<ControlEvaluation> {
+    this.#pin(lease, sessionId)
+    const evaluation = taken(await this.#sessions.evalForOwner(lease.auditId, sessionId, code, signal))
+    if ('result' in evaluation) this.#pin(lease, sessionId)
+    return evaluation
+  }
+
+  async screenshot(
+    { sessionId }: { readonly sessionId: string },
+    { lease, signal }: Use,
+  ): Promise<ControlPicture> {
+    this.#pin(lease, sessionId)
+    const { png } = taken(await this.#sessions.screenshotForOwner(lease.auditId, sessionId, signal))
+    const mayKeep = () => {
+      signal.throwIfAborted()
+      this.#pin(lease, sessionId)
+    }
+    const path = await leavePicture(this.#options.pictureFolder, png, mayKeep).catch((error: unknown) => {
+      if ((error as NodeJS.ErrnoException).code === undefined) throw error
+      console.error('[browser-control] screenshot:', error)
+      throw new ControlRefusal('failed', 'screenshot persistence failed')
+    })
+    return { path, bytes: png.length }
+  }
+
+  /** The agent lets go of the page, which stays as it is until it is opened again. */
+  async close({ sessionId }: { readonly sessionId: string }, { lease }: Use): Promise<BrowserSessionInfo> {
+    const { ref } = this.#pin(lease, sessionId)
+    const closed = taken(this.#sessions.closeForOwner(lease.auditId, sessionId))
+    lease.unbindGeneration(ref, sessionId)
+    return closed
+  }
+
+  async stop({ sessionId }: { readonly sessionId: string }, { lease }: Use): Promise<BrowserStopReceipt> {
+    const owner = lease.auditId
+    const live = this.#sessions.authorizationSnapshotForOwner(owner, sessionId)
+    const stopped = live.ok ? live : this.#sessions.stoppedAuthorizationSnapshotForOwner(owner, sessionId)
+    const snapshot = taken(stopped.ok ? stopped : live)
+    lease.checkTarget(useOf(snapshot, [snapshot.origin], live.ok ? snapshot.generation : undefined))
+    const receipt = taken(await this.#sessions.stopForOwner(owner, sessionId))
+    if (lease.boundGeneration(snapshot.ref) === sessionId) lease.unbindGeneration(snapshot.ref, sessionId)
+    return receipt
+  }
+
+  /** The page must be the one that the agent has open, at an address that it was given. */
+  #pin(lease: BrowserLease, sessionId: string, destination?: string): BrowserAuthorizationSnapshot {
+    const snapshot = this.#snapshot(lease, sessionId)
+    const addresses = [snapshot.origin, ...(destination === undefined ? [] : [destination])]
+    lease.checkTarget(useOf(snapshot, addresses, snapshot.generation))
+    return snapshot
+  }
+
+  #snapshot({ auditId }: BrowserLease, sessionId: string): BrowserAuthorizationSnapshot {
+    return taken(this.#sessions.authorizationSnapshotForOwner(auditId, sessionId))
+  }
+}
+
+function taken<Data>(result: BrowserResult<Data>): Data {
+  if (result.ok) return result.data
+  throw new ControlRefusal(result.code, result.message)
+}
+
+function useOf(
+  { ref, hostId, profile }: Pick<BrowserPageTarget, 'ref' | 'hostId' | 'profile'>,
+  addresses: readonly (string | undefined)[],
+  generation?: string,
+): CapabilityUseTarget {
+  const origins = addresses.map((address) => exactBrowserOrigin(address ?? '') ?? refuse())
+  const exactOrigins = [...new Set(origins)].toSorted()
+  return { ref, hostId, profile, exactOrigins, ...(generation !== undefined && { generation }) }
+}
+
+function refuse(): never {
+  throw denied()
+}
+
+const isInScope = (scope: readonly CapabilityTarget[], page: BrowserPageTarget): boolean =>
+  scope.some(
+    ({ ref, hostId, profile, exactOrigins }) =>
+      ref === page.ref &&
+      hostId === page.hostId &&
+      profile === page.profile &&
+      exactOrigins.includes(exactBrowserOrigin(page.url) ?? ''),
+  )

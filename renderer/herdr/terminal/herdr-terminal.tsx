@@ -1,0 +1,91 @@
+import { useEffect, useRef, useState } from 'react'
+import type { KeyboardEvent } from 'react'
+import { useStore } from 'zustand'
+import { getOrlendApi } from '../../app/bridge.ts'
+import { herdrSurfaceId } from '../../app/dock.ts'
+import { isTextEntry } from '../../app/page-keys.ts'
+import { Button } from '../../ui/button.tsx'
+import { TerminalFrame, TerminalNotice } from '../../work/terminal/terminal-frame.tsx'
+import { herdr$ } from '../herdr-store.ts'
+import type { HerdrPaneView } from '../herdr-store.ts'
+import { recreateHerdrPane } from '../pane-actions.ts'
+import { closeHerdrTerminal, focusHerdrTerminal } from '../pane-views.ts'
+import type { PanePhase } from './pane-stream.ts'
+import { openPaneView } from './pane-view.ts'
+import type { PaneView } from './pane-view.ts'
+
+/** One pane of a herdr server, with the keyboard. Closing it only ends the view: the pane keeps running. */
+export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrPaneView }) {
+  const { host: hostId, paneId } = herdr
+  const host = useRef<HTMLDivElement>(null)
+  const view = useRef<PaneView>(undefined)
+  const [grid, setGrid] = useState('')
+  const [status, setStatus] = useState('connecting…')
+  const [phase, setPhase] = useState<PanePhase>('opening')
+  const [hasKeyboard, setHasKeyboard] = useState(false)
+  const connection = useStore(herdr$, ({ connectionByNodeId }) => connectionByNodeId[nodeId]?.state)
+
+  useEffect(() => {
+    const opened = openPaneView(host.current!, {
+      api: getOrlendApi(),
+      nodeId,
+      onGrid: setGrid,
+      onFocus: setHasKeyboard,
+      onStatus: setStatus,
+      onPhase: setPhase,
+    })
+    // Not when the node got another pane while the operator types elsewhere.
+    if (!view.current || !isTextEntry(document.activeElement)) opened.focus()
+    view.current = opened
+    return () => opened.dispose()
+  }, [nodeId, paneId])
+
+  const close = () => closeHerdrTerminal(nodeId)
+  const closeByKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) => {
+    const isPressed = (ctrlKey || metaKey) && key.toLowerCase() === 'w'
+    if (isPressed) close()
+    return isPressed
+  }
+
+  const isConnected = connection === 'connected' && phase === 'open'
+  const facts = [
+    hostId,
+    paneId,
+    grid,
+    status !== connection && status,
+    connection !== 'connected' && connection,
+  ]
+  return (
+    <TerminalFrame
+      label="Herdr terminal"
+      surfaceId={herdrSurfaceId(nodeId)}
+      caption={`herdr · ⌘W / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
+      title={title}
+      mark={{
+        mode: isConnected ? 'static' : 'wave',
+        tone: 'amber',
+        label: isConnected ? 'connected' : 'connecting',
+      }}
+      status={facts.filter(Boolean).join(' · ')}
+      actions={
+        connection !== undefined &&
+        connection !== 'connected' && (
+          <Button onClick={() => void recreateHerdrPane(nodeId, herdr)}>recreate</Button>
+        )
+      }
+      host={host}
+      onFocus={() => view.current?.focus()}
+      onClick={() => focusHerdrTerminal(nodeId)}
+      onClose={close}
+      onKey={closeByKey}
+    >
+      {phase in NOTICES && <TerminalNotice role="status">{NOTICES[phase]}</TerminalNotice>}
+    </TerminalFrame>
+  )
+}
+
+const NOTICES: { readonly [Phase in PanePhase]?: string } = {
+  lost: 'The pane cannot be reached. This view goes on as soon as its host answers again.',
+  gone: 'The pane is gone from its host. Recreate gives this node a new one.',
+  ended: 'This view no longer has its pane. Close it and open the pane from its card to go on.',
+}

@@ -1,0 +1,58 @@
+import { messageOf } from '../../app/canvas/values.ts'
+import { extractHerdrClipboardImage } from './clipboard-image.ts'
+import type { PaneStream } from './pane-stream.ts'
+
+interface Options {
+  readonly stream: Pick<PaneStream, 'isOpen' | 'input' | 'pasteImage'>
+  readonly onStatus: (status: string) => void
+  readonly signal: AbortSignal
+}
+
+/** Takes what is pasted and dropped: text as it is, and pictures as the path of a file on the pane's host. */
+export function takeTransfers(host: HTMLElement, { stream, onStatus, signal }: Options): void {
+  const options = { capture: true, signal }
+  const take = (event: Event) => {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const onPaste = async (event: ClipboardEvent) => {
+    take(event)
+    const text = event.clipboardData?.getData('text/plain')
+    const hadImage = await sendImage(event.clipboardData, 'paste')
+    if (!hadImage && text) stream.input(text)
+  }
+  host.addEventListener('paste', (event) => void onPaste(event), options)
+
+  const onDragOver = (event: DragEvent) => {
+    if (!event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'copy'
+  }
+  host.addEventListener('dragover', onDragOver, options)
+
+  const onDrop = async (event: DragEvent) => {
+    take(event)
+    if (!stream.isOpen()) return onStatus('image drop dropped · stream not ready')
+    if (!(await sendImage(event.dataTransfer, 'drop'))) onStatus('drop ignored · not an image')
+  }
+  host.addEventListener('drop', (event) => void onDrop(event), options)
+
+  /** False when there is no picture. */
+  async function sendImage(data: DataTransfer | null, how: 'paste' | 'drop'): Promise<boolean> {
+    const failed = (why: string) => onStatus(`image ${how} failed: ${why}`)
+    try {
+      const image = await extractHerdrClipboardImage(data)
+      if (!image) return false
+      if ('error' in image) failed(image.error)
+      else if (!stream.isOpen()) onStatus(`image ${how} dropped · stream not ready`)
+      else {
+        onStatus(`pasting image (${image.byteLength} B)…`)
+        onStatus(`image path pasted · ${await stream.pasteImage(image)}`)
+      }
+    } catch (cause) {
+      failed(messageOf(cause))
+    }
+    return true
+  }
+}
