@@ -10,14 +10,23 @@ export const remoteCat = (path: string): RemoteCommand => makeRemoteCommand('/bi
 export const remoteTestFileExists = (path: string): RemoteCommand =>
   makeRemoteCommand('/bin/test', ['-f', readPath(path)])
 
-export const remoteHermesCli = (args: readonly string[]): RemoteCommand =>
-  makeRemoteCommand('hermes', toolArgs(args))
+export const remoteHermesCli = (args: readonly string[]): RemoteCommand => tool('hermes', toolArgs(args))
 
-export const remoteHerdrCli = (args: readonly string[]): RemoteCommand =>
-  makeRemoteCommand('herdr', toolArgs(args))
+export const remoteHerdrCli = (args: readonly string[]): RemoteCommand => tool('herdr', toolArgs(args))
 
-export const remoteProductVersion = (tool: 'herdr' | 'hermes'): RemoteCommand =>
-  makeRemoteCommand(tool, [tool === 'herdr' ? '--version' : 'version'])
+export const remoteProductVersion = (name: 'herdr' | 'hermes'): RemoteCommand =>
+  tool(name, [name === 'herdr' ? '--version' : 'version'])
+
+/**
+ * A plain ssh command reads no start file of the account, and would miss tools that a login shell finds. The shell is
+ * asked with a program, since not all shells write their variables alike.
+ */
+const WITH_LOGIN_PATH = `found=$("\${SHELL:-/bin/sh}" -lc 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)
+case $found in /*) PATH=$found:$PATH; export PATH ;; esac
+exec "$@"`
+
+const tool = (name: string, args: readonly string[]): RemoteCommand =>
+  makeRemoteCommand('/bin/sh', ['-c', WITH_LOGIN_PATH, 'sh', name, ...args])
 
 const TAILSCALE_STATUS = ['tailscale', 'serve', 'status', '--json']
 const LISTENERS_OF = ['lsof', '-nP', '-iTCP', '-sTCP:LISTEN', '-a', '-p']
@@ -25,14 +34,14 @@ const LISTENERS_OF = ['lsof', '-nP', '-iTCP', '-sTCP:LISTEN', '-a', '-p']
 /** What this machine is asked directly, another one is asked through here. */
 export function remoteHostProbe(argv: readonly string[]): RemoteCommand {
   const [program, ...args] = argv
-  if (argv.join('\0') === TAILSCALE_STATUS.join('\0')) return makeRemoteCommand(program!, args)
+  if (argv.join('\0') === TAILSCALE_STATUS.join('\0')) return tool(program!, args)
   if (argv.length !== 7 || argv.slice(0, 6).join('\0') !== LISTENERS_OF.join('\0')) {
     return refuse('host probe argv is not an allowlisted product shape')
   }
   const pids = argv[6]!.split(',')
   const areGood = pids.length <= 256 && pids.every((pid) => /^[1-9]\d{0,9}$/.test(pid))
   if (!areGood) return refuse('lsof pid list must be a bounded comma-joined positive integer list')
-  return makeRemoteCommand(program!, args)
+  return tool(program!, args)
 }
 
 export const isSafeAbsPath = (path: string): boolean =>

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -10,7 +10,7 @@ import { SshExitError } from './failures.ts'
 import { RemotePackagedPlatform, resolveRemotePackagedPlatform } from './packaged-platform.ts'
 import { daemonHandoff, homeDirectoryLookup, oneShot, stream, unixForward } from './programs.ts'
 import { makeRemoteCommand, makeRemoteStdin, parseRemoteUnixSocketPath } from './remote-command.ts'
-import { remoteCat, remoteHerdrCli, remoteHostProbe } from './remote-commands.ts'
+import { remoteCat, remoteHerdrCli, remoteHostProbe, remoteProductVersion } from './remote-commands.ts'
 import { parseSshRoute } from './route.ts'
 import type { SshLease } from './ssh-lease.ts'
 import { SshTransport } from './ssh-transport.ts'
@@ -129,6 +129,16 @@ describe('another machine', () => {
     expect(await ssh.run(homeDirectoryLookup(route))).toMatchObject({ stdout: `${folder}\n` })
     expect((await resolveRemotePackagedPlatform(ssh, route)).name).toBe(process.platform)
     await ssh.warm(route)
+  })
+
+  it('finds the tools that the account finds at a login', async () => {
+    mkdirSync(join(folder, 'tools'))
+    writeFileSync(join(folder, 'tools/herdr'), '#!/bin/sh\necho "$@"', { mode: 0o755 })
+    writeFileSync(join(folder, '.profile'), `echo welcome; PATH='${folder}/tools':$PATH`)
+    expect(await ssh.run(oneShot(route, remoteHerdrCli(['pane', 'a b'])))).toMatchObject({
+      stdout: 'pane a b\n',
+    })
+    await expect(ssh.run(oneShot(route, remoteProductVersion('hermes')))).rejects.toMatchObject({ code: 127 })
   })
 
   it.each([
