@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { build, type Plugin } from 'vite'
+import { observeRelease, packagedPolicyFiles, POLICY_FILE } from '../main/browser/authority/release-policy.ts'
 import { buildPage } from './build.ts'
 import { NODE_OPTIONS } from './node-options.ts'
 import { buildPrograms } from './programs.ts'
@@ -47,6 +48,7 @@ export async function packageApplication(): Promise<string> {
   copy('platform/views/in-window.js', 'app/main/in-window.js')
   copy('scripts/unix-peer-pid.py', 'resources/bin/unix-peer-pid.py')
   copy('station', 'resources/station')
+  packagePolicy(join(folder, 'resources', 'policy'))
   for (const binary of BINARY_PACKAGES) copy(`node_modules/${binary}`, `app/node_modules/${binary}`)
 
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
@@ -57,6 +59,17 @@ export async function packageApplication(): Promise<string> {
   writeFileSync(launcher, LAUNCHER)
   chmodSync(launcher, 0o755)
   return launcher
+}
+
+/** Without it, no agent may drive a web page. */
+function packagePolicy(folder: string): void {
+  const files = packagedPolicyFiles(folder)
+  const policy = readFileSync(join(root, 'scripts', POLICY_FILE), 'utf8')
+  const observation = observeRelease(policy, new Date())
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(files.policyPath, policy)
+  writeFileSync(files.observationPath, observation)
+  writeFileSync(files.observationHighWaterPath, observation)
 }
 
 /** Each file that a worker runs becomes a script of its own, beside the one that starts it. */

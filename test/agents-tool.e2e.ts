@@ -1,10 +1,10 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { addAgent, HomeWithAgents, screen } from './harness/agents.ts'
+import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication, until } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 
@@ -34,19 +34,7 @@ test('an agent finds its work, writes to a colleague, asks the operator and hand
     return result.ok ? result.data.id : result.message
   })
 
-  let calls = 0
-  /** As the program of an agent runs a command. */
-  const run = async (line: string): Promise<any> => {
-    const file = join(home.path, `call-${++calls}`)
-    await page.keyboard.type(`/run ${line} > ${file} 2>&1; touch ${file}.done`)
-    await page.keyboard.press('Enter')
-    await until(
-      () => existsSync(`${file}.done`),
-      () => `"${line}" never ended`,
-    )
-    await expect.poll(() => screen(page)).toMatch(/● Exit code 0\n[^●]*❯ *\n[^●]*$/)
-    return JSON.parse(readFileSync(file, 'utf8'))
-  }
+  const run = commandsOf(app)
   expect(await run('orlend onboard')).toMatchObject({ node: { id: me } })
   expect(await run('orlend tasks list --target todo')).toMatchObject({ items: [{ id: task }] })
   expect(await run(`orlend tasks claim --target todo --task ${task}`)).toMatchObject({ state: 'working' })

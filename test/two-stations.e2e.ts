@@ -43,4 +43,24 @@ test('an operator makes another machine a Remote, also after he had removed it',
     reachability: 'reachable',
     detail: expect.stringContaining('Station API ready'),
   })
+
+  // A terminal over there works like one of this machine.
+  const shown = page.evaluate(async () => {
+    const terminal = { bindingId: 'far', hostId: 'box' }
+    const launch = { kind: 'shell' } as const
+    await orlend.terminalCreate({ ...terminal, launch, cols: 80, rows: 24 })
+    let text = ''
+    const home = new Promise<string>((done) => {
+      orlend.onTerminalEvent((event) => {
+        if (event.type === 'output') text += event.data
+        const found = /at <(\/.+?)>/.exec(text)
+        if (found) done(found[1]!)
+      })
+    })
+    const attached = await orlend.terminalAttach({ ...terminal, mode: 'control' })
+    if (!attached.ok) return attached.message
+    await orlend.terminalWrite(attached.lease.leaseId, 'echo "at <$HOME>"\r')
+    return home
+  })
+  expect(await shown).toBe(stations.remote.home)
 })

@@ -1,5 +1,5 @@
+import type { Command, Given } from './command.ts'
 import { COMMANDS } from './commands.ts'
-import type { Command, Given } from './commands.ts'
 import { fail } from './failures.ts'
 import { readStandardInput } from './input.ts'
 

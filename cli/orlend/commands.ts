@@ -1,28 +1,8 @@
-import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import { LEGAL_TRANSITIONS } from '../../shared/work/task-states.ts'
+import { PAGE_COMMANDS } from './browser/commands.ts'
+import type { Command, Given, WorkCommand } from './command.ts'
 import { fail } from './failures.ts'
 import { partsOf } from './parts.ts'
-
-export interface Option {
-  readonly means: string
-  readonly required?: true
-  /** One of these texts, or JSON of any form. Without it any text. */
-  readonly takes?: readonly string[] | 'JSON'
-}
-
-/** What was given for each option. */
-export type Given = { readonly [option: string]: unknown }
-
-export interface Command {
-  readonly op: WorkOpName
-  readonly does: string
-  readonly options: { readonly [name: string]: Option }
-  readonly examples: readonly string[]
-  /** Must not happen twice when it was asked for once. */
-  readonly changes?: true
-  /** Where the application uses other names than the options. */
-  readonly toArgs?: (given: Given) => Given
-}
 
 const NEW_STATES = [...new Set(Object.values(LEGAL_TRANSITIONS).flat())]
 
@@ -31,7 +11,7 @@ const taskToTaskId = ({ task, ...others }: Given): Given => ({ ...others, taskId
 const missingQueue = (): never =>
   fail('InputError', 'orlend artifact publish: --task needs --queue, the id of the node that holds the task')
 
-const question: Pick<Command, 'options' | 'changes'> = {
+const question: Pick<WorkCommand, 'options' | 'changes'> = {
   options: {
     target: { means: 'the id of a requests node', required: true },
     brief: { means: 'the question, with all that the operator needs to answer it', required: true },
@@ -41,12 +21,25 @@ const question: Pick<Command, 'options' | 'changes'> = {
   changes: true,
 }
 
+/** For those who are joined to a web page. */
+function aboutPages({
+  connected,
+}: {
+  readonly connected?: readonly { readonly grants?: readonly string[] }[]
+}) {
+  const hasPages = connected?.some(({ grants }) => grants?.includes('browser.automate'))
+  return hasPages
+    ? { web_pages: 'you can use the pages that you are connected to: `orlend browser open --help`' }
+    : {}
+}
+
 export const COMMANDS: { readonly [words: string]: Command } = {
   onboard: {
     op: 'onboard',
     does: 'Shows who you are, which nodes you are connected to, and what you may do there. Call it first.',
     options: {},
     examples: ['orlend onboard'],
+    adds: aboutPages,
   },
   capabilities: {
     op: 'capabilities',
@@ -167,4 +160,5 @@ export const COMMANDS: { readonly [words: string]: Command } = {
       task: task === undefined ? undefined : { target: queue ?? missingQueue(), id: task },
     }),
   },
+  ...PAGE_COMMANDS,
 }

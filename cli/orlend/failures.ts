@@ -1,8 +1,14 @@
 import type { WorkErrorBody, WorkErrorDetails } from '../../shared/work/types.ts'
 
+type FailureType = WorkErrorBody['type'] | 'PageError'
+
+interface FailureBody extends Omit<WorkErrorBody, 'type'> {
+  readonly type: FailureType
+}
+
 /** Each kind of failure with its exit code, and with what to do when the application does not say. */
 export const FAILURES: {
-  readonly [type in WorkErrorBody['type']]: readonly [exitCode: number, next_step: string]
+  readonly [type in FailureType]: readonly [exitCode: number, next_step: string]
 } = {
   InternalError: [1, 'try once more; if it fails again, tell the operator'],
   InputError: [2, 'correct the call: `orlend <command> --help` shows how it is meant'],
@@ -19,14 +25,15 @@ export const FAILURES: {
   AuthError: [10, 'call `orlend` from a program that runs in your own terminal in Orlend Ruvoded'],
   StaleNodeRef: [11, 'tell the operator that your card is no longer on the canvas'],
   ProtocolError: [12, 'tell the operator that this tool and the application do not understand each other'],
+  PageError: [13, 'look at the page with `orlend browser screenshot`, and go on from what it shows'],
 }
 
 /** Why there is no answer, as the agent is told. */
 export class Failure extends Error {
-  readonly type: WorkErrorBody['type']
+  readonly type: FailureType
   readonly details: WorkErrorDetails
 
-  constructor({ type, message, details }: WorkErrorBody) {
+  constructor({ type, message, details }: FailureBody) {
     super(message)
     this.type = type
     this.details = { next_step: FAILURES[type][1], ...details }
@@ -41,6 +48,6 @@ export class Failure extends Error {
   }
 }
 
-export function fail(type: WorkErrorBody['type'], message: string, details?: WorkErrorDetails): never {
+export function fail(type: FailureType, message: string, details?: WorkErrorDetails): never {
   throw new Failure({ type, message, details })
 }

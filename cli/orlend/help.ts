@@ -1,6 +1,6 @@
+import type { Command, Option } from './command.ts'
 import { commandIn } from './command-line.ts'
 import { COMMANDS } from './commands.ts'
-import type { Command, Option } from './commands.ts'
 import { FAILURES } from './failures.ts'
 import { linesOf } from './lines.ts'
 

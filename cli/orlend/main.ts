@@ -10,7 +10,9 @@ async function run(words: readonly string[]): Promise<string> {
   const answer = answerHere(words)
   if (answer !== undefined) return answer
   const { command, args } = await readCommandLine(words)
-  return linesOf(await callApplication(command, args))
+  if ('perform' in command) return linesOf(await command.perform(args as { [option: string]: string }))
+  const result = await callApplication(command, args)
+  return linesOf({ ...result, ...command.adds?.(result) })
 }
 
 function complain(error: unknown): void {

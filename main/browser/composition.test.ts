@@ -32,7 +32,13 @@ async function start() {
       }),
       subscribe: () => () => undefined,
     },
+    canvases: { liveDocuments: Effect.succeed([]), subscribeChanges: () => () => undefined },
+    resolvePageTarget: async () => ({ ok: false, code: 'not_found', message: 'no page' }),
+    readStation: async () => ({}),
     findHost: (id) => ({ id, label: id, kind: 'local', capabilities: [] }),
+    subscribeHosts: () => () => undefined,
+    isRuntimeHealthy: () => true,
+    controlHome: home,
     viewAdapter: adapter,
     storagePlatform: {
       roots: () => ({ userDataPath: home, sessionDataPath: home }),

@@ -1,26 +1,40 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
-import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { CanvasesService } from '../canvas/canvases-service.ts'
 import { allSettledBefore } from '../socket/bounds.ts'
+import type { LeaseOptions } from '../socket/listener-lease.ts'
 import type { SettingsServiceShape } from '../state/settings-service.ts'
 import type { StateEngineShape } from '../state/state-engine.ts'
+import { makeBrowserCapabilityRegistry } from './authority/capability-registry.ts'
+import { makeEdgeGrantService } from './authority/edge-grants.ts'
 import { isAllowedBrowserTarget } from './browser-target.ts'
+import { startBrowserControlServer } from './control/control-server.ts'
 import { BROWSER_COMPOSITION_SHUTDOWN_DRAIN_TIMEOUT_MS } from './limits.ts'
 import { prepareBrowserHostCapabilityAuthority } from './profiles/host-admission.ts'
 import { makeBrowserProfileGate } from './profiles/profile-gate.ts'
 import { makeBrowserProfileService } from './profiles/profile-service.ts'
+import {
+  prepareBrowserStationAdmissionAuthority,
+  type StationAdmissionSources,
+} from './profiles/station-admission.ts'
 import {
   type BrowserProfileStoragePlatform,
   makeBrowserProfileStorageLifecycle,
 } from './profiles/storage-lifecycle.ts'
 import type { ProfileSessions } from './profiles/types.ts'
 import { BrowserSessionService } from './sessions/browser-session-service.ts'
-import type { BrowserDrainReceipt, BrowserSessionInfo, BrowserViewAdapter } from './types.ts'
+import type { PageTargetResolver } from './sessions/page-target.ts'
+import type { BrowserSessionInfo, BrowserViewAdapter } from './types.ts'
 
-interface Options {
+interface Options extends LeaseOptions, StationAdmissionSources {
   readonly state: StateEngineShape
   readonly settings: Pick<SettingsServiceShape, 'get' | 'subscribe'>
-  readonly findHost: (hostId: string) => RemoteHost | undefined
+  readonly canvases: Pick<CanvasesService['Service'], 'liveDocuments' | 'subscribeChanges'>
+  readonly resolvePageTarget: PageTargetResolver
+  /** Whether agents may drive pages with this release at all. */
+  readonly isRuntimeHealthy: () => boolean
+  /** Holds `.orlend/browser`, where agents find their way in. */
+  readonly controlHome: string
   readonly viewAdapter: BrowserViewAdapter
   readonly storagePlatform: BrowserProfileStoragePlatform
   /** Tells the operator's page what has become of his web pages. */
@@ -29,7 +43,7 @@ interface Options {
 
 export type BrowserComposition = Awaited<ReturnType<typeof startBrowserComposition>>
 
-/** Builds the parts that pages live in, and finishes the wipe of a profile that an earlier run has begun. */
+/** Builds the parts that pages live in, finishes the wipe of a profile that an earlier run has begun, and lets agents in. */
 export async function startBrowserComposition(options: Options) {
   const hostAuthority = await prepareBrowserHostCapabilityAuthority(options.settings, options.findHost)
   const profileGate = makeBrowserProfileGate()
@@ -40,8 +54,7 @@ export async function startBrowserComposition(options: Options) {
   const storage = makeBrowserProfileStorageLifecycle({
     platform: options.storagePlatform,
     sessions: profileSessions,
-    // Only the operator opens pages yet.
-    capabilities: { revokeByProfile: () => 0 },
+    capabilities: { revokeByProfile: (profile, reason) => capabilities.revokeByProfile(profile, reason) },
     profileGate,
   })
   const profiles = makeBrowserProfileService({ state: options.state, storage, profileGate })
@@ -56,26 +69,65 @@ export async function startBrowserComposition(options: Options) {
     poolLimits: async () => (await Effect.runPromise(options.settings.get)).browser,
     push: options.push,
   })
+  const capabilities = makeBrowserCapabilityRegistry({
+    profileGate,
+    primaryCredentialHealth: options.isRuntimeHealthy,
+    onTerminate: ({ auditId }) => {
+      edgeGrant.forgetCapability(auditId)
+      sessions.destroyOwnerSessions(auditId, 'browser authority ended')
+    },
+  })
+  const stationAdmission = prepareBrowserStationAdmissionAuthority(options)
+  const edgeGrant = makeEdgeGrantService({
+    capabilities,
+    sessions,
+    profileGate,
+    liveDocuments: () => Effect.runPromise(options.canvases.liveDocuments),
+    resolvePageTarget: options.resolvePageTarget,
+    station: () => sessions.stationIdentity(),
+    admitBrowserHost: (hostId) => sessions.admitAutomationHost(hostId),
+    admitStation: stationAdmission.admit,
+  })
+  stationAdmission.subscribe(edgeGrant.clear)
+  const stopWatching = options.canvases.subscribeChanges(edgeGrant.invalidateCanvas)
+
   await profiles.recoverPendingWipe()
+  const control = await startBrowserControlServer({
+    sessions,
+    capabilities,
+    edgeGrant,
+    resolvePageTarget: options.resolvePageTarget,
+    home: options.controlHome,
+    spawnChild: options.spawnChild,
+  })
 
   /** Nothing new begins from here on. Called again without harm. */
   const beginShutdown = () => {
     sessions.beginUiShutdown()
     storage.beginShutdown()
     hostAuthority.close()
+    stopWatching()
+    stationAdmission.close()
+    control.beginShutdown()
+    capabilities.close()
   }
   return {
     profileGate,
     profiles,
     sessions,
     storage,
+    capabilities,
     beginShutdown,
 
-    /** Ends every page. Answers what it had to leave: the operator's pages, or the storage of a profile. */
+    /** Ends every page. Answers whether it had to leave anything: a page, the storage of a profile, a request. */
     async drainOnQuit(reason: string): Promise<{ readonly clean: boolean; readonly timedOut: boolean }> {
       beginShutdown()
       const deadline = performance.now() + BROWSER_COMPOSITION_SHUTDOWN_DRAIN_TIMEOUT_MS
-      const drains: Promise<BrowserDrainReceipt>[] = [storage.drainOnQuit(), sessions.drainUiOnQuit(reason)]
+      const drains: Promise<{ readonly clean: boolean }>[] = [
+        control.drainOnQuit(),
+        storage.drainOnQuit(),
+        sessions.drainUiOnQuit(reason),
+      ]
       const receipts = await allSettledBefore(drains, deadline)
       const isClean = receipts?.every((receipt) => receipt.status === 'fulfilled' && receipt.value.clean)
       return { clean: isClean === true, timedOut: receipts === undefined }

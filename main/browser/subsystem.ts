@@ -1,18 +1,24 @@
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
-import { findHostById } from '../hosts/routing-snapshot.ts'
+import { findHostById, subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
+import { StationRepository } from '../station/state/station-repository.ts'
+import { releasePolicyHealth } from './authority/release-policy.ts'
 import { type BrowserComposition, startBrowserComposition } from './composition.ts'
 import { makeBrowserCompositionHost } from './host/composition-host.ts'
+import { readStationOf } from './profiles/station-admission.ts'
 import { browserCalls } from './sessions/browser-calls.ts'
 import { makePageTargetResolver, type PageTargetResolver } from './sessions/page-target.ts'
 import { makeShellBrowserViewAttachmentTarget } from './view/attachment-target.ts'
 
-/** Live web pages, in browsers of their own, with profiles that keep logins apart. */
+type Services = CanvasesService | SettingsService | StateEngine | StationRepository
+
+/** Live web pages, in browsers of their own, with profiles that keep logins apart. The operator has some, agents others. */
 export const webPages = {
-  open: ({ platform, push, run }: Shell<CanvasesService | SettingsService | StateEngine>): OpenSubsystem => {
-    const { app, dialogs, views } = platform
+  open: ({ platform, push, run, controlHome }: Shell<Services>): OpenSubsystem => {
+    const { app, dialogs, power, views } = platform
     const attachments = makeShellBrowserViewAttachmentTarget(views)
     const host = makeBrowserCompositionHost({
       createHiddenWindow: () => views.openHiddenHost(),
@@ -28,12 +34,20 @@ export const webPages = {
       composition = await startBrowserComposition({
         state: await run(StateEngine),
         settings: await run(SettingsService),
+        canvases: await run(CanvasesService),
+        resolvePageTarget: resolveTarget,
+        readStation: readStationOf(await run(StationRepository)),
         findHost: findHostById,
+        subscribeHosts: subscribeHostsSnapshot,
+        isRuntimeHealthy: releasePolicyHealth(app),
+        controlHome: process.env.ORLEND_BROWSER_HOME || controlHome,
+        spawnChild: appProcessPlane.spawnChild,
         viewAdapter: attachments.adapter,
         storagePlatform: views,
         push: (info) => push('browserSessionChanged', info),
       })
       started.resolve(composition)
+      power.on('resume', composition.capabilities.reapAfterResume)
     }
 
     const drain = async (reason: string) => {

@@ -24,6 +24,18 @@ export function subscribeHostsSnapshot(listener: SnapshotListener): () => void {
   return () => listeners.delete(listener)
 }
 
+/** Called with the id of each machine that is gone, or is reached in another way from now on. */
+export function subscribeRouteChanges(listener: (hostId: string) => void): () => void {
+  return subscribeHostsSnapshot((hosts, previous) => {
+    for (const { id } of previous) if (wayTo(hosts, id) !== wayTo(previous, id)) listener(id)
+  })
+}
+
+function wayTo(hosts: readonly RemoteHost[], hostId: string): string {
+  const { sshEndpoint, sshIdentityFile, sshHostKeyPolicy } = hosts.find(({ id }) => id === hostId) ?? {}
+  return JSON.stringify([sshEndpoint, sshIdentityFile, sshHostKeyPolicy])
+}
+
 export function setHostsSnapshot(hosts: readonly RemoteHost[]): void {
   const previous = snapshot
   snapshot = withThisMachine(hosts)

@@ -4,92 +4,152 @@ import type {
   TerminalAttachResult,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
+import { hostsWithCapability } from '../hosts/routing-snapshot.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { RemoteTerminals } from './remote-terminals.ts'
+import type { ConnectTerminals } from './remote-terminals.ts'
 import type { AgentSeatOpenInput, CanvasPlace, LocalSessionHost, SessionOpenInput } from './session-host.ts'
 import type { TerminalEventListener } from './subscriptions.ts'
 
 /** Takes every operation on a terminal to the station where the terminal runs. */
 export class TerminalRouter {
   readonly #local: LocalSessionHost
+  readonly #remote = new RemoteTerminals()
   #stopping = false
 
   constructor(local: LocalSessionHost) {
     this.#local = local
   }
 
+  /** Before this the terminals of other machines are out of reach. */
+  reachOthers(connect: ConnectTerminals): void {
+    this.#remote.connect = connect
+  }
+
   async create(input: SessionOpenInput): Promise<SessionSummary> {
+    const host = this.#admit(input.hostId)
+    if (host !== undefined) return this.#remote.create(host, input)
     await spawnEnvSettled()
-    return this.#openAt(input.hostId).create({ ...input, hostId: 'local' })
+    this.#admit()
+    return this.#local.create({ ...input, hostId: 'local' })
   }
 
   async createAgentSeat(input: AgentSeatOpenInput): Promise<SessionSummary> {
+    const host = this.#admit(input.hostId)
+    if (host !== undefined) return this.#remote.agentSeat(host, input)
     await spawnEnvSettled()
-    return this.#openAt(input.hostId).createAgentSeat({ ...input, hostId: 'local' })
+    this.#admit()
+    return this.#local.createAgentSeat({ ...input, hostId: 'local' })
   }
 
   async bindCanvas(bindingId: string, place: CanvasPlace | null, hostId?: string): Promise<void> {
-    this.#openAt(hostId).bindCanvas(bindingId, place)
+    const host = this.#admit(hostId)
+    if (host === undefined) this.#local.bindCanvas(bindingId, place)
+    else await this.#remote.bindCanvas(host, bindingId, place)
   }
 
+  /** A machine that does not answer has none. */
   async list(hostId?: string): Promise<readonly SessionSummary[]> {
-    return this.#at(hostId)?.list() ?? []
+    const host = remoteId(hostId)
+    return host === undefined ? this.#local.list() : this.#remote.list(host).catch(() => [])
   }
 
   async listAll(): Promise<readonly SessionSummary[]> {
-    return this.#local.list()
+    const others = new Set(
+      [...hostsWithCapability('terminal'), ...hostsWithCapability('herdr')].flatMap(
+        ({ id }) => remoteId(id) ?? [],
+      ),
+    )
+    const lists = await Promise.all([undefined, ...others].map((host) => this.list(host)))
+    return lists.flat()
   }
 
   async get(bindingId: string, hostId?: string): Promise<SessionSummary | undefined> {
-    return this.#at(hostId)?.get(bindingId)
+    const host = remoteId(hostId)
+    if (host === undefined) return this.#local.get(bindingId)
+    return this.#remote.get(host, bindingId).catch(() => undefined)
   }
 
   async kill(bindingId: string, hostId?: string): Promise<boolean> {
-    return (!this.#stopping && this.#at(hostId)?.kill(bindingId)) || false
+    if (this.#stopping) return false
+    const host = remoteId(hostId)
+    return host === undefined
+      ? this.#local.kill(bindingId)
+      : this.#remote.kill(host, bindingId).catch(() => false)
   }
 
   async attach({ hostId, ...input }: TerminalAttachInput): Promise<TerminalAttachResult> {
     try {
-      return this.#openAt(hostId).attach(input)
+      const host = this.#admit(hostId)
+      return host === undefined ? this.#local.attach(input) : await this.#remote.attach(host, input)
     } catch (error) {
       return { ok: false, message: (error as Error).message }
     }
   }
 
   async release(lease: TerminalLease, hostId?: string): Promise<void> {
-    this.#at(hostId)?.release(lease)
+    const host = remoteId(hostId)
+    if (host === undefined) this.#local.release(lease)
+    else
+      await this.#remote
+        .current(host)
+        ?.release(lease.leaseId)
+        .catch(() => {})
   }
 
   async write(lease: TerminalLease, data: string, hostId?: string): Promise<boolean> {
-    return (!this.#stopping && this.#at(hostId)?.write(lease, data)) || false
+    if (this.#stopping) return false
+    const host = remoteId(hostId)
+    if (host === undefined) return this.#local.write(lease, data)
+    return (
+      (await this.#remote
+        .current(host)
+        ?.write(lease.leaseId, data)
+        .catch(() => false)) ?? false
+    )
   }
 
   async resize(lease: TerminalLease, cols: number, rows: number, hostId?: string): Promise<boolean> {
-    return (!this.#stopping && this.#at(hostId)?.resize(lease, cols, rows)) || false
+    if (this.#stopping) return false
+    const host = remoteId(hostId)
+    if (host === undefined) return this.#local.resize(lease, cols, rows)
+    return (
+      (await this.#remote
+        .current(host)
+        ?.resize(lease.leaseId, cols, rows)
+        .catch(() => false)) ?? false
+    )
   }
 
   /** Events of all stations; a lease tells its own by binding and epoch. */
   subscribe(listener: TerminalEventListener): () => void {
-    return this.#local.subscribe(listener)
+    const ends = [this.#local.subscribe(listener), this.#remote.events.add(listener)]
+    return () => ends.forEach((end) => end())
   }
 
   runningCount(): number {
     return this.#local.runningCount()
   }
 
+  /** The way to another machine has changed. */
+  dropLine(hostId: string): void {
+    this.#remote.drop(hostId)
+  }
+
+  /** What runs on other machines runs on. */
   beginShutdown(): void {
     this.#stopping = true
+    void this.#remote.closeAll()
   }
 
-  #openAt(hostId?: string): LocalSessionHost {
+  #admit(hostId?: string): string | undefined {
     if (this.#stopping) throw new Error('terminal router is stopping')
-    const host = this.#at(hostId)
-    if (!host) throw new Error(`host ${hostId} is not a remote SSH endpoint`)
-    return host
+    return remoteId(hostId)
   }
+}
 
-  /** Other stations join here. */
-  #at(hostId?: string): LocalSessionHost | undefined {
-    const id = hostId?.trim() || 'local'
-    return id === 'local' ? this.#local : undefined
-  }
+/** Nothing for this machine. */
+const remoteId = (hostId = ''): string | undefined => {
+  const id = hostId.trim()
+  return id === '' || id === 'local' ? undefined : id
 }

@@ -1,34 +1,41 @@
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
+import { subscribeRouteChanges } from '../hosts/routing-snapshot.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { endProgramsWithCards } from './programs-of-cards.ts'
 import { terminalCalls } from './terminal-calls.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
 import { termPlane, termPlaneBlocksAppExit } from './term-plane.ts'
+import { connectTerminals } from './terminal-line.ts'
 
 /** The terminals of this station, with agents in them and without. */
 export const terminals = {
-  open: ({ run, messages, controlHome }: Shell<CanvasesService>): OpenSubsystem => ({
-    calls: terminalCalls({
-      messages,
-      plane: termPlane,
-      onAttached: (bindingId) => termPlane.attached.tell(bindingId),
-    }),
-    start: [
-      {
-        name: 'terminals',
-        run: async () =>
-          (await run(CanvasesService)).subscribeChanges(endProgramsWithCards(termPlane.router)),
-      },
-      {
-        name: 'terminal control',
-        run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),
-        onQuit: () => termPlane.beginShutdown(),
-        failure: { message: '[term] control socket failed to start:' },
-      },
-    ],
-    end: [{ name: 'terminals', beginShutdown: (reason) => termPlane.beginShutdown(reason), drain }],
-    liveWork: () => ({ localTerminalSessions: termPlane.runningCount() }),
-  }),
+  open: ({ run, messages, controlHome }: Shell<CanvasesService | Ssh>): OpenSubsystem => {
+    termPlane.router.reachOthers(async (hostId) => connectTerminals(await run(Ssh), hostId))
+    subscribeRouteChanges((hostId) => termPlane.router.dropLine(hostId))
+    return {
+      calls: terminalCalls({
+        messages,
+        plane: termPlane,
+        onAttached: (bindingId) => termPlane.attached.tell(bindingId),
+      }),
+      start: [
+        {
+          name: 'terminals',
+          run: async () =>
+            (await run(CanvasesService)).subscribeChanges(endProgramsWithCards(termPlane.router)),
+        },
+        {
+          name: 'terminal control',
+          run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),
+          onQuit: () => termPlane.beginShutdown(),
+          failure: { message: '[term] control socket failed to start:' },
+        },
+      ],
+      end: [{ name: 'terminals', beginShutdown: (reason) => termPlane.beginShutdown(reason), drain }],
+      liveWork: () => ({ localTerminalSessions: termPlane.runningCount() }),
+    }
+  },
 }
 
 async function drain(reason: string) {

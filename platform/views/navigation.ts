@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { OpenPage } from '../browser/browser.ts'
 import { CancellableEvent } from '../cancellable.ts'
@@ -16,6 +17,9 @@ interface Load {
   readonly end: PromiseWithResolvers<void>
 }
 
+/** A page may think better of it without a word. */
+const LONGEST_START_MS = 1000
+
 /** Turns what the browser tells of a page into the events of its view, and asks whether the page may go where it wants. */
 export class Navigation {
   url = ''
@@ -26,12 +30,17 @@ export class Navigation {
   #load: Load | undefined
   /** What the application asked for, until that load starts. */
   #wanted: string | undefined
+  /** There from the wish to go elsewhere until that has been told, or has come to nothing. */
+  #start: PromiseWithResolvers<void> | undefined
 
   constructor(page: OpenPage, emitter: EventEmitter<ViewEvents>, readTitle: () => Promise<string>) {
     this.#page = page
     this.#emitter = emitter
     this.#readTitle = readTitle
     const { id, session } = page
+    session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+      if (frameId === id && disposition === 'currentTab') this.#start ??= Promise.withResolvers()
+    })
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
       if (frameId === id && !/samedocument/i.test(navigationType)) this.#starts(loaderId, url)
     })
@@ -88,7 +97,20 @@ export class Navigation {
     this.#wanted = undefined
     if (event.defaultPrevented) this.#load = undefined
     else this.#tell(load)
+    this.#startIsKnown()
     return !event.defaultPrevented
+  }
+
+  /** Waits for the start of a load that the page has already asked for. */
+  async begun(): Promise<void> {
+    if (!this.#start) return
+    await Promise.race([this.#start.promise, sleep(LONGEST_START_MS, undefined, { ref: false })])
+    this.#startIsKnown()
+  }
+
+  #startIsKnown(): void {
+    this.#start?.resolve()
+    this.#start = undefined
   }
 
   end(): void {
@@ -101,6 +123,7 @@ export class Navigation {
     // Only `load` waits for it.
     end.promise.catch(() => {})
     this.#load = { id, url, told: false, committed: false, end }
+    this.#start ??= Promise.withResolvers()
   }
 
   #tell(load: Load): void {
@@ -114,6 +137,7 @@ export class Navigation {
     if (!load || frame.loaderId !== load.id) return
     // Blank pages and the like are not asked for.
     this.#tell(load)
+    this.#startIsKnown()
     if (frame.unreachableUrl) return this.#fails(load, 'net::ERR_FAILED')
     load.committed = true
     if (this.url === '') this.#page.session.post('Page.resetNavigationHistory')
@@ -138,6 +162,7 @@ export class Navigation {
     const error = new LoadError(load.url, description)
     load.end.reject(error)
     if (load.told) this.#emitter.emit('did-fail-load', error.code, error.description, load.url)
+    this.#startIsKnown()
   }
 }
 

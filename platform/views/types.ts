@@ -84,7 +84,7 @@ export interface EmbeddedView extends Emits<ViewEvents> {
   /**
    * Runs a script that the page's own scripts cannot see, and gives its result, or that of its promise, as JSON would
    * carry it. The same number means the same globals until the page goes elsewhere. Rejects with the message of what
-   * the script throws.
+   * the script throws. When the script sends the page elsewhere, `did-start-navigation` comes before the result.
    */
   evaluate(world: number, source: string): Promise<unknown>
   /** A PNG picture of what the page shows now, on a window or not. */

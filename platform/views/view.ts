@@ -119,8 +119,10 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
   // ------------------------------------------------------------------------------------------------ contents
 
   async evaluate(world: number, source: string): Promise<unknown> {
-    const { page } = await this.#opened
-    return this.#evaluateIn(page, `world ${world}`, source)
+    const { page, navigation } = await this.#opened
+    const result = await this.#evaluateIn(page, `world ${world}`, source)
+    await navigation.begun()
+    return result
   }
 
   async #evaluateIn({ id, session }: OpenPage, worldName: string, expression: string): Promise<unknown> {

@@ -250,7 +250,7 @@ test('an operator works in a page as if it were part of the window', async () =>
   pages.form = `<!doctype html><style>* { margin: 0; height: 30px; box-sizing: border-box } body { height: 3000px }</style>
     <input id=field><br><select id=list><option>one<option>two</select><br><a href="/first">link</a><br>
     <iframe id=frame src="${address.replace('site', 'other')}/inner" style="position: absolute; top: 200px; left: 0; border: 0"></iframe>`
-  pages.inner = '<!doctype html><style>* { margin: 0 }</style><input id=inner oninput="parent.postMessage(value, \'*\')">'
+  pages.inner = '<!doctype html><style>* { margin: 0 }</style><input onfocus="parent.postMessage(\'focus\', \'*\')" oninput="parent.postMessage(value, \'*\')">'
   const window = desktop.open()
   await window.loadUrl(`${ORIGIN}/main`)
   const view = openView()
@@ -280,6 +280,7 @@ test('an operator works in a page as if it were part of the window', async () =>
 
   await view.evaluate(1, 'addEventListener("message", ({ data }) => (globalThis.told = data)); 0')
   await user.mouse.click(150, 260)
+  await expect.poll(() => view.evaluate(1, 'globalThis.told')).toBe('focus')
   await user.keyboard.type('in a frame')
   await expect.poll(() => view.evaluate(1, 'globalThis.told')).toBe('in a frame')
 

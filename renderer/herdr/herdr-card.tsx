@@ -19,7 +19,7 @@ import { herdrActivity } from '../ui/marks/activity.ts'
 import { HarnessMark } from '../ui/marks/harness-mark.tsx'
 import { cardText } from './card-text.ts'
 import css from './herdr-card.module.css'
-import { herdr$ } from './herdr-store.ts'
+import { shownPanes$ } from './herdr-facts.ts'
 import { HERDR_NODE_SIZE, openHerdrTerminal } from './pane-views.ts'
 import { probeHerdrServiceMap } from './service-map.ts'
 import { useFreshMeta } from './use-fresh-meta.ts'
@@ -36,8 +36,8 @@ export function HerdrCard(props: EntityBodyProps) {
 }
 
 function BoundPane({ node, herdr, selected, ...rename }: EntityBodyProps & { herdr: DevevHerdr }) {
-  const entry = useStore(herdr$, ({ metaByNodeId }) => metaByNodeId[node.id])
-  const connState = useStore(herdr$, ({ connectionByNodeId }) => connectionByNodeId[node.id]?.state)
+  const entry = useStore(shownPanes$, ({ metaByNodeId }) => metaByNodeId[node.id])
+  const connState = useStore(shownPanes$, ({ connectionByNodeId }) => connectionByNodeId[node.id]?.state)
   useFreshMeta(node.id, herdr)
   const prewarm = usePrewarm(herdr)
 

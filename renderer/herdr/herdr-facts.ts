@@ -1,5 +1,16 @@
 import { createStore } from 'zustand/vanilla'
+import { fieldDragging$, viewportBusy$ } from '../canvas/field/viewport-busy.ts'
 import { herdr$ } from './herdr-store.ts'
+import type { HerdrState } from './herdr-store.ts'
+
+/**
+ * What the cards show of their panes. While the operator moves the canvas it stands still: one card that changes has all
+ * of them painted anew.
+ */
+export const shownPanes$ = createStore<Pick<HerdrState, 'metaByNodeId' | 'connectionByNodeId'>>()(() => ({
+  metaByNodeId: {},
+  connectionByNodeId: {},
+}))
 
 /** The little that the rest of the page needs to know of the panes behind the nodes. */
 export interface HerdrFacts {
@@ -11,11 +22,18 @@ interface HerdrFact {
   readonly connection?: string
 }
 
-/** Changes far less often than `herdr$`, where every line that a pane prints arrives. */
+/** Changes far less often than what the panes print. */
 export const herdrFacts$ = createStore<HerdrFacts>()(() => ({ byNodeId: {} }))
 
-herdr$.subscribe(({ metaByNodeId, connectionByNodeId }, before) => {
-  if (metaByNodeId === before.metaByNodeId && connectionByNodeId === before.connectionByNodeId) return
+for (const store of [herdr$, viewportBusy$, fieldDragging$]) store.subscribe(showPanes)
+
+function showPanes(): void {
+  if (viewportBusy$.getState() || fieldDragging$.getState()) return
+  const { metaByNodeId, connectionByNodeId } = herdr$.getState()
+  const shown = shownPanes$.getState()
+  if (shown.metaByNodeId === metaByNodeId && shown.connectionByNodeId === connectionByNodeId) return
+  shownPanes$.setState({ metaByNodeId, connectionByNodeId })
+
   const { byNodeId } = herdrFacts$.getState()
   const changed: Record<string, HerdrFact> = {}
   for (const nodeId of new Set([...Object.keys(metaByNodeId), ...Object.keys(connectionByNodeId)])) {
@@ -26,4 +44,4 @@ herdr$.subscribe(({ metaByNodeId, connectionByNodeId }, before) => {
     changed[nodeId] = { agentStatus, connection }
   }
   if (Object.keys(changed).length > 0) herdrFacts$.setState({ byNodeId: { ...byNodeId, ...changed } })
-})
+}

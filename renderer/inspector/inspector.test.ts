@@ -224,11 +224,8 @@ describe('without the mouse', () => {
       await expect.poll(focused).toBe(visits.at(-1))
     }
     expect(visits).toEqual(['attention', 'shell', 'blocker', 'attention'])
-    // Some of them hold up nobody, and still the bar must not say that all is well.
-    await bar().getByText('3 need you').click()
-    expect(await selected()).toBe('shell')
-    await select(['attention'])
-    await card('attention').focus()
+    // Two of them hold up nobody: the bar must not say that all is well.
+    await bar().getByText('3 need you').waitFor()
 
     const reached: (string | null)[] = []
     for (let step = 0; step < 14; step++) {

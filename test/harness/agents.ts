@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
+import { expect } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
-import type { RunningApplication } from './application.ts'
+import { type RunningApplication, until } from './application.ts'
 
 const standIns = join(import.meta.dirname, '..', 'stand-ins')
 
@@ -59,6 +60,22 @@ export async function screen(page: Page): Promise<string> {
     .map((row) => row.trimEnd())
     .join('\n')
     .trim()
+}
+
+/** Has Claude Code in front run commands, as the program of an agent does. Answers the JSON that each prints. */
+export function commandsOf({ page, home }: RunningApplication): (line: string) => Promise<any> {
+  let calls = 0
+  return async (line) => {
+    const file = join(home, `call-${++calls}`)
+    await page.keyboard.type(`/run ${line} > ${file} 2>&1; touch ${file}.done`)
+    await page.keyboard.press('Enter')
+    await until(
+      () => existsSync(`${file}.done`),
+      () => `"${line}" never ended`,
+    )
+    await expect.poll(() => screen(page)).toMatch(/● Exit code 0\n[^●]*❯ *\n[^●]*$/)
+    return JSON.parse(readFileSync(file, 'utf8'))
+  }
 }
 
 /** Every process that was started for this run, however far removed: they all have its home. */

@@ -22,6 +22,18 @@ export function connectedPages({ canvasName, doc }: LiveDocument, agentId: strin
   return doc.nodes
     .filter((node) => neighbours?.has(node.id) && node.type === 'link' && kindOf(node) === 'page')
     .filter(({ id }) => admitPure(view, agentId, id, 'browser.automate')._tag === 'Granted')
-    .map((node) => ({ ref: formatNodeRef({ canvasName, nodeId: node.id }), node }))
+    .flatMap((node) => {
+      const ref = refOf(canvasName, node.id)
+      return ref === undefined ? [] : { ref, node }
+    })
     .toSorted((a, b) => byCodeUnits(a.ref, b.ref))
+}
+
+/** A document may hold ids that no reference can name. */
+function refOf(canvasName: string, nodeId: string): string | undefined {
+  try {
+    return formatNodeRef({ canvasName, nodeId })
+  } catch {
+    return undefined
+  }
 }

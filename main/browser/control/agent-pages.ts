@@ -78,6 +78,7 @@ export class AgentPages {
     if (target.ref !== ref) throw denied()
     lease.checkTarget(useOf(target, [target.url], lease.boundGenerationInScope(ref)))
 
+    const wasOpen = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref) !== undefined
     const opened = await this.#sessions.openForOwner(lease.auditId, target, use.signal, resolve)
     if (!opened.ok) {
       // Without room for one more, the pages that there are do nobody harm.
@@ -86,6 +87,8 @@ export class AgentPages {
     }
     try {
       const page = await this.#settled(ref, use)
+      // A page that was there before a link led nowhere is still there.
+      if (!wasOpen) mustHaveLoaded(page)
       const isSamePage = sameTarget(taken(await resolve()), target)
       const { hostId, profile, origin } = this.#snapshot(lease, page.sessionId)
       const isAsAsked =
@@ -105,10 +108,10 @@ export class AgentPages {
     const { ref } = this.#pin(use.lease, sessionId, url)
     const gone = taken(this.#sessions.gotoForOwner(use.lease.auditId, sessionId, url, use.signal))
     this.#note(use.lease, ref, gone.sessionId)
-    return this.#settled(ref, use)
+    return mustHaveLoaded(await this.#settled(ref, use))
   }
 
-  /** Waits until the page rests, and notes its session: many pages send their visitor on as soon as they are there. */
+  /** Waits until the page rests, and notes its session. Many pages send their visitor on as soon as they are there. */
   async #settled(ref: string, { lease, signal }: Use): Promise<BrowserSessionInfo> {
     const owner = lease.auditId
     for (;;) {
@@ -118,7 +121,9 @@ export class AgentPages {
         this.#note(lease, ref, sessionId)
         return taken(this.#sessions.stateForOwner(owner, sessionId))
       }
-      taken(await this.#sessions.awaitNavigationTerminalForOwner(owner, sessionId, signal))
+      const end = await this.#sessions.awaitNavigationTerminalForOwner(owner, sessionId, signal)
+      const isThere = this.#sessions.sessionIdForRefForOwner(owner, ref) !== undefined
+      if (!end.ok && !(end.code === 'failed' && isThere)) taken(end)
     }
   }
 
@@ -197,6 +202,11 @@ export class AgentPages {
 function taken<Data>(result: BrowserResult<Data>): Data {
   if (result.ok) return result.data
   throw new ControlRefusal(result.code, result.message)
+}
+
+function mustHaveLoaded(page: BrowserSessionInfo): BrowserSessionInfo {
+  if (page.state !== 'failed') return page
+  throw new ControlRefusal('failed', page.lastError ?? 'navigation failed')
 }
 
 function useOf(

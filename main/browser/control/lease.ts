@@ -1,4 +1,4 @@
-import { BrowserCapabilityDenied, BrowserCapabilityStateDenied } from '../authority/errors.ts'
+import { BrowserCapabilityDenied, BrowserCapabilityStateDenied, denialFor } from '../authority/errors.ts'
 import type { BrowserLease, LeaseOutcome } from '../authority/types.ts'
 import { ControlRefusal } from './envelope.ts'
 
@@ -33,7 +33,7 @@ export async function underLease<Data>(
 }
 
 /** What was begun runs on, and hears of the end by the same signal. */
-export async function unlessAborted<Data>(signal: AbortSignal, run: () => Promise<Data>): Promise<Data> {
+async function unlessAborted<Data>(signal: AbortSignal, run: () => Promise<Data>): Promise<Data> {
   const { promise: aborted, reject } = Promise.withResolvers<never>()
   const abort = () => reject(cancelled())
   if (signal.aborted) throw cancelled()
@@ -54,10 +54,7 @@ const cancelled = () => new ControlRefusal('cancelled', 'browser control request
 export function refusalOf(error: unknown): ControlRefusal {
   if (error instanceof ControlRefusal) return error
   if (error instanceof BrowserCapabilityStateDenied) return denied()
-  if (error instanceof BrowserCapabilityDenied) {
-    const isOver = error.reason === 'credential' || error.reason === 'expired' || error.reason === 'closed'
-    return denied(isOver ? 'unauthorized' : 'forbidden')
-  }
+  if (error instanceof BrowserCapabilityDenied) return denied(denialFor(error))
   console.error('[browser-control] request failed:', error)
   return new ControlRefusal('failed', 'browser control operation failed')
 }

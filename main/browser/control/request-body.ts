@@ -11,8 +11,7 @@ import { isUtf8WithinLimit } from '../utf8.ts'
 import { ControlRefusal } from './envelope.ts'
 
 const malformed = (message: string, status = 400) => new ControlRefusal('bad_request', message, status)
-const tooLong = () =>
-  malformed(`request body exceeds ${BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES} bytes`, 413)
+const tooLong = () => malformed(`request body exceeds ${BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES} bytes`, 413)
 
 /** The JSON that a request carries; nothing for an empty body. */
 export async function readBody(request: IncomingMessage): Promise<unknown> {
@@ -40,7 +39,9 @@ async function readText(request: IncomingMessage): Promise<string> {
     if (size > BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES) reject(tooLong())
   }
   const late = () =>
-    reject(malformed(`request body was not received within ${BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS}ms`, 408))
+    reject(
+      malformed(`request body was not received within ${BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS}ms`, 408),
+    )
   const timer = setTimeout(late, BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS)
   request
     .on('data', take)

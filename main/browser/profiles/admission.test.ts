@@ -3,12 +3,9 @@ import { expect, test } from 'vitest'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { openTemporaryState } from '../../state/home.fixture.ts'
 import { makeSettingsService } from '../../state/settings-service.ts'
+import { selectStationConfiguration } from '../../state/station-configuration.ts'
 import { admitBrowserHostCapability, prepareBrowserHostCapabilityAuthority } from './host-admission.ts'
-import {
-  prepareBrowserStationAdmissionAuthority,
-  readStationConfiguration,
-  type StationFacts,
-} from './station-admission.ts'
+import { prepareBrowserStationAdmissionAuthority, type StationFacts } from './station-admission.ts'
 import type { StationIdentity } from './types.ts'
 
 const HOSTS: readonly RemoteHost[] = [
@@ -40,7 +37,7 @@ test('a machine gets its pages as soon as the operator has given it a role', asy
   const settings = Effect.runSync(makeSettingsService(engine))
   const { authority, close } = await prepareBrowserHostCapabilityAuthority(settings, findHost)
   const station = prepareBrowserStationAdmissionAuthority({
-    readStation: readStationConfiguration(engine),
+    readStation: async () => ({ ...Effect.runSync(engine.read('test', selectStationConfiguration)) }),
     findHost,
     subscribeHosts: () => () => {},
   })

@@ -1,8 +1,8 @@
 import { Effect } from 'effect'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import type { StateEngineShape } from '../../state/state-engine.ts'
-import { selectStationConfiguration, type StationConfiguration } from '../../state/station-configuration.ts'
+import type { StationConfiguration } from '../../state/station-configuration.ts'
+import type { StationRepositoryShape } from '../../station/state/station-repository.ts'
 import { BROWSER_STATION_ADMISSION_TTL_MS } from '../limits.ts'
 import { declaresBrowser } from './host-admission.ts'
 import type { BrowserStationAdmission, BrowserStationAdmissionAuthority } from './types.ts'
@@ -22,25 +22,26 @@ export interface ProjectionReference {
   readonly receivedAt: string
 }
 
-interface Dependencies {
+export interface StationAdmissionSources {
   readonly readStation: () => Promise<StationFacts>
   readonly findHost: (hostId: string) => RemoteHost | undefined
   readonly subscribeHosts: (listener: () => void) => () => void
 }
 
-/** Enough for a Ruvoded Center. A Remote is refused until somebody reads its pairing and projection as well. */
-export const readStationConfiguration =
-  (state: StateEngineShape): Dependencies['readStation'] =>
-  async () => ({
-    configuration: (await Effect.runPromise(state.read('browser.station', selectStationConfiguration)))
-      ?.configuration,
-  })
+export const readStationOf =
+  (station: StationRepositoryShape): StationAdmissionSources['readStation'] =>
+  async () => {
+    const { configuration, pairing, projection } = await Effect.runPromise(station.statusFacts)
+    const installedProjection =
+      projection && (await Effect.runPromise(station.projectionByReference(projection)))
+    return { configuration, pairing, projection, installedProjection }
+  }
 
 export function prepareBrowserStationAdmissionAuthority({
   readStation,
   findHost,
   subscribeHosts,
-}: Dependencies): BrowserStationAdmissionAuthority {
+}: StationAdmissionSources): BrowserStationAdmissionAuthority {
   const listeners = new Set<() => void>()
   let revision = 0
   let isClosed = false
@@ -83,7 +84,7 @@ export function prepareBrowserStationAdmissionAuthority({
 
 function admitStation(
   { configuration, pairing, projection, installedProjection }: StationFacts,
-  findHost: Dependencies['findHost'],
+  findHost: StationAdmissionSources['findHost'],
 ): BrowserStationAdmission {
   if (!configuration) return refuse('this machine is not configured')
   if (configuration.role === 'command-center') return { ok: true }

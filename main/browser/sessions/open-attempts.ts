@@ -144,19 +144,20 @@ export class OpenAttempts {
     }
   }
 
-  /** Only the owner's own pages make room for the new one. */
+  /** Only the owner's own pages make room for the new one, and none of them goes in vain. */
   #makeRoom(owner: string, id: string, limit: number): void {
     const { sessions } = this.#options
     const pool = sessions
       .ofOwner(owner)
       .map(({ id: key, attached, lastActiveAt }) => ({ key, attached, lastActiveAt }))
-    for (const key of warmPoolEvictions(pool, id, limit)) sessions.destroy(sessions.get(owner, key))
-    if (sessions.all().length >= limit) {
+    const evictions = warmPoolEvictions(pool, id, limit)
+    if (sessions.all().length - evictions.length >= limit) {
       throw new BrowserOperationFailure(
         'resource_exhausted',
         `warm browser session capacity reached (${limit}); detach a surface before opening another page`,
       )
     }
+    for (const key of evictions) sessions.destroy(sessions.get(owner, key))
   }
 
   #show({ owner, target, signal }: Attempt, id: string, partition: string): string {

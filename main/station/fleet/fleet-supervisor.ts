@@ -1,5 +1,4 @@
-import { subscribeHostsSnapshot } from '../../hosts/routing-snapshot.ts'
-import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { subscribeRouteChanges } from '../../hosts/routing-snapshot.ts'
 import type { StationFleetTarget } from '../state/fleet-targets.ts'
 import { StationFleetPeerUnavailable } from './failures.ts'
 import { FleetWorker } from './fleet-worker.ts'
@@ -22,12 +21,7 @@ export class FleetSupervisor {
 
   constructor(options: Options) {
     this.#options = options
-    this.#unsubscribe = subscribeHostsSnapshot((hosts, previous) => {
-      for (const worker of this.#workers.values()) {
-        const { hostId } = worker.target
-        if (wayTo(hosts, hostId) !== wayTo(previous, hostId)) worker.reconnect()
-      }
-    })
+    this.#unsubscribe = subscribeRouteChanges((hostId) => this.#workers.get(hostId)?.reconnect())
   }
 
   async start(): Promise<void> {
@@ -88,9 +82,4 @@ export class FleetSupervisor {
       this.#workers.set(hostId, new FleetWorker({ hostId, stationInstallationId }, this.#options))
     }
   }
-}
-
-function wayTo(hosts: readonly RemoteHost[], hostId: string): string {
-  const { sshEndpoint, sshIdentityFile, sshHostKeyPolicy } = hosts.find(({ id }) => id === hostId) ?? {}
-  return JSON.stringify([sshEndpoint, sshIdentityFile, sshHostKeyPolicy])
 }

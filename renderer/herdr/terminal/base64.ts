@@ -1,9 +1,10 @@
-const SLICE_BYTES = 32 * 1024
+/** Larger ones take several times as long. */
+const SLICE_BYTES = 8 * 1024
 
 export function bytesToBase64(bytes: Uint8Array): string {
   let binary = ''
   for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + SLICE_BYTES))
+    binary += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + SLICE_BYTES))
   }
   return btoa(binary)
 }

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { base64ToUtf8, utf8ToBase64 } from './base64.ts'
 import { extractHerdrClipboardImage } from './clipboard-image.ts'
@@ -38,7 +39,7 @@ test.each<[string, DataTransfer | null, unknown]>([
 ])('takes %s', async (_, data, expected) => expect(await extractHerdrClipboardImage(data)).toEqual(expected))
 
 test('takes pictures up to the limit, whole', async () => {
-  const bytes = new Uint8Array(LIMIT + 1).map((_, index) => index * 7)
+  const bytes = randomBytes(LIMIT + 1)
   const largest = await extractHerdrClipboardImage(transfer([file('image/png', 'a', bytes.subarray(1))]))
   expect(largest).toMatchObject({ extension: 'png', byteLength: LIMIT })
   expect(

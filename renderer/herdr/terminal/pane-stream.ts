@@ -81,11 +81,15 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
   let hasDrawn = false
   let reopens = 0
   let phase: PanePhase = 'opening'
+  /** What was typed on the way to the pane: half a command would be worse than none. */
+  let typed = ''
+  let lastTerminalId = ''
 
   const bindingNow = () => getHerdrTerminal(nodeId)?.herdr
   const tell = (type: HerdrConnectionEvent['type']) => void setConnectionEvent(nodeId, { type })
   const enter = (next: PanePhase, status: string) => {
     phase = next
+    if (next !== 'opening') typed = ''
     onPhase(next)
     onStatus(status)
   }
@@ -114,10 +118,10 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
 
   return {
     isOpen: () => streamId !== undefined,
-    input: async (text) => {
-      if (!streamId) return onStatus('input dropped · stream not ready')
-      const answer = await api?.herdrStreamInput?.(streamId, utf8ToBase64(text)).catch(ignore)
-      if (answer && !answer.ok) onStatus(`input failed: ${answer.error}`)
+    input: (text) => {
+      if (streamId) void send(streamId, text)
+      else if (phase === 'opening') typed += text
+      else onStatus('input dropped · stream not ready')
     },
     pasteImage: async ({ extension, dataBase64, byteLength }) => {
       const answer = await api!.herdrStreamPasteImage!(streamId!, extension, dataBase64)
@@ -175,6 +179,7 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
       streamId = answer.streamId
       setTerminalStreamId(nodeId, answer.streamId)
       hasDrawn = false
+      sendTyped(answer.streamId, terminal.terminalId)
       // A client that ends at once would otherwise count as a success, and be started again without end.
       if (!isAgain) opened()
       screen.settle()
@@ -199,6 +204,18 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
     const terminalId = (meta?.ok && meta.data.terminalId) || bindingNow()?.terminalId || binding.terminalId
     if (!terminalId) return { failure: 'no terminal id on bound pane', type: 'pane_missing' } as const
     return { hostId, session, terminalId }
+  }
+
+  async function send(id: string, text: string): Promise<void> {
+    const answer = await api!.herdrStreamInput?.(id, utf8ToBase64(text)).catch(ignore)
+    if (answer && !answer.ok) onStatus(`input failed: ${answer.error}`)
+  }
+
+  /** Not to another program, which a pane has after its server was started again. */
+  function sendTyped(id: string, terminalId: string): void {
+    if (typed && (!lastTerminalId || lastTerminalId === terminalId)) void send(id, typed)
+    typed = ''
+    lastTerminalId = terminalId
   }
 
   function opened(): void {

@@ -14,17 +14,12 @@ function wheel({ isOpen = true } = {}) {
     scroll: (lines, { column, row, modifiers }) => sent.push([lines, column, row, modifiers]),
     signal: new AbortController().signal,
   })
+  /** Answers whether the page is kept from scrolling. */
   const turn = (deltaY: number, more: Partial<WheelEvent> = {}) => {
-    const event = {
-      deltaY,
-      clientX: 105,
-      clientY: 55,
-      preventDefault: vi.fn(),
-      stopPropagation: vi.fn(),
-      ...more,
-    }
+    const preventDefault = vi.fn()
+    const event = { deltaY, clientX: 105, clientY: 55, preventDefault, stopPropagation: vi.fn(), ...more }
     onWheel(event as unknown as WheelEvent)
-    return event.preventDefault.mock.calls.length > 0
+    return preventDefault.mock.calls.length > 0
   }
   return { sent, turn }
 }

@@ -1,0 +1,35 @@
+import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
+
+export interface Option {
+  readonly means: string
+  readonly required?: true
+  /** One of these texts, or JSON of any form. Without it any text. */
+  readonly takes?: readonly string[] | 'JSON'
+}
+
+/** What was given for each option. */
+export type Given = { readonly [option: string]: unknown }
+
+interface Usage {
+  readonly does: string
+  readonly options: { readonly [name: string]: Option }
+  readonly examples: readonly string[]
+  /** Where the application uses other names than the options. */
+  readonly toArgs?: (given: Given) => Given
+}
+
+/** Asks the application for work. */
+export interface WorkCommand extends Usage {
+  readonly op: WorkOpName
+  /** Must not happen twice when it was asked for once. */
+  readonly changes?: true
+  /** What the tool itself has to say to this answer. */
+  readonly adds?: (answer: object) => object
+}
+
+/** Does something in a web page. Every option is a text. */
+export interface PageCommand extends Usage {
+  readonly perform: (given: { readonly [option: string]: string }) => Promise<object>
+}
+
+export type Command = WorkCommand | PageCommand

@@ -1,0 +1,257 @@
+import { once } from 'node:events'
+import { rmSync } from 'node:fs'
+import { connect, createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { describe, expect, test, vi } from 'vitest'
+import { agent, canvas, edge, note } from '../../../shared/canvas/fixtures.ts'
+import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import { ann, NEWS, NODES, openCanvas, page, refOf, SHOP } from './edge-grants.fixture.ts'
+
+const bob = { agentKey: 'local:bob', canvasName: 'factory', nodeId: 'bob' }
+
+describe('an agent', () => {
+  test('is known by its process, and gets the pages of its edges', async () => {
+    const { grants, processes } = openCanvas()
+    const path = join(tmpdir(), `grants-${process.pid}.sock`)
+    const server = createServer().listen(path)
+    await once(server, 'listening')
+    const client = connect(path)
+    try {
+      const [socket] = (await once(server, 'connection')) as [Socket]
+      expect(await grants.admitSocket(socket)).toMatchObject({ ok: false, denial: 'process_unbound' })
+      processes.bind(process.pid, ann)
+      expect(await grants.admitSocket(socket)).toMatchObject({ ok: true, principal: ann, targetCount: 2 })
+    } finally {
+      client.destroy()
+      server.close()
+      rmSync(path, { force: true })
+    }
+  })
+
+  test('that asks twice at once has one capability, so that no page is lost', async () => {
+    const { admit, open, registry, sessions } = openCanvas()
+    const [first, second] = await Promise.all([admit(), admit()])
+    expect(second).toEqual(first)
+    expect(registry.stats().activeCapabilities).toBe(1)
+    const pages = await Promise.all([open('shop'), open('news')])
+    for (const { owner, sessionId } of pages) expect(sessions.stateForOwner(owner, sessionId).ok).toBe(true)
+  })
+
+  test('keeps its pages while tasks change', async () => {
+    const { grants, open, sessions, seen } = openCanvas()
+    const { owner, sessionId } = await open('shop')
+    const { reads } = seen
+    for (let times = 0; times < 50; times++) expect(grants.invalidateCanvas('factory')).toEqual([])
+    await vi.waitUntil(() => seen.reads > reads)
+    await sleep(10)
+    expect(seen.reads).toBe(reads + 1)
+    expect(sessions.stateForOwner(owner, sessionId).ok).toBe(true)
+    expect(await open('shop')).toMatchObject({ owner, sessionId })
+  })
+
+  test('keeps a page that it got while the canvas was looked at', async () => {
+    const { grants, draw, open, hooks, seen } = openCanvas(canvas(NODES, [SHOP]))
+    await open('shop')
+    const [{ reads }, { read }] = [{ ...seen }, hooks]
+    const [older, slow] = [await read(), Promise.withResolvers<void>()]
+    hooks.read = () => slow.promise.then(() => older)
+    grants.invalidateCanvas('factory')
+    await vi.waitUntil(() => seen.reads > reads)
+    hooks.read = read
+    draw(canvas(NODES, [SHOP, NEWS]))
+    const { view } = await open('news')
+    slow.resolve()
+    await sleep(10)
+    expect(view.isDestroyed).toBe(false)
+  })
+
+  test('comes back to a page that moved on, or that had to make room', async () => {
+    const { open, sessions } = openCanvas()
+    const first = await open('shop')
+    await open('news')
+    first.view.navigate('https://shop.example.com/cart')
+    first.view.finishLoad()
+    const moved = await open('shop')
+    expect(moved.owner).toBe(first.owner)
+    expect(moved.sessionId).not.toBe(first.sessionId)
+    sessions.destroyOwnerTargetSessions(first.owner, refOf('shop'))
+    expect((await open('shop')).sessionId).not.toBe(moved.sessionId)
+  })
+
+  test('loses a page with its edge at once, and only that one', async () => {
+    const { draw, open, admit, registry, sessions } = openCanvas()
+    const [shop, news] = [await open('shop'), await open('news')]
+    const { secret } = await admit()
+    const under = registry.authorize(secret, { action: 'eval' }, { requestId: crypto.randomUUID() })
+    const [{ ref, hostId, profile }, exactOrigins] = [
+      { ref: refOf('shop'), hostId: 'local', profile: 'personal' },
+      ['https://shop.example.com'],
+    ]
+    under.checkTarget({ ref, hostId, profile, exactOrigins, generation: shop.sessionId })
+
+    expect(draw(canvas(NODES, [NEWS]))).toEqual([
+      {
+        canvasName: 'factory',
+        pageRef: ref,
+        hostId: 'local',
+        callerNodeId: 'ann',
+        status: 'confirmed',
+        detail: 'revoked 1 session(s) on host local',
+      },
+    ])
+    expect(under.signal.aborted && shop.view.isDestroyed).toBe(true)
+    expect(sessions.stateForOwner(news.owner, news.sessionId).ok).toBe(true)
+    expect(await admit()).toMatchObject({ secret, targetCount: 1 })
+    await expect(open('shop')).rejects.toThrow()
+  })
+
+  test.each<[string, CanvasDoc | undefined]>([
+    ['the canvas', undefined],
+    ['the agent', canvas(NODES.slice(1), [SHOP, NEWS])],
+    ['the pages', canvas(NODES.slice(0, 2), [SHOP, NEWS])],
+    ['the right to drive them', canvas(NODES, [{ ...SHOP, devev: { ports: ['msg.send'] } }])],
+  ])('loses everything with %s', async (_what, next) => {
+    const { draw, open, registry } = openCanvas()
+    const { view } = await open('shop')
+    expect(draw(next)).toHaveLength(2)
+    expect(view.isDestroyed).toBe(true)
+    expect(registry.stats().activeCapabilities).toBe(0)
+  })
+
+  test('loses everything with its process, also while it is being admitted', async () => {
+    const { processes, open, grants, hooks, registry } = openCanvas()
+    processes.bind(process.pid, ann)
+    const { view } = await open('shop')
+    hooks.beforeTarget = async () => processes.unbind(process.pid)
+    expect(await grants.admitPrincipal(ann)).toMatchObject({ ok: false, denial: 'not_connected' })
+    expect(view.isDestroyed).toBe(true)
+    expect(registry.stats().activeCapabilities).toBe(0)
+  })
+
+  test('gets nothing that was taken while it asked', async () => {
+    const { draw, grants, hooks } = openCanvas()
+    hooks.beforeTarget = async () => {
+      hooks.beforeTarget = async () => {}
+      draw(canvas(NODES, [NEWS]))
+    }
+    expect(await grants.admitPrincipal(ann)).toMatchObject({ ok: true, targetCount: 1 })
+
+    hooks.beforeTarget = async () => void draw(canvas(NODES, [NEWS]))
+    expect(await grants.admitPrincipal(ann)).toMatchObject({
+      denial: 'not_connected',
+      message: 'canvas changed during browser edge admission — retry against the current graph',
+    })
+  })
+
+  test('whose page leads elsewhere now starts anew, without what it had', async () => {
+    const { draw, open, admit } = openCanvas()
+    const { view } = await open('shop')
+    const { secret } = await admit()
+    const elsewhere = page('shop', { url: 'https://elsewhere.example.com/' })
+    draw(
+      canvas(
+        NODES.map((node) => (node.id === 'shop' ? elsewhere : node)),
+        [SHOP, NEWS],
+      ),
+    )
+    expect((await admit()).secret).not.toBe(secret)
+    expect(view.isDestroyed).toBe(true)
+  })
+
+  test('goes on with its other pages when the profile of one is wiped', async () => {
+    const nodes = [...NODES.slice(0, 3), page('news', {}, 'work')]
+    const { admit, registry, profileGate } = openCanvas(canvas(nodes, [SHOP, NEWS]))
+    expect((await admit()).targetCount).toBe(2)
+    profileGate.begin('work')
+    registry.revokeByProfile('work', 'profile_wipe')
+    const { secret, targetCount } = await admit()
+    expect(targetCount).toBe(1)
+    expect(registry.preflight(secret, 'open')).toEqual({ ok: true })
+  })
+
+  test('loses everything when its machine may not host pages any more', async () => {
+    const { seen, open, grants } = openCanvas()
+    const { view } = await open('shop')
+    seen.station = { ok: true, maxTtlMs: 5000 }
+    const { owner } = await open('shop')
+    expect((await open('news')).owner).toBe(owner)
+    seen.station = { ok: false, message: 'this machine is not configured' }
+    expect(await grants.admitPrincipal(ann)).toEqual({
+      ok: false,
+      denial: 'station_not_ready',
+      message: 'this machine is not configured',
+    })
+    expect(view.isDestroyed).toBe(true)
+  })
+})
+
+test('pages end when nobody can say any more whose they are', async () => {
+  const { grants, open, hooks } = openCanvas()
+  const { view } = await open('shop')
+  hooks.read = () => Promise.reject(new Error('disk'))
+  grants.invalidateCanvas('factory')
+  await vi.waitUntil(() => view.isDestroyed)
+})
+
+test.each<[string, object, string, RegExp, CanvasDoc?]>([
+  ['an agent without an edge', bob, 'not_connected', /^missing edge/],
+  ['an agent that is on no canvas', { agentKey: 'local:eve' }, 'not_found', /^no agent node for local:eve/],
+  [
+    'an agent of another canvas',
+    { ...ann, canvasName: 'other' },
+    'not_found',
+    /^process bound to canvas "other"/,
+  ],
+  ['a page in the place of an agent', { nodeId: 'shop' }, 'not_found', /./],
+  [
+    'two nodes for one process',
+    { agentKey: 'local:ann' },
+    'ambiguous',
+    /^multiple nodes/,
+    canvas([...NODES, { ...NODES[0]!, id: 'a2' }], [SHOP]),
+  ],
+  [
+    'a note that looks like a page',
+    ann,
+    'not_connected',
+    /^missing edge/,
+    canvas([NODES[0]!, note('shop', { entity: { kind: 'page' } })], [SHOP]),
+  ],
+  [
+    'an address that is no web page',
+    ann,
+    'not_connected',
+    /^missing edge/,
+    canvas([NODES[0]!, page('shop', { url: 'file:///etc/passwd' })], [SHOP]),
+  ],
+  [
+    'a page on another machine',
+    ann,
+    'physical_host_mismatch',
+    /^connected page/,
+    canvas(
+      [
+        NODES[0]!,
+        page('shop', { devev: { host: 'box', entity: { kind: 'page' }, browser: { profile: 'work' } } }),
+      ],
+      [SHOP],
+    ),
+  ],
+  [
+    'an agent on another machine',
+    { nodeId: 'far' },
+    'physical_host_mismatch',
+    /^caller node/,
+    canvas([agent('far', { host: 'box' }), page('shop')], [edge('far', 'shop')]),
+  ],
+])('%s gets nothing', async (_who, principal, denial, message, doc) => {
+  const { grants, registry } = openCanvas(doc)
+  expect(await grants.admitPrincipal(principal)).toEqual({
+    ok: false,
+    denial,
+    message: expect.stringMatching(message),
+  })
+  expect(registry.stats().activeCapabilities).toBe(0)
+})

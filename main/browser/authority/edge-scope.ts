@@ -1,0 +1,132 @@
+import { matchesProcessPrincipal } from '../../../shared/canvas/caller.ts'
+import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { LiveDocument } from '../../canvas/canvases-service.ts'
+import type { ProcessPrincipal } from '../../process/identity-map.ts'
+import type { BrowserProfileGate, StationIdentity } from '../profiles/types.ts'
+import { exactBrowserOrigin } from '../rules.ts'
+import type { BrowserPageTarget, BrowserResult } from '../types.ts'
+import { type ConnectedPage, connectedPages } from './connected-pages.ts'
+import type { CapabilityTarget, EdgeGrantDenial } from './types.ts'
+
+export interface EdgeScopeSources {
+  /** In the order of their names. */
+  readonly liveDocuments: () => Promise<readonly LiveDocument[]>
+  readonly resolvePageTarget: (ref: string) => Promise<BrowserResult<BrowserPageTarget>>
+  readonly station: () => StationIdentity | undefined
+  /** Whether pages of this host run on this machine. */
+  readonly admitBrowserHost: (hostId: string) => { readonly ok: boolean }
+  readonly profileGate: Pick<BrowserProfileGate, 'snapshot'>
+}
+
+/** What the canvas gives to an agent. */
+export interface EdgeScope {
+  readonly canvasName: string
+  readonly agentId: string
+  readonly targets: readonly CapabilityTarget[]
+}
+
+/** Why an agent gets no pages. */
+export class NotAdmitted extends Error {
+  readonly denial: EdgeGrantDenial
+
+  constructor(denial: EdgeGrantDenial, message: string) {
+    super(message)
+    this.denial = denial
+  }
+}
+
+/** Finds the node of a process and the pages that are joined to it, or throws a `NotAdmitted`. */
+export async function findEdgeScope(
+  principal: ProcessPrincipal,
+  sources: EdgeScopeSources,
+): Promise<EdgeScope> {
+  const { canvasName, agent, pages } = findAgent(await sources.liveDocuments().catch(() => []), principal)
+  const hostId = sources.station()?.hostId
+  if (hostId === undefined || resolveNodeHostId(agent) !== hostId) {
+    throw misplaced('caller node is not assigned to this physical station')
+  }
+  if (!sources.admitBrowserHost(hostId).ok) {
+    throw misplaced('this physical station cannot host browser automation')
+  }
+  if (pages.some(({ node }) => resolveNodeHostId(node) !== hostId)) {
+    throw misplaced('connected page is not assigned to this physical station')
+  }
+
+  const found = await Promise.all(pages.map(({ ref }) => findTarget(ref, sources)))
+  const targets = found.filter((target) => target !== undefined)
+  if (targets.length === 0) throw withoutEdge()
+  if (targets.some((target) => target.hostId !== hostId)) {
+    throw misplaced('resolved page target is not hosted by this physical station')
+  }
+  // The wipe of one profile costs an agent only the pages that use it.
+  const usable = targets.filter(({ profile }) => sources.profileGate.snapshot(profile))
+  if (usable.length === 0) throw new NotAdmitted('not_connected', NOT_MINTED)
+  return { canvasName, agentId: agent.id, targets: usable }
+}
+
+export const NOT_MINTED = 'could not mint edge-scoped browser authority'
+
+interface ConnectedAgent {
+  readonly canvasName: string
+  readonly agent: CanvasNode
+  readonly pages: readonly ConnectedPage[]
+}
+
+function findAgent(documents: readonly LiveDocument[], principal: ProcessPrincipal): ConnectedAgent {
+  const answers = documents.map((document) => findAgentOn(document, principal))
+  const agents = answers.flatMap((answer) => (answer instanceof NotAdmitted ? [] : [answer]))
+  if (agents.length > 1) {
+    throw new NotAdmitted(
+      'ambiguous',
+      'connecting process matches multiple canvas nodes — keep one actor card per process',
+    )
+  }
+  if (agents[0]) return agents[0]
+  throw answers.at(-1) ?? unreadable()
+}
+
+function findAgentOn(document: LiveDocument, principal: ProcessPrincipal): ConnectedAgent | NotAdmitted {
+  const { canvasName, doc } = document
+  if (principal.canvasName !== undefined && principal.canvasName !== canvasName) {
+    return new NotAdmitted(
+      'not_found',
+      `process bound to canvas "${principal.canvasName}", not "${canvasName}"`,
+    )
+  }
+  const [agent, other] = doc.nodes.filter((node) => matchesProcessPrincipal(node, principal))
+  if (!agent) {
+    const name = principal.agentKey ?? principal.bindingId ?? 'unknown'
+    return new NotAdmitted('not_found', `no agent node for ${name} on canvas "${canvasName}"`)
+  }
+  if (other) {
+    return new NotAdmitted('ambiguous', `multiple nodes match the connecting process on "${canvasName}"`)
+  }
+  const pages = connectedPages(document, agent.id)
+  return pages.length > 0 ? { canvasName, agent, pages } : withoutEdge()
+}
+
+/** The one origin that the page node names is all that the agent gets of the web. */
+async function findTarget(
+  ref: string,
+  { resolvePageTarget }: EdgeScopeSources,
+): Promise<CapabilityTarget | undefined> {
+  const page = await resolvePageTarget(ref)
+  // Left out, it would be taken from the agent.
+  if (!page.ok && page.code === 'failed') throw unreadable()
+  if (!page.ok || page.data.ref !== ref) return undefined
+  const { hostId, profile, url } = page.data
+  const origin = exactBrowserOrigin(url)
+  return origin === undefined ? undefined : { ref, hostId, profile, exactOrigins: [origin] }
+}
+
+const unreadable = () =>
+  new NotAdmitted('canvas_unreadable', 'no canvases available for process-bind resolution')
+
+const withoutEdge = () =>
+  new NotAdmitted(
+    'not_connected',
+    'missing edge between caller and a page node — draw an edge in Orlend Ruvoded',
+  )
+
+const misplaced = (message: string) => new NotAdmitted('physical_host_mismatch', message)

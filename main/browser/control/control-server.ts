@@ -1,0 +1,220 @@
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { CONTROL_REQUEST_ID_HEADER, CONTROL_TOKEN_HEADER } from '../../../shared/browser/control-protocol.ts'
+import { type ControlClient, type ControlDrainReceipt, ControlServer } from '../../socket/control-server.ts'
+import { rotateControlFileToken, safeEqualToken } from '../../socket/control-token.ts'
+import type { LeaseOptions } from '../../socket/listener-lease.ts'
+import type { BrowserCapabilityRegistry, EdgeGrantDenial, EdgeGrantService } from '../authority/types.ts'
+import {
+  BROWSER_CONTROL_HANDLER_TIMEOUT_MS,
+  BROWSER_CONTROL_HEADERS_TIMEOUT_MS,
+  BROWSER_CONTROL_MAX_CLIENTS,
+  BROWSER_CONTROL_MAX_HEADER_BYTES,
+  BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
+  BROWSER_CONTROL_SHUTDOWN_DEADLINE_MS,
+  BROWSER_CONTROL_SHUTDOWN_GRACE_MS,
+  BROWSER_MAX_ACTIVE_HTTP_HANDLERS,
+} from '../limits.ts'
+import { isBrowserRequestId } from '../rules.ts'
+import { utf8ByteLength } from '../utf8.ts'
+import { AgentPages, type AgentPagesOptions } from './agent-pages.ts'
+import { ControlRefusal, type ControlReply, replyToRefusal, replyWith } from './envelope.ts'
+import { denied, refusalOf, underLease, type Use } from './lease.ts'
+import { preparePictureFolder } from './pictures.ts'
+import { readBody } from './request-body.ts'
+import { routesTo } from './routes.ts'
+
+/** How late a client may be noticed that has run out of time. */
+const LATENESS_MS = 500
+
+interface Options extends LeaseOptions, Omit<AgentPagesOptions, 'pictureFolder'> {
+  /** Holds `.orlend/browser`. */
+  readonly home: string
+  readonly capabilities: Pick<BrowserCapabilityRegistry, 'preflight' | 'authorize'>
+  readonly edgeGrant: Pick<EdgeGrantService, 'admitSocket' | 'clear'>
+}
+
+/** What the control server counts while it works. */
+type Operation = 'requests' | 'edgeAdmissions' | 'routeOperations'
+
+export interface BrowserControlServer {
+  readonly socketPath: string
+  readonly beginShutdown: () => void
+  readonly drainOnQuit: () => Promise<ControlDrainReceipt<Operation>>
+}
+
+/** Lets agents use their web pages through their tool. */
+export async function startBrowserControlServer(options: Options): Promise<BrowserControlServer> {
+  const { home, capabilities, edgeGrant, spawnChild } = options
+  const folder = join(home, '.orlend', 'browser')
+  const pictureFolder = join(folder, 'shots')
+  const routes = routesTo(new AgentPages({ ...options, pictureFolder }))
+  const token = randomBytes(32).toString('hex')
+  const ending = new AbortController()
+  let underWay = 0
+
+  await preparePictureFolder(pictureFolder)
+  const server = createServer({
+    maxHeaderSize: BROWSER_CONTROL_MAX_HEADER_BYTES,
+    headersTimeout: BROWSER_CONTROL_HEADERS_TIMEOUT_MS,
+    requestTimeout: BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
+    connectionsCheckingInterval: LATENESS_MS,
+  })
+  const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {
+    label: 'browser control',
+    socketPath: join(folder, 'control.sock'),
+    spawnChild,
+    beforeListen: () => rotateControlFileToken(join(folder, 'control.token'), token),
+    maxClients: BROWSER_CONTROL_MAX_CLIENTS,
+    silenceMs: BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
+    shutdownGraceMs: BROWSER_CONTROL_SHUTDOWN_GRACE_MS,
+    shutdownDeadlineMs: BROWSER_CONTROL_SHUTDOWN_DEADLINE_MS,
+    operations: ['requests', 'edgeAdmissions', 'routeOperations'],
+    serve: (socket) => {
+      // The server for HTTP keeps the time: a page may take longer to answer than a client to ask.
+      socket.setTimeout(0)
+      return { socket }
+    },
+  })
+  server
+    .on('error', (error) => console.error('[browser-control] server error:', error))
+    .on('clientError', refuseMalformed)
+    .on('request', (request, response) => {
+      control
+        .retain('requests', 'request', () => serve(request, response))
+        .catch((error: unknown) => {
+          console.error('[browser-control] request failed:', error)
+          response.destroy()
+        })
+    })
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    const left = AbortSignal.any([gone.signal, ending.signal])
+    let deadline: AbortSignal | undefined
+    let isUnderstood = false
+    let reply: ControlReply
+    try {
+      const perform = await admit(request)
+      if (underWay >= BROWSER_MAX_ACTIVE_HTTP_HANDLERS) throw full()
+      underWay++
+      try {
+        deadline = AbortSignal.timeout(BROWSER_CONTROL_HANDLER_TIMEOUT_MS)
+        const body = await readBody(request)
+        isUnderstood = true
+        reply = replyWith(await perform(body, AbortSignal.any([left, deadline])))
+      } finally {
+        underWay--
+      }
+    } catch (error) {
+      reply = replyToRefusal(deadline?.aborted ? late() : refusalOf(error))
+    }
+    if (left.aborted) response.destroy()
+    else send(response, reply, !isUnderstood || deadline?.aborted === true)
+  }
+
+  /** Finds out who asks for what. Answers how to do it, once its details are read. */
+  async function admit(request: IncomingMessage) {
+    const { headers, method, socket, url = '/' } = request
+    if (!safeEqualToken(headers[CONTROL_TOKEN_HEADER], token)) {
+      throw new ControlRefusal('unauthorized', 'missing or invalid token')
+    }
+    if (!/^\/(?!\/)[^?#]*$/.test(url)) throw new ControlRefusal('bad_request', 'invalid request target')
+    const asked = `${method} ${url}`
+    if (asked === 'GET /doctor') return answerDoctor
+    const route = routes.get(asked)
+    if (!route) throw new ControlRefusal('bad_request', 'unknown route', 404)
+    const { action, read } = route
+
+    const grant = await control.retain('edgeAdmissions', 'edge-admission', () =>
+      edgeGrant.admitSocket(socket),
+    )
+    // What was granted after the end began would outlive it.
+    if (control.closing) edgeGrant.clear()
+    if (!grant.ok) throw new ControlRefusal(DENIALS[grant.denial] ?? 'forbidden', grant.message)
+    const { secret, expectedPrincipal } = grant
+    const preflight = capabilities.preflight(secret, action, expectedPrincipal)
+    if (!preflight.ok) throw denied(preflight.denial)
+    const requestId = headers[CONTROL_REQUEST_ID_HEADER]
+    if (!isBrowserRequestId(requestId)) throw new ControlRefusal('bad_request', 'invalid request id')
+
+    return (body: unknown, signal: AbortSignal): Promise<unknown> => {
+      const run = read(body)
+      return underLease(
+        () => capabilities.authorize(secret, { action }, { requestId, expectedPrincipal }),
+        signal,
+        (use: Use) => control.retain('routeOperations', `route:${action}`, () => run(use)),
+      )
+    }
+  }
+
+  const beginShutdown = () => {
+    if (control.closing) return
+    control.beginShutdown()
+    edgeGrant.clear()
+    ending.abort()
+  }
+  return {
+    socketPath: join(folder, 'control.sock'),
+    beginShutdown,
+    drainOnQuit: () => {
+      beginShutdown()
+      return control.drain()
+    },
+  }
+}
+
+async function answerDoctor(body: unknown): Promise<unknown> {
+  if (body !== undefined) throw new ControlRefusal('bad_request', 'request body is not accepted')
+  return { status: 'ok' }
+}
+
+/** Whoever is not listed here is known, but has no right to any page. */
+const DENIALS: { readonly [denial in EdgeGrantDenial]?: 'unauthorized' | 'resource_exhausted' } = {
+  capacity: 'resource_exhausted',
+  peer_pid_unavailable: 'unauthorized',
+  process_unbound: 'unauthorized',
+  closed: 'unauthorized',
+  canvas_unreadable: 'unauthorized',
+  not_found: 'unauthorized',
+}
+
+const full = () =>
+  new ControlRefusal(
+    'resource_exhausted',
+    `active browser handler capacity reached (${BROWSER_MAX_ACTIVE_HTTP_HANDLERS})`,
+  )
+
+const late = () =>
+  new ControlRefusal('timeout', `browser control handler exceeded ${BROWSER_CONTROL_HANDLER_TIMEOUT_MS}ms`)
+
+function send(response: ServerResponse, { status, text }: ControlReply, isLast: boolean): void {
+  response
+    .writeHead(status, {
+      'content-type': 'application/json',
+      'content-length': utf8ByteLength(text),
+      ...(isLast && { connection: 'close' }),
+    })
+    .end(text)
+}
+
+const MALFORMED: { readonly [code: string]: readonly [status: number, reason: string, message: string] } = {
+  HPE_HEADER_OVERFLOW: [431, 'Request Header Fields Too Large', 'request headers exceed the admission limit'],
+  ERR_HTTP_REQUEST_TIMEOUT: [408, 'Request Timeout', 'malformed request'],
+}
+
+function refuseMalformed({ code = '' }: NodeJS.ErrnoException, socket: Duplex): void {
+  if (!socket.writable) return void socket.destroy()
+  const [status, reason, message] = MALFORMED[code] ?? [400, 'Bad Request', 'malformed request']
+  const { text } = replyToRefusal(new ControlRefusal('bad_request', message))
+  const head = [
+    `HTTP/1.1 ${status} ${reason}`,
+    'Content-Type: application/json',
+    'Connection: close',
+    `Content-Length: ${utf8ByteLength(text)}`,
+  ]
+  socket.end(`${head.join('\r\n')}\r\n\r\n${text}`)
+}

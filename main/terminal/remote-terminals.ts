@@ -1,0 +1,101 @@
+import type { SessionSummary, TerminalAttachInput } from '../../shared/ipc/records/terminal.ts'
+import type { TermControlClient } from './control-client.ts'
+import type { AgentSeatOpenInput, CanvasPlace, SessionOpenInput } from './session-host.ts'
+import { Subscriptions } from './subscriptions.ts'
+
+/** The line to the terminals of one machine. */
+export interface TerminalLine {
+  readonly client: TermControlClient
+  readonly close: () => Promise<void>
+}
+
+export type ConnectTerminals = (hostId: string) => Promise<TerminalLine>
+
+/** The terminals of other machines. Each machine has one line, which is opened at its first use. */
+export class RemoteTerminals {
+  readonly events = new Subscriptions()
+  readonly #lines = new Map<string, Promise<TerminalLine>>()
+  readonly #open = new Map<string, TermControlClient>()
+
+  /** Before this is set nobody is in reach. */
+  connect: ConnectTerminals = (hostId) =>
+    Promise.reject(new Error(`host ${hostId} is not a remote SSH endpoint`))
+
+  async list(hostId: string): Promise<readonly SessionSummary[]> {
+    const sessions = await (await this.#line(hostId)).list()
+    return sessions.map((session) => ({ ...session, hostId }))
+  }
+
+  async get(hostId: string, bindingId: string): Promise<SessionSummary | undefined> {
+    const session = await (await this.#line(hostId)).get(bindingId)
+    return session && { ...session, hostId }
+  }
+
+  async create(hostId: string, input: SessionOpenInput): Promise<SessionSummary> {
+    return { ...(await (await this.#line(hostId)).create(input)), hostId }
+  }
+
+  /** An agent's seat is opened by the machine that it runs on. A plain terminal in its place would be no agent. */
+  async agentSeat(hostId: string, { bindingId }: AgentSeatOpenInput): Promise<SessionSummary> {
+    const seat = await this.get(hostId, bindingId)
+    if (seat) return seat
+    throw new Error(`This agent runs on ${hostId}, and starts there as soon as its canvas plays.`)
+  }
+
+  async kill(hostId: string, bindingId: string): Promise<boolean> {
+    return (await this.#line(hostId)).kill(bindingId)
+  }
+
+  async bindCanvas(hostId: string, bindingId: string, place: CanvasPlace | null): Promise<void> {
+    await (await this.#line(hostId)).bindCanvas(bindingId, place)
+  }
+
+  async attach(hostId: string, input: Omit<TerminalAttachInput, 'hostId'>) {
+    return (await this.#line(hostId)).attach(input)
+  }
+
+  /** A lease ends with its line, so this one opens none. */
+  current(hostId: string): TermControlClient | undefined {
+    return this.#open.get(hostId)
+  }
+
+  /** There is another way to the machine, or none any more. */
+  drop(hostId: string): void {
+    void this.#lines
+      .get(hostId)
+      ?.then((line) => line.close())
+      .catch(() => {})
+    this.#lines.delete(hostId)
+  }
+
+  async closeAll(): Promise<void> {
+    const lines = [...this.#lines.values()]
+    this.#lines.clear()
+    await Promise.allSettled(lines.map(async (line) => (await line).close()))
+  }
+
+  async #line(hostId: string): Promise<TermControlClient> {
+    let line = this.#lines.get(hostId)
+    if (!line) {
+      line = this.connect(hostId)
+      this.#lines.set(hostId, line)
+      line.then(
+        ({ client, close }) => {
+          this.#open.set(hostId, client)
+          client.subscribe((event) => this.events.tell(event))
+          void client.whenClosed().then(() => {
+            if (this.#open.get(hostId) === client) this.#open.delete(hostId)
+            this.#forget(hostId, line!)
+            void close()
+          })
+        },
+        () => this.#forget(hostId, line!),
+      )
+    }
+    return (await line).client
+  }
+
+  #forget(hostId: string, line: Promise<TerminalLine>): void {
+    if (this.#lines.get(hostId) === line) this.#lines.delete(hostId)
+  }
+}

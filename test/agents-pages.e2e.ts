@@ -1,0 +1,120 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { edge, link, note } from '../shared/canvas/fixtures.ts'
+import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
+import { type RunningApplication, startApplication } from './harness/application.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
+
+/** News to read, a form to fill, and three rooms that lead to each other. */
+const site = createServer(({ url = '/' }, response) => {
+  const { pathname, searchParams } = new URL(url, 'http://site')
+  response.setHeader('content-type', 'text/html; charset=utf-8')
+  response.end(
+    `<!doctype html><title>${pathname} ${searchParams.get('name') ?? ''}</title>
+     <h1>The news of today</h1>
+     <form action="/greeting"><input name="name"></form>
+     <a href="/next">next</a>`,
+  )
+})
+const home = new HomeWithAgents()
+let app: RunningApplication
+let address = ''
+
+beforeAll(async () => {
+  await new Promise<void>((done) => site.listen(0, '127.0.0.1', done))
+  address = `http://news.example.com:${(site.address() as AddressInfo).port}`
+  app = await startApplication({
+    home: home.path,
+    env: { ORLEND_DIALOGS: home.dialogs, ORLEND_E2E_HOSTS: 'news.example.com=93.184.215.14>127.0.0.1' },
+  })
+  await becomeCenter(app.page)
+})
+afterAll(async () => {
+  await app.stop()
+  home[Symbol.dispose]()
+  site.close().closeAllConnections()
+})
+
+const webPage = (id: string, path: string, x: number): CanvasNode =>
+  link(id, `${address}${path}`, { entity: { kind: 'page' }, browser: { profile: 'personal' } }, { x, y: 900 })
+
+test('an agent uses the pages that it is joined to, its neighbour none, and nobody after the edge', async () => {
+  const { page } = app
+  const closeTerminal = () => page.getByRole('button', { name: 'Close', exact: true }).click()
+  const neighbour = await addAgent(page, 'Claude Code', 'sonnet')
+  await expect.poll(() => screen(page)).toContain('❯')
+  await closeTerminal()
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(1)
+  const other = (await app.canvas()).nodes[0]!.id
+  await addAgent(page, 'Claude Code', 'opus', 'high')
+  await expect.poll(() => screen(page)).toContain('❯')
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
+  const doc = await app.canvas()
+  const me = doc.nodes.find(({ id }) => id !== other)!.id
+  const rooms = ['one', 'two']
+  const canvas: CanvasDoc = {
+    ...doc,
+    nodes: [
+      ...doc.nodes,
+      webPage('news', '/news', 0),
+      webPage('form', '/form', 300),
+      ...rooms.map((id, index) => webPage(id, `/${id}`, 600 + 300 * index)),
+      note('results', { entity: { kind: 'artifacts' } }, { x: 1200, y: 900 }),
+    ],
+    edges: [...['news', 'form', ...rooms, 'results'].map((id) => edge(me, id)), edge(other, 'results')],
+  }
+  await writeAside(page, canvas)
+  const run = commandsOf(app)
+
+  expect(await run('orlend onboard')).toMatchObject({ web_pages: expect.stringContaining('orlend browser') })
+  expect(await run('orlend browser open --target news')).toMatchObject({ state: 'ready' })
+  expect(await run('orlend browser open --target form')).toMatchObject({ url: `${address}/form` })
+  const { result: headline } = await run(
+    `orlend browser eval --target news --code "document.querySelector('h1').innerText"`,
+  )
+  expect(headline).toBe('The news of today')
+  const fill = `const form = document.forms[0]; form.name.value = 'Ada'; form.submit()`
+  expect(await run(`orlend browser eval --target form --code "${fill}"`)).toMatchObject({
+    navigated: { url: `${address}/greeting?name=Ada`, title: '/greeting Ada' },
+  })
+  const picture = join(home.path, 'page.png')
+  await run(`orlend browser screenshot --target form --file ${picture}`)
+  expect(readFileSync(picture).subarray(1, 4).toString()).toBe('PNG')
+  await run(`orlend artifact publish --target results --text "${headline}"`)
+  expect(JSON.stringify((await app.canvas()).nodes)).toContain(headline)
+
+  for (const id of [...rooms, 'news', 'form']) {
+    await run(`orlend browser open --target ${id}`)
+    const click = `orlend browser eval --target ${id} --code "document.querySelector('a').click()"`
+    expect(await run(click)).toMatchObject({ navigated: { url: `${address}/next` } })
+    await run(`orlend artifact publish --target results --text "Read ${id}"`)
+    expect(await run(`orlend browser eval --target ${id} --code "location.pathname"`)).toEqual({
+      result: '/next',
+    })
+  }
+
+  await page.evaluate(() => orlend.readCanvas('factory'))
+  await writeAside(page, { ...canvas, edges: canvas.edges.filter(({ toNode }) => toNode !== 'news') })
+  expect(await run('orlend browser eval --target news --code 1')).toMatchObject({ error: 'ScopeError' })
+  expect(await run('orlend browser eval --target form --code 1')).toEqual({ result: 1 })
+
+  await closeTerminal()
+  await neighbour.dblclick()
+  await expect.poll(() => screen(page)).toContain('❯')
+  for (const call of [
+    'open --target news',
+    'eval --target news --code 1',
+    `eval --target form --code "${fill}"`,
+    `screenshot --target form --file ${picture}`,
+  ]) {
+    expect(await run(`orlend browser ${call}`)).toMatchObject({ error: 'ScopeError' })
+  }
+  expect(app.complaints()).toBe('')
+})
