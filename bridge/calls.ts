@@ -17,10 +17,11 @@ const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
   agentMessage: AGENT_MESSAGE_TIMEOUT_MS,
   chatPrompt: CHAT_TURN_TIMEOUT_MS,
   hostsDeployRemote: 1_200_000,
-  boxCreate: 120_000,
+  hostsConfigureRemote: 180_000,
+  boxCreate: 300_000,
   boxPrepareSsh: 180_000,
   boxStop: 180_000,
-  boxResume: 180_000,
+  boxResume: 300_000,
 }
 
 export type Call = (...args: unknown[]) => Promise<unknown>

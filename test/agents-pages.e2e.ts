@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { edge, link, note } from '../shared/canvas/fixtures.ts'
+import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
@@ -37,13 +37,22 @@ beforeAll(async () => {
   await becomeCenter(app.page)
 })
 afterAll(async () => {
+  console.log(app.complaints())
   await app.stop()
   home[Symbol.dispose]()
   site.close().closeAllConnections()
 })
 
-const webPage = (id: string, path: string, x: number): CanvasNode =>
-  link(id, `${address}${path}`, { entity: { kind: 'page' }, browser: { profile: 'personal' } }, { x, y: 900 })
+const webPage = (id: string, x: number): CanvasNode => ({
+  id,
+  type: 'link',
+  x,
+  y: 900,
+  width: 260,
+  height: 110,
+  url: `${address}/${id}`,
+  devev: { entity: { kind: 'page' }, browser: { profile: 'personal' } },
+})
 
 test('an agent uses the pages that it is joined to, its neighbour none, and nobody after the edge', async () => {
   const { page } = app
@@ -58,17 +67,15 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
   await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
   const doc = await app.canvas()
   const me = doc.nodes.find(({ id }) => id !== other)!.id
-  const rooms = ['one', 'two']
+  const pages = ['news', 'form', 'one', 'two']
   const canvas: CanvasDoc = {
     ...doc,
     nodes: [
       ...doc.nodes,
-      webPage('news', '/news', 0),
-      webPage('form', '/form', 300),
-      ...rooms.map((id, index) => webPage(id, `/${id}`, 600 + 300 * index)),
+      ...pages.map((id, index) => webPage(id, 300 * index)),
       note('results', { entity: { kind: 'artifacts' } }, { x: 1200, y: 900 }),
     ],
-    edges: [...['news', 'form', ...rooms, 'results'].map((id) => edge(me, id)), edge(other, 'results')],
+    edges: [...pages, 'results'].map((id) => edge(me, id)),
   }
   await writeAside(page, canvas)
   const run = commandsOf(app)
@@ -90,7 +97,7 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
   await run(`orlend artifact publish --target results --text "${headline}"`)
   expect(JSON.stringify((await app.canvas()).nodes)).toContain(headline)
 
-  for (const id of [...rooms, 'news', 'form']) {
+  for (const id of ['one', 'two', 'news', 'form']) {
     await run(`orlend browser open --target ${id}`)
     const click = `orlend browser eval --target ${id} --code "document.querySelector('a').click()"`
     expect(await run(click)).toMatchObject({ navigated: { url: `${address}/next` } })

@@ -8,13 +8,11 @@ import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { type Benchmark, median } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
-import { Flood, floodTmux } from './harness/flood.ts'
+import { Flood, floodTmux, untilShown } from './harness/flood.ts'
 
 declare const orlend: OrlendRendererApi
-declare const document: { querySelector(selector: string): { readonly textContent: string } | null }
 declare const heard: string[]
 declare function stop(): void
-declare function requestAnimationFrame(callback: (now: number) => void): void
 
 const ROUNDS = 5
 const REST_MS = 2_000
@@ -92,19 +90,6 @@ async function checkWhole(page: UnwatchedPage, flood: Flood): Promise<void> {
   if (!createHash('sha256').update(printed).digest().equals(Uint8Array.from(arrived))) {
     throw new Error('characters went missing')
   }
-}
-
-/** In the page: when the line stands on the screen, and how the page drew until then. */
-async function untilShown(line: string) {
-  const frames: number[] = []
-  const screen = document.querySelector('.xterm-rows')!
-  while (!screen.textContent.includes(line)) {
-    frames.push(await new Promise<number>((resolve) => requestAnimationFrame(resolve)))
-  }
-  const at = Date.now()
-  const fullSeconds = frames.filter((from) => from + 1000 <= frames.at(-1)!)
-  const perSecond = fullSeconds.map((from) => frames.filter((now) => now >= from && now < from + 1000).length)
-  return { at, fewestFrames: Math.min(...perSecond) }
 }
 
 let measured: ReturnType<typeof measure> | undefined

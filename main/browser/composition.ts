@@ -72,10 +72,7 @@ export async function startBrowserComposition(options: Options) {
   const capabilities = makeBrowserCapabilityRegistry({
     profileGate,
     primaryCredentialHealth: options.isRuntimeHealthy,
-    onTerminate: ({ auditId }) => {
-      edgeGrant.forgetCapability(auditId)
-      sessions.destroyOwnerSessions(auditId, 'browser authority ended')
-    },
+    onTerminate: ({ auditId }) => sessions.destroyOwnerSessions(auditId, 'browser authority ended'),
   })
   const stationAdmission = prepareBrowserStationAdmissionAuthority(options)
   const edgeGrant = makeEdgeGrantService({

@@ -4,7 +4,9 @@ import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import type { PauseState } from '../../shared/ipc/records/factory.ts'
 import { containsWorkProjection } from '../../shared/work/canvas-projection.ts'
+import { decode } from '../../shared/work/strict-decoder.ts'
 import {
   ActorSeatCompilationError,
   compileActorSeatRegistry,
@@ -12,6 +14,8 @@ import {
   validateActorSeatRegistry,
 } from './actor-seats.ts'
 import type { ProjectedActorSeatRegistry, CanvasDocuments, Topology } from './actor-seats.ts'
+import { pauseOfPortfolio, pauseStatesOf, PLAYING_CANVAS, portfolioPause } from './portfolio-pause.ts'
+import type { PortfolioPause } from './portfolio-pause.ts'
 
 export const STATION_PORTFOLIO_PROTOCOL = 'orlend/station-portfolio/v2'
 export const STATION_PORTFOLIO_MAX_CANVASES = 256
@@ -21,6 +25,7 @@ export const STATION_API_MAX_PROJECTION_CHARS = 64 * 1024 * 1024
 export interface StationPortfolio {
   readonly documents: CanvasDocuments
   readonly actorSeats: ProjectedActorSeatRegistry
+  readonly paused?: PortfolioPause
 }
 
 export class StationPortfolioError extends Data.TaggedError('StationPortfolioError')<{
@@ -33,7 +38,11 @@ function refuse(operation: StationPortfolioError['operation'], message: string):
 }
 
 /** The text in which a Ruvoded Center hands its canvases to a Remote. */
-export function compileStationPortfolioBody(documents: CanvasDocuments, topology: Topology): string {
+export function compileStationPortfolioBody(
+  documents: CanvasDocuments,
+  topology: Topology,
+  pauseOf: (canvasName: string) => PauseState = () => PLAYING_CANVAS,
+): string {
   if (documents.size > STATION_PORTFOLIO_MAX_CANVASES) {
     refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_CANVASES} canvases`)
   }
@@ -47,7 +56,9 @@ export function compileStationPortfolioBody(documents: CanvasDocuments, topology
   if (actorSeats.length > STATION_PORTFOLIO_MAX_ACTOR_SEATS) {
     refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_ACTOR_SEATS} actor seats`)
   }
-  const body = JSON.stringify({ protocol: STATION_PORTFOLIO_PROTOCOL, documents: records, actorSeats })
+  const paused = pauseOfPortfolio(documents.keys(), pauseOf)
+  const portfolio = { protocol: STATION_PORTFOLIO_PROTOCOL, documents: records, actorSeats, paused }
+  const body = JSON.stringify(portfolio)
   if (body.length > STATION_API_MAX_PROJECTION_CHARS) {
     refuse('compile', `projection exceeds ${STATION_API_MAX_PROJECTION_CHARS} characters`)
   }
@@ -62,7 +73,7 @@ export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
   }
   const portfolio = parse(body, 'projection body is not valid JSON')
   if (
-    !hasExactly(portfolio, ['protocol', 'documents', 'actorSeats']) ||
+    !hasExactly(portfolio, ['protocol', 'documents', 'actorSeats'], 'paused') ||
     portfolio['protocol'] !== STATION_PORTFOLIO_PROTOCOL ||
     !isListOfAtMost(portfolio['documents'], STATION_PORTFOLIO_MAX_CANVASES) ||
     !isListOfAtMost(portfolio['actorSeats'], STATION_PORTFOLIO_MAX_ACTOR_SEATS)
@@ -88,7 +99,17 @@ export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
   const actorSeats = seatsOr('decode', () =>
     validateActorSeatRegistry(documents, decodeActorSeatRegistry(portfolio['actorSeats'])),
   )
-  return { documents, actorSeats }
+  if (portfolio['paused'] === undefined) return { documents, actorSeats }
+  return { documents, actorSeats, paused: decodePause(portfolio['paused'], documents) }
+}
+
+function decodePause(value: unknown, documents: CanvasDocuments): PortfolioPause {
+  const paused = decode(portfolioPause, value)
+  if (!paused.ok) refuse('decode', `projection pause ${paused.message}`)
+  const states = pauseStatesOf(paused.value)
+  const canonical = pauseOfPortfolio(documents.keys(), (name) => states.get(name) ?? PLAYING_CANVAS)
+  if (JSON.stringify(canonical) !== JSON.stringify(value)) refuse('decode', 'projection pause is not canonical')
+  return paused.value
 }
 
 export function decodeCanonicalCanvas(name: string, body: string): CanvasDoc {
@@ -123,9 +144,14 @@ function parse(text: string, message: string): unknown {
   }
 }
 
-function hasExactly(value: unknown, keys: readonly string[]): value is Record<string, unknown> {
+function hasExactly(
+  value: unknown,
+  keys: readonly string[],
+  optional?: string,
+): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
-  return Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key))
+  const others = Object.keys(value).filter((key) => key !== optional)
+  return others.length === keys.length && keys.every((key) => Object.hasOwn(value, key))
 }
 
 const isListOfAtMost = (value: unknown, length: number): value is readonly unknown[] =>

@@ -1,7 +1,11 @@
+import { homedir } from 'node:os'
 import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
 import { Ssh } from '../ssh/ssh-service.ts'
+import type { StateEngine } from '../state/state-engine.ts'
 import type { SettingsService } from '../state/settings-service.ts'
 import { ownDiagnostics } from '../station/own-diagnostics.ts'
 import { testHostConnection } from '../station/fleet/host-check.ts'
@@ -9,6 +13,9 @@ import { StationFleet } from '../station/fleet/station-fleet.ts'
 import { configureRemoteHost } from '../station/peer/configure-remote.ts'
 import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
 import { StationRepository } from '../station/state/station-repository.ts'
+import { boxCalls } from './box/box-calls.ts'
+import { BoxFleet } from './box/box-fleet.ts'
+import { BoxTool } from './box/box-tool.ts'
 import { hostCalls } from './hosts-calls.ts'
 import { HostsService, HostsServiceLive } from './hosts-service.ts'
 import { HostOperationGate } from './operation-gate.ts'
@@ -17,6 +24,7 @@ type Services =
   | HostsService
   | SettingsService
   | Ssh
+  | StateEngine
   | StationFleet
   | StationFleetTargetRepository
   | StationRepository
@@ -28,20 +36,29 @@ export const hosts = {
   open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
     const gate = new HostOperationGate()
     const configuring = new OneAtATime()
+    const boxes = new BoxFleet({
+      run,
+      home: homedir(),
+      tool: new BoxTool({ processes: appProcessPlane, home: homedir(), environment: resolvedSpawnEnv }),
+    })
     return {
-      calls: hostCalls({
-        run,
-        gate,
-        networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
-        test: async (host) => testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
-        configure: (host) =>
-          configuring.run(host.sshEndpoint ?? host.id, async () =>
-            configureRemoteHost(await run(Ssh), host, {
-              commandCenterInstallationId: (await run(StationRepository)).installationId,
-              diagnostics: ownDiagnostics(installation.version),
-            }),
-          ),
-      }),
+      calls: {
+        ...boxCalls(boxes, gate),
+        ...hostCalls({
+          run,
+          gate,
+          networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
+          test: async (host) =>
+            testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
+          configure: (host) =>
+            configuring.run(host.sshEndpoint ?? host.id, async () =>
+              configureRemoteHost(await run(Ssh), host, {
+                commandCenterInstallationId: (await run(StationRepository)).installationId,
+                diagnostics: ownDiagnostics(installation.version),
+              }),
+            ),
+        }),
+      },
       // Whoever looks for a route asks the snapshot, which knows the machines once the service stands.
       start: [{ name: 'hosts', run: () => run(HostsService).then(() => {}) }],
       end: [

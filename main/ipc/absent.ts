@@ -1,31 +1,14 @@
-import type { DemoApi, FleetApi, UpdateApi } from '../../shared/ipc/page-api.ts'
+import type { DemoApi, UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { type CallsOf, NOT_YET } from './calls.ts'
 
 const message = NOT_YET
 const refused = { ok: false, error: message } as const
-const noBox = { ok: false, code: 'unavailable', message } as const
 
 const demo: CallsOf<DemoApi> = {
   demoState: () => ({ active: false, autoroll: false }),
   demoCommand: () => refused,
   demoWriteEdl: () => refused,
-}
-
-const boxes: Pick<CallsOf<FleetApi>, Extract<keyof FleetApi, `box${string}`>> = {
-  boxAvailability: () => ({
-    ok: false,
-    available: false,
-    authenticated: false,
-    healthy: false,
-    detail: message,
-  }),
-  boxListOwned: () => ({ ok: true, boxes: [] }),
-  boxCreate: () => noBox,
-  boxRefresh: () => noBox,
-  boxPrepareSsh: () => noBox,
-  boxStop: () => noBox,
-  boxResume: () => noBox,
 }
 
 const update = (currentVersion: string): CallsOf<UpdateApi> => {
@@ -46,7 +29,6 @@ export const absent = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     calls: {
       ...demo,
-      ...boxes,
       ...update(installation.version),
     },
   }),

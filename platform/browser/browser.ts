@@ -36,6 +36,8 @@ const SWITCHES = [
   // Without these the desktop's keyring asks for a password.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Pages of the address bar, which nobody sees. A hidden browser makes two for each of ours, and they take most of a core.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
 ]
 
 export interface BrowserOptions {

@@ -8,14 +8,8 @@ const SWITCHES = [
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   '--use-fake-ui-for-media-stream=deny',
   '--autoplay-policy=document-user-activation-required',
-  `--disable-features=${[
-    // It brings former pages back without a request, so that nobody could say whether a page may go there.
-    'BackForwardCache',
-    // Pages of the address bar that nobody sees, two for each of ours. They take most of a core.
-    'WebUIOmniboxPopup',
-    'WebUIOmniboxAimPopup',
-    'WebUIOmniboxFullPopup',
-  ].join()}`,
+  // It brings former pages back without a request, so that nobody could say whether a page may go there.
+  '--disable-back-forward-cache',
 ]
 
 const REFUSED = 2

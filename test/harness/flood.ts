@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { spawn } from '@lydell/node-pty'
 
+declare const document: { querySelectorAll(selector: string): Iterable<{ readonly textContent: string }> }
+declare function requestAnimationFrame(callback: (now: number) => void): void
+
 const BYTES = 50_000_000
 const END = 'that was all of round'
 
@@ -82,4 +85,17 @@ export async function floodTmux(flood: Flood): Promise<number> {
     await exited
     rmSync(join(flood.folder, 'tmux1'))
   }
+}
+
+/** In the page: when the line stands on the screen, and how the page drew until then. */
+export async function untilShown(line: string) {
+  const frames: number[] = []
+  const screens = [...document.querySelectorAll('.xterm-rows')]
+  while (!screens.some(({ textContent }) => textContent.includes(line))) {
+    frames.push(await new Promise<number>((resolve) => requestAnimationFrame(resolve)))
+  }
+  const at = Date.now()
+  const fullSeconds = frames.filter((from) => from + 1000 <= frames.at(-1)!)
+  const perSecond = fullSeconds.map((from) => frames.filter((now) => now >= from && now < from + 1000).length)
+  return { at, fewestFrames: Math.min(...perSecond) }
 }

@@ -227,6 +227,13 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
       return issued
     },
 
+    renew: (handle) => {
+      const capability = liveOf(handle)
+      if (!capability || capability.isExpired) return false
+      capability.renew()
+      return true
+    },
+
     revoke: (handle, reason = 'operator') => {
       const capability = liveOf(handle)
       capability?.end(`revoked_${reason}`, 'revoked')

@@ -28,16 +28,18 @@ export class Capability {
   readonly principal: PrincipalRecord
   readonly revocationGeneration: number
   readonly actions: readonly BrowserCapabilityAction[]
-  readonly expiresAt: number
   readonly maxInFlight: number
   readonly uses = new Set<UseInFlight>()
   /** The session that the agent has open on each page. */
   readonly generations = new Map<string, string>()
   readonly #requestIds = new Set<string>()
-  remainingUses: number
+  expiresAt = 0
+  remainingUses = 0
   /** Ends the capability, whatever the cause. Later causes find nothing to end. */
   readonly end: End
-  readonly #monotonicDeadline: number
+  readonly #ttlMs: number
+  readonly #maxUses: number
+  #monotonicDeadline = 0
   #targets: readonly CapabilityTarget[]
   #timer: NodeJS.Timeout | undefined
 
@@ -46,13 +48,20 @@ export class Capability {
     this.principal = principal
     this.revocationGeneration = issued.revocationGeneration
     this.actions = issued.actions
-    this.expiresAt = issued.expiresAt
     this.maxInFlight = issued.maxInFlight
-    this.remainingUses = issued.maxUses
     this.end = end
     this.#targets = issued.targets
-    this.#monotonicDeadline = performance.now() + issued.expiresAt - issued.issuedAt
+    this.#ttlMs = issued.expiresAt - issued.issuedAt
+    this.#maxUses = issued.maxUses
+    this.renew(issued.issuedAt)
     this.#endInTime()
+  }
+
+  /** Starts its time and its uses anew. */
+  renew(now = Date.now()): void {
+    this.expiresAt = now + this.#ttlMs
+    this.#monotonicDeadline = performance.now() + this.#ttlMs
+    this.remainingUses = this.#maxUses
   }
 
   get targets(): readonly CapabilityTarget[] {

@@ -4,6 +4,7 @@ import { formatNodeRef, parseNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { CanvasDoc, CanvasNode, LinkNode } from '../../../shared/canvas/types.ts'
 import { makeProcessIdentityMap } from '../../process/identity-map.ts'
 import type { BrowserStationAdmission } from '../profiles/types.ts'
+import type { BrowserPageTarget, BrowserResult } from '../types.ts'
 import { openSessions, pageTarget, succeeded } from '../sessions/sessions.fixture.ts'
 import { makeBrowserCapabilityRegistry } from './capability-registry.ts'
 import { makeEdgeGrantService } from './edge-grants.ts'
@@ -32,15 +33,20 @@ export function openCanvas(first: CanvasDoc = canvas(NODES, [SHOP, NEWS])) {
   const { service: sessions, views, profileGate } = openSessions({ maxWarmSessions: 10 })
   const registry = makeBrowserCapabilityRegistry({
     profileGate,
-    onTerminate: ({ auditId }) => {
-      grants.forgetCapability(auditId)
-      sessions.destroyOwnerSessions(auditId)
-    },
+    onTerminate: ({ auditId }) => sessions.destroyOwnerSessions(auditId),
   })
   const documents = new Map([['factory', first]])
   const processes = makeProcessIdentityMap()
   const seen = { reads: 0, station: { ok: true } as BrowserStationAdmission }
   const hooks = { beforeTarget: async () => {}, read: async () => [...documents] }
+  const resolvePageTarget = async (ref: unknown): Promise<BrowserResult<BrowserPageTarget>> => {
+    await hooks.beforeTarget()
+    const found = parseNodeRef(String(ref))
+    const node = found.ok && documents.get('factory')?.nodes.find(({ id }) => id === found.value.nodeId)
+    if (!node || node.type !== 'link') return { ok: false, code: 'not_found', message: '' }
+    const { url, devev } = node
+    return { ok: true, data: pageTarget(node.id, { url, profile: devev!.browser!.profile! }) }
+  }
   const grants = makeEdgeGrantService({
     capabilities: registry,
     sessions,
@@ -53,14 +59,7 @@ export function openCanvas(first: CanvasDoc = canvas(NODES, [SHOP, NEWS])) {
       seen.reads++
       return (await hooks.read()).map(([canvasName, doc]) => ({ canvasName, doc }))
     },
-    resolvePageTarget: async (ref) => {
-      await hooks.beforeTarget()
-      const found = parseNodeRef(ref)
-      const node = found.ok && documents.get('factory')?.nodes.find(({ id }) => id === found.value.nodeId)
-      if (!node || node.type !== 'link') return { ok: false, code: 'not_found', message: '' }
-      const { url, devev } = node
-      return { ok: true, data: pageTarget(node.id, { url, profile: devev!.browser!.profile! }) }
-    },
+    resolvePageTarget,
   })
 
   /** The operator changes the canvas, or removes it. */
@@ -95,5 +94,18 @@ export function openCanvas(first: CanvasDoc = canvas(NODES, [SHOP, NEWS])) {
     return { sessionId, owner: lease.auditId, view: views.at(-1)! }
   }
 
-  return { grants, registry, sessions, processes, profileGate, seen, hooks, draw, admit, open }
+  return {
+    grants,
+    registry,
+    sessions,
+    views,
+    processes,
+    profileGate,
+    seen,
+    hooks,
+    resolvePageTarget,
+    draw,
+    admit,
+    open,
+  }
 }

@@ -67,6 +67,23 @@ describe('an agent', () => {
     expect(view.isDestroyed).toBe(false)
   })
 
+  test('keeps its pages all day while it uses them, and not when it has stopped', async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
+    try {
+      const { open } = openCanvas()
+      const { sessionId, view } = await open('shop')
+      for (let times = 0; times < 50; times++) {
+        vi.advanceTimersByTime(14 * 60_000)
+        expect((await open('shop')).sessionId).toBe(sessionId)
+      }
+      vi.advanceTimersByTime(15 * 60_000)
+      expect(view.isDestroyed).toBe(true)
+      expect((await open('shop')).sessionId).not.toBe(sessionId)
+    } finally {
+      vi.useRealTimers()
+    }
+  })
+
   test('comes back to a page that moved on, or that had to make room', async () => {
     const { open, sessions } = openCanvas()
     const first = await open('shop')

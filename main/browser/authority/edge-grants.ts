@@ -23,11 +23,10 @@ import {
   type IssuedCapability,
 } from './types.ts'
 
+/** Counted from the last request. */
 const EDGE_GRANT_TTL_MS = 15 * 60 * 1000
 const EDGE_GRANT_MAX_USES = 4096
 const EDGE_GRANT_MAX_IN_FLIGHT = 8
-/** A request that is admitted now must have time to end. */
-const REUSE_MARGIN_MS = 5000
 /** How often the canvas may change under one request before it is refused. */
 const ADMISSION_ATTEMPTS = 3
 /** Agents at work change their tasks many times a second. */
@@ -36,7 +35,7 @@ const WORK_CHANGE_PAUSE_MS = 250
 interface Dependencies extends EdgeScopeSources {
   readonly capabilities: Pick<
     BrowserCapabilityRegistry,
-    'createPrincipal' | 'issue' | 'revoke' | 'dropTargets'
+    'createPrincipal' | 'issue' | 'renew' | 'revoke' | 'dropTargets'
   >
   readonly admitStation: () => Promise<BrowserStationAdmission>
   readonly sessions: {
@@ -113,10 +112,8 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
   const renew = (seat: Seat, scope: EdgeScope): Grant => {
     takeAllBut(new Set(scope.targets.map(({ ref }) => ref)), seat)
     const { grant } = seat
-    const isFresh = grant && grant.capability.expiresAt - Date.now() > REUSE_MARGIN_MS
-    if (isFresh && isDeepStrictEqual(grant.scope.targets, scope.targets)) {
-      return (seat.grant = { ...grant, scope })
-    }
+    const isSame = grant && isDeepStrictEqual(grant.scope.targets, scope.targets)
+    if (isSame && capabilities.renew(grant.capability.handle)) return (seat.grant = { ...grant, scope })
     revoke(seat)
     return (seat.grant = { capability: issue(seat, scope.targets), scope })
   }
@@ -155,16 +152,12 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
   /** The pages that are left stay open. */
   const takeAllBut = (kept: ReadonlySet<string>, seat: Seat): readonly EdgeRevocationReceipt[] => {
     const { grant } = seat
-    const lost = grant?.scope.targets.filter(({ ref }) => !kept.has(ref)) ?? []
+    const lost = grant?.scope.targets.filter(({ ref }) => !kept.has(ref)).map(({ ref }) => ref) ?? []
     if (!grant || lost.length === 0) return []
     const { capability, scope } = grant
     const targets = scope.targets.filter(({ ref }) => kept.has(ref))
     seat.grant = targets.length > 0 ? { capability, scope: { ...scope, targets } } : undefined
-    capabilities.dropTargets(
-      capability.handle,
-      lost.map(({ ref }) => ref),
-    )
-    return lost.map((target) => closePage(target, grant))
+    return capabilities.dropTargets(capability.handle, lost).map((target) => closePage(target, grant))
   }
 
   const closePage = (
@@ -204,7 +197,7 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
     const before = changes
     const documents = await dependencies.liveDocuments().catch(() => undefined)
     // A change of the canvas itself has been applied by now, and these documents may be older.
-    
+    if (hasChangedSince(canvasName, before)) return
     if (documents) apply(canvasName, documents.find((document) => document.canvasName === canvasName)?.doc)
     else seatsOn(canvasName).forEach(revoke)
   }
@@ -233,11 +226,6 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
         setTimeout(() => void lookAgain(canvasName), WORK_CHANGE_PAUSE_MS).unref()
       }
       return (receipts = [])
-    },
-    forgetCapability: (auditId) => {
-      for (const seat of seats.values()) {
-        if (seat.grant?.capability.auditId === auditId) seat.grant = undefined
-      }
     },
     clear: () => {
       const all = [...seats.values()]

@@ -30,8 +30,6 @@ export interface EdgeGrantService {
     canvasName: string,
     detail?: CanvasChangeDetail,
   ) => readonly EdgeRevocationReceipt[]
-  /** To be called when a capability has ended, so that its agent gets another one. */
-  readonly forgetCapability: (auditId: string) => void
   /** Takes everything from every agent. */
   readonly clear: () => void
   readonly lastRevocationReceipts: () => readonly EdgeRevocationReceipt[]
@@ -85,6 +83,8 @@ export interface BrowserCapabilityRegistry {
   readonly createPrincipal: () => CapabilityPrincipal
   /** Throws a `BrowserCapabilityIssueDenied`. */
   readonly issue: (principal: CapabilityPrincipal, spec: CapabilitySpec) => IssuedCapability
+  /** Starts its time and its uses anew, so that its sessions stay open. False when it has ended. */
+  readonly renew: (handle: CapabilityHandle) => boolean
   readonly revoke: (handle: CapabilityHandle, reason?: RevocationReason) => boolean
   /** Answers the pages that were really taken. */
   readonly dropTargets: (handle: CapabilityHandle, refs: readonly string[]) => readonly CapabilityTarget[]
