@@ -37,7 +37,6 @@ beforeAll(async () => {
   await becomeCenter(app.page)
 })
 afterAll(async () => {
-  console.log(app.complaints())
   await app.stop()
   home[Symbol.dispose]()
   site.close().closeAllConnections()
@@ -57,7 +56,7 @@ const webPage = (id: string, x: number): CanvasNode => ({
 test('an agent uses the pages that it is joined to, its neighbour none, and nobody after the edge', async () => {
   const { page } = app
   const closeTerminal = () => page.getByRole('button', { name: 'Close', exact: true }).click()
-  const neighbour = await addAgent(page, 'Claude Code', 'sonnet')
+  await addAgent(page, 'Claude Code', 'sonnet')
   await expect.poll(() => screen(page)).toContain('❯')
   await closeTerminal()
   await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(1)
@@ -78,6 +77,7 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
     edges: [...pages, 'results'].map((id) => edge(me, id)),
   }
   await writeAside(page, canvas)
+  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
   const run = commandsOf(app)
 
   expect(await run('orlend onboard')).toMatchObject({ web_pages: expect.stringContaining('orlend browser') })
@@ -95,33 +95,39 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
   await run(`orlend browser screenshot --target form --file ${picture}`)
   expect(readFileSync(picture).subarray(1, 4).toString()).toBe('PNG')
   await run(`orlend artifact publish --target results --text "${headline}"`)
-  expect(JSON.stringify((await app.canvas()).nodes)).toContain(headline)
+  const results = await page.evaluate(async () => {
+    const { doc } = await orlend.readCanvas('factory')
+    return JSON.stringify(doc.nodes.find(({ id }) => id === 'results')!.devev)
+  })
+  expect(results).toContain(headline)
 
+  // More pages than there is room for, each with a link to follow, and news for the canvas in between.
   for (const id of ['one', 'two', 'news', 'form']) {
-    await run(`orlend browser open --target ${id}`)
     const click = `orlend browser eval --target ${id} --code "document.querySelector('a').click()"`
-    expect(await run(click)).toMatchObject({ navigated: { url: `${address}/next` } })
-    await run(`orlend artifact publish --target results --text "Read ${id}"`)
-    expect(await run(`orlend browser eval --target ${id} --code "location.pathname"`)).toEqual({
+    expect(await run(`orlend browser open --target ${id} > /dev/null && ${click}`)).toMatchObject({
+      navigated: { url: `${address}/next` },
+    })
+    const publish = `orlend artifact publish --target results --text "Read ${id}" > /dev/null`
+    expect(await run(`${publish} && orlend browser eval --target ${id} --code "location.pathname"`)).toEqual({
       result: '/next',
     })
   }
 
-  await page.evaluate(() => orlend.readCanvas('factory'))
   await writeAside(page, { ...canvas, edges: canvas.edges.filter(({ toNode }) => toNode !== 'news') })
   expect(await run('orlend browser eval --target news --code 1')).toMatchObject({ error: 'ScopeError' })
   expect(await run('orlend browser eval --target form --code 1')).toEqual({ result: 1 })
 
   await closeTerminal()
-  await neighbour.dblclick()
+  await page.getByRole('button', { name: 'Fit all nodes' }).click()
+  await page.getByRole('group', { name: 'Claude Code · sonnet' }).dblclick()
   await expect.poll(() => screen(page)).toContain('❯')
-  for (const call of [
-    'open --target news',
-    'eval --target news --code 1',
+  const calls = [
+    'open --target form',
+    'eval --target form --code document.title',
     `eval --target form --code "${fill}"`,
     `screenshot --target form --file ${picture}`,
-  ]) {
-    expect(await run(`orlend browser ${call}`)).toMatchObject({ error: 'ScopeError' })
-  }
+  ].map((call) => `orlend browser ${call}`)
+  const refusals = await run(`(echo [; ${calls.join('; echo ,; ')}; echo ])`)
+  expect(refusals).toEqual(calls.map(() => expect.objectContaining({ error: 'ScopeError' })))
   expect(app.complaints()).toBe('')
 })

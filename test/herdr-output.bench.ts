@@ -56,13 +56,13 @@ interface Pane {
 }
 
 function canvasWith({ pane_id, terminal_id }: Pane, argv: readonly string[]): CanvasDoc {
-  const card = { type: 'text', width: 240, height: 120, y: 0 } as const
+  const card = { type: 'text', width: 240, height: 120, x: 0 } as const
   const terminal = { bindingId: 'native', launch: { kind: 'command', argv } } as const
   const herdr = { host: 'local', paneId: pane_id, terminalId: terminal_id }
   return {
     nodes: [
-      { ...card, id: 'native', text: 'native', x: 0, devev: { entity: { kind: 'terminal' }, terminal } },
-      { ...card, id: 'pane', text: 'pane', x: 300, devev: { entity: { kind: 'herdr' }, herdr } },
+      { ...card, id: 'native', text: 'native', y: 0, devev: { entity: { kind: 'terminal' }, terminal } },
+      { ...card, id: 'pane', text: 'pane', y: 200, devev: { entity: { kind: 'herdr' }, herdr } },
     ],
     edges: [],
   }

@@ -49,6 +49,7 @@ export const CHECK_ORDER: readonly string[] = [
   'kernel',
   'usage',
   'browser-profiles',
+  'browser-readiness',
   'settings',
   'remote-hosts',
 ]

@@ -9,6 +9,7 @@ import { releasePolicyHealth } from './authority/release-policy.ts'
 import { type BrowserComposition, startBrowserComposition } from './composition.ts'
 import { makeBrowserCompositionHost } from './host/composition-host.ts'
 import { readStationOf } from './profiles/station-admission.ts'
+import { makeBrowserReadinessProbe, type ReadinessFacts, readinessRow } from './readiness/readiness-probe.ts'
 import { browserCalls } from './sessions/browser-calls.ts'
 import { makePageTargetResolver, type PageTargetResolver } from './sessions/page-target.ts'
 import { makeShellBrowserViewAttachmentTarget } from './view/attachment-target.ts'
@@ -50,6 +51,24 @@ export const webPages = {
       power.on('resume', composition.capabilities.reapAfterResume)
     }
 
+    const readFacts = ({ sessions }: BrowserComposition): ReadinessFacts => {
+      const station = sessions.stationIdentity()
+      return {
+        station,
+        host: station && findHostById(station.hostId),
+        isOpen: sessions.isUiAdmissionOpen,
+        hasDisplay: host.current() !== undefined,
+        // A browser of the root user runs without one.
+        hasSandbox:
+          !app.hasSwitch('no-sandbox') &&
+          !app.hasSwitch('disable-setuid-sandbox') &&
+          process.getuid?.() !== 0,
+      }
+    }
+    const readiness = started.promise.then((running) =>
+      makeBrowserReadinessProbe({ readFacts: () => readFacts(running), adapter: attachments.adapter }),
+    )
+
     const drain = async (reason: string) => {
       const receipt = await composition?.drainOnQuit(reason)
       if (receipt?.clean === false) {
@@ -78,7 +97,10 @@ export const webPages = {
         },
       ],
       end: [{ name: 'web pages', beginShutdown: () => composition?.beginShutdown(), drain }],
-      checks: [async () => (await started.promise).profiles.doctor()],
+      checks: [
+        async () => (await started.promise).profiles.doctor(),
+        async () => readinessRow(await (await readiness).probe()),
+      ],
       browserHost: {
         bindVisibleWindow: async (window) => host.bindVisibleWindow(window),
         releaseVisibleWindow: async (window) => host.releaseVisibleWindow(window),

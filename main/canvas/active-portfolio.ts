@@ -3,6 +3,7 @@ import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { STATION_HOST_ID_PATTERN } from '../../shared/canvas/station-hosts.ts'
 import type { ActorRef, StationRole } from '../../shared/canvas/types.ts'
+import type { PauseState } from '../../shared/ipc/records/factory.ts'
 import { installationId } from '../../shared/work/decoders.ts'
 import { decode, matching } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
@@ -14,6 +15,7 @@ import type { Topology } from './actor-seats.ts'
 import type { IntentWitness } from './canvases-service.ts'
 import { revisionOf } from './generations.ts'
 import type { CanvasAuthority } from './generations.ts'
+import { pauseStatesOf } from './portfolio-pause.ts'
 import { decodeStationPortfolioBody } from './station-portfolio.ts'
 
 /** The canvases that this installation works on, with every place where an agent seat is shown. */
@@ -57,6 +59,8 @@ const SELECT_PROJECTION_HEAD = `SELECT generation, content_sha256 AS contentSha2
   FROM station_projection_head WHERE singleton = 1`
 const SELECT_PROJECTION = `SELECT body, created_at AS createdAt, received_at AS receivedAt
   FROM station_projection_versions WHERE generation = ? AND content_sha256 = ?`
+const SELECT_PROJECTED_PAUSE = `SELECT body -> '$.paused' AS paused
+  FROM station_projection_versions JOIN station_projection_head USING (generation, content_sha256)`
 
 const hostId = matching(STATION_HOST_ID_PATTERN, 'a host id')
 
@@ -99,6 +103,16 @@ export interface ProjectionHead {
 
 export const selectProjectionHead = (db: StateReader): ProjectionHead | undefined =>
   db.get<ProjectionHead>(SELECT_PROJECTION_HEAD)
+
+/** What the Ruvoded Center of this Remote says of its own play; nothing on any other installation. */
+export function readProjectedPause(db: StateReader): ReadonlyMap<string, PauseState> | undefined {
+  const projection =
+    readLocalStationRole(db) === 'remote'
+      ? db.get<{ readonly paused: string | null }>(SELECT_PROJECTED_PAUSE)
+      : undefined
+  if (projection === undefined) return undefined
+  return projection.paused === null ? new Map() : pauseStatesOf(JSON.parse(projection.paused))
+}
 
 /** What the Ruvoded Center has installed on this Remote. */
 export function readStationProjection(db: StateReader): ActivePortfolio {

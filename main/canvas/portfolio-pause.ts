@@ -1,9 +1,7 @@
-import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
+import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { PauseState } from '../../shared/ipc/records/factory.ts'
 import { list, record, text } from '../../shared/work/strict-decoder.ts'
-import type { StateReader } from '../state/state-engine.ts'
-import { readLocalStationRole } from './active-portfolio.ts'
 
 type PauseStates = ReadonlyMap<string, PauseState>
 
@@ -43,8 +41,6 @@ export function pauseOfPortfolio(
   return canvases.length + nodes.length + regions.length > 0 ? { canvases, nodes, regions } : undefined
 }
 
-export const PLAYING_CANVAS: PauseState = { ...PAUSED_CANVAS, playing: true, everPlayed: true }
-
 /** How the canvases stand of which anything is paused. All others play. */
 export function pauseStatesOf({ canvases, nodes, regions }: PortfolioPause): PauseStates {
   const names = new Set([...canvases, ...[...nodes, ...regions].map(({ canvasName }) => canvasName)])
@@ -62,14 +58,3 @@ export function pauseStatesOf({ canvases, nodes, regions }: PortfolioPause): Pau
     ]),
   )
 }
-
-/** What the installed projection says. Nothing on an installation that shows its own canvases. */
-export function readProjectedPause(db: StateReader): PauseStates | undefined {
-  if (readLocalStationRole(db) !== 'remote') return undefined
-  const installed = db.get<{ readonly paused: string | null }>(SELECT_PAUSED)
-  if (!installed) return undefined
-  return installed.paused === null ? new Map() : pauseStatesOf(JSON.parse(installed.paused))
-}
-
-const SELECT_PAUSED = `SELECT body -> '$.paused' AS paused
-  FROM station_projection_versions JOIN station_projection_head USING (generation, content_sha256)`

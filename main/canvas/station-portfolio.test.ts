@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { CanvasDoc, CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
 import { compileActorSeatRegistry, deriveActorSeatId, validateActorSeatRegistry } from './actor-seats.ts'
 import type { CanvasDocuments } from './actor-seats.ts'
@@ -129,8 +130,22 @@ describe('station portfolio', () => {
     )
   })
 
-  const altered = (change: (portfolio: any) => void) => {
-    const portfolio = JSON.parse(body)
+  const documents = canvases({ b: canvas(), a: canvas(), c: canvas() })
+  const pausedBody = compileStationPortfolioBody(documents, here, (name) => ({
+    ...PLAYING_CANVAS,
+    playing: name === 'a',
+    pausedNodes: name === 'a' ? ['y', 'x'] : [],
+  }))
+  test('says what does not play', () => {
+    expect(decodeStationPortfolioBody(pausedBody).paused).toEqual({
+      canvases: ['b', 'c'],
+      nodes: ['x', 'y'].map((nodeId) => ({ canvasName: 'a', nodeId })),
+      regions: [],
+    })
+  })
+
+  const altered = (change: (portfolio: any) => void, text = body) => {
+    const portfolio = JSON.parse(text)
     change(portfolio)
     return JSON.stringify(portfolio)
   }
@@ -155,6 +170,10 @@ describe('station portfolio', () => {
       'contains runtime work projection data',
       altered(({ documents }) => (documents[0].body = '{"nodes":[{"devev":{"tasks":null}}]}')),
     ],
+    ['pause nodes: is missing', altered((portfolio) => (portfolio.paused = { canvases: [] }))],
+    ['pause is not canonical', altered(({ paused }) => paused.canvases.reverse(), pausedBody)],
+    ['pause is not canonical', altered(({ paused }) => paused.canvases.push('unknown'), pausedBody)],
+    ['pause is not canonical', altered(({ paused }) => (paused.nodes[0].canvasName = 'd'), pausedBody)],
     ['actor registry is invalid', altered(({ actorSeats }) => (actorSeats[0].harness = 'other'))],
   ])('is refused: %s', (message, text) => {
     expect(() => decodeStationPortfolioBody(text)).toThrow(message)

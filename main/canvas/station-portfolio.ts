@@ -2,6 +2,7 @@ import { Data } from 'effect'
 import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { PauseState } from '../../shared/ipc/records/factory.ts'
@@ -14,7 +15,7 @@ import {
   validateActorSeatRegistry,
 } from './actor-seats.ts'
 import type { ProjectedActorSeatRegistry, CanvasDocuments, Topology } from './actor-seats.ts'
-import { pauseOfPortfolio, pauseStatesOf, PLAYING_CANVAS, portfolioPause } from './portfolio-pause.ts'
+import { pauseOfPortfolio, pauseStatesOf, portfolioPause } from './portfolio-pause.ts'
 import type { PortfolioPause } from './portfolio-pause.ts'
 
 export const STATION_PORTFOLIO_PROTOCOL = 'orlend/station-portfolio/v2'

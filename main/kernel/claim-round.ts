@@ -20,7 +20,7 @@ import {
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel.ts'
 
-type Services = Pick<KernelServices, 'canvases' | 'work' | 'repository' | 'seats'>
+type Services = Pick<KernelServices, 'canvases' | 'work' | 'repository' | 'seats' | 'remotes'>
 
 /** Somebody else was faster, and that is all. */
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
@@ -36,7 +36,7 @@ export class ClaimRound {
   readonly #typed = new Set<string>()
   /** Which installation owns a task, as long as the task stays the same. */
   readonly #homes = new WeakMap<Task, InstallationId | undefined>()
-  readonly #localSeats = new WeakMap<CanvasNode, { readonly actor: ActorRef; readonly isLocal: boolean }>()
+  readonly #seatHomes = new WeakMap<CanvasNode, { readonly actor: ActorRef; readonly home?: InstallationId }>()
 
   constructor(factory: Factory, services: Services) {
     this.#factory = factory
@@ -57,13 +57,7 @@ export class ClaimRound {
         canvasName,
         busy,
         isPaused: (nodeId) => this.#factory.isPaused(canvasName, nodeId),
-        freeActor: (node) => {
-          const actor = this.#localActor(canvasName, node)
-          // A task that an agent was given stays its own: a tool that never works would keep it for ever.
-          return actor && this.#services.seats.hasComeUp(actorDeliverySurfaceOf(node)!.bindingId)
-            ? actor
-            : undefined
-        },
+        freeActor: (node) => this.#readyActor(canvasName, node),
         isOurs: (sink, task) =>
           resolveNodeHostId(sink) === station.hostId &&
           !reserved.has(JSON.stringify([{ canvasName, nodeId: sink.id }, task.id])) &&
@@ -97,7 +91,8 @@ export class ClaimRound {
     const seatId = claimedByOf(task)
     const actor = seatId && this.#factory.actors.actorOnCanvas(seatId, canvasName)
     const node = actor && findNode(doc, actor.nodeId)
-    if (!node || !this.#localActor(canvasName, node) || this.#factory.isPaused(canvasName, node.id)) return
+    const isHere = node && this.#seatOf(canvasName, node)?.home === this.#factory.station.installationId
+    if (!isHere || this.#factory.isPaused(canvasName, node.id)) return
 
     const sink = { canvasName, nodeId: sinkNode.id }
     const deliveryId = managedTaskDeliveryId(sink, task.id, actor.seatId)
@@ -144,16 +139,34 @@ export class ClaimRound {
     )
   }
 
-  /** The seat behind a node, when it runs on this station. */
-  #localActor(canvasName: string, node: CanvasNode): ActorRef | undefined {
-    const authority = this.#factory.authorityFor(canvasName, node)
-    if (!authority) return undefined
-    const { actor } = authority
-    const known = this.#localSeats.get(node)
-    const isLocal =
-      known?.actor === actor ? known.isLocal : this.#services.seats.isLocal(canvasName, node, authority)
-    this.#localSeats.set(node, { actor, isLocal })
-    return isLocal ? actor : undefined
+  /** The seat behind a node, when it can take work now: here, or on a Remote that is connected. */
+  #readyActor(canvasName: string, node: CanvasNode): ActorRef | undefined {
+    const { actor, home } = this.#seatOf(canvasName, node) ?? {}
+    if (home === undefined) return undefined
+    const { bindingId, hostId } = actorDeliverySurfaceOf(node)!
+    const { seats, remotes } = this.#services
+    const isReady =
+      home === this.#factory.station.installationId
+        ? // A task that an agent was given stays its own: a tool that never works would keep it for ever.
+          seats.hasComeUp(bindingId)
+        : remotes.isLive(hostId, home)
+    return isReady ? actor : undefined
+  }
+
+  /** The seat behind a node, and the installation that runs it. */
+  #seatOf(canvasName: string, node: CanvasNode) {
+    const { actor } = this.#factory.authorityFor(canvasName, node) ?? {}
+    if (!actor) return undefined
+    const known = this.#seatHomes.get(node)
+    if (known?.actor === actor) return known
+    const hostId = actorDeliverySurfaceOf(node)?.hostId
+    const home = hostId === undefined ? undefined : this.#factory.station.homes.get(hostId)
+    const runsThere =
+      home !== undefined &&
+      this.#services.seats.isLocal(canvasName, node, { actor, installationId: home, hostId: hostId! })
+    const seat = { actor, ...(runsThere && { home }) }
+    this.#seatHomes.set(node, seat)
+    return seat
   }
 
   #homeOf(canvasName: string, sink: CanvasNode, task: Task): InstallationId | undefined {

@@ -13,9 +13,11 @@ export interface StationScope {
   readonly installationId?: InstallationId
   readonly hostId: string
   readonly role: StationRole | ''
+  /** Which installation runs the agents of each host. A Remote knows only its own. */
+  readonly homes: ReadonlyMap<string, InstallationId>
 }
 
-export const UNCONFIGURED: StationScope = { hostId: 'local', role: '' }
+export const UNCONFIGURED: StationScope = { hostId: 'local', role: '', homes: new Map() }
 
 /** What the kernel knows at this moment. It alone writes it; its parts read it. */
 export class Factory {

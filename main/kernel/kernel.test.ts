@@ -18,7 +18,10 @@ let plant: Awaited<ReturnType<typeof open>>
 
 /** The whole kernel over a real database. Only the terminals are missing: a seat takes what is typed unless it is busy. */
 async function open(entities: () => Promise<SnapshotBundle> = async () => healthy({})) {
-  const factory: OpenFactory = await openFactory(home)
+  const factory: OpenFactory = await openFactory(home, {
+    require: (hostId, installationId) => Effect.succeed({ hostId, installationId }),
+    withSession: (_peer, operation) => operation,
+  })
   const runtime = ManagedRuntime.make(
     Layer.mergeAll(PausePlaneLive, KernelStateRepositoryLive, SchedulerRepositoryLive, SnapshotsLive).pipe(
       Layer.provide(Layer.succeed(EntitySource)(entities)),
@@ -30,6 +33,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const busy = new Set<string>()
   const broken = new Set<string>()
   const running = new Set<string>()
+  const connected = new Set<string>()
   const onSeatStart = vi.fn()
   let wake = () => {}
   const pause = await run(PausePlane)
@@ -40,6 +44,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     snapshots,
     kernelState: await run(KernelStateRepository),
     scheduler: await run(SchedulerRepository),
+    remotes: { isLive: (hostId) => connected.has(hostId), onActivated: () => {} },
     seats: {
       ensureRunning: (_canvas, _doc, { id }) => {
         if (running.has(id)) return 'running'
@@ -69,6 +74,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     typed,
     busy,
     broken,
+    connected,
     onSeatStart,
     cycle,
     start: async () => {
@@ -180,6 +186,21 @@ describe('work', () => {
     expect(plant.prompts().map(({ seat, text }) => [seat, text.split('\n', 1)[0]!.split(': ')[1]])).toEqual([
       ['b-w1', 'for us'],
     ])
+  })
+
+  test('goes to an agent of another station while that one is connected, which tells it by itself', async () => {
+    const offers = async () =>
+      (await Effect.runPromise(plant.repository.pendingClaims)).map(({ seatId }) => seatId)
+    for (const seat of ['b-w1', 'b-w2']) plant.broken.add(seat)
+    await plant.add('one')
+    await plant.add('two')
+    await plant.play()
+    expect(await offers()).toEqual([])
+    plant.connected.add('studio')
+    await plant.cycle()
+    await plant.cycle()
+    expect(await offers()).toEqual([plant.actor('away').seatId])
+    expect(plant.typed).toEqual([])
   })
 
   test('goes to agents of its own role, or to those without any', async () => {

@@ -14,6 +14,7 @@ import type {
 import { Subscribers } from '../app/subscribers.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
+import { connectedStations, type LivePeerRegistry } from '../station/fleet/live-registry.ts'
 import { WorkRepository } from '../work/work-repository.ts'
 import { WorkService } from '../work/work-service.ts'
 import { ActorRegistry } from './actor-registry.ts'
@@ -51,6 +52,7 @@ export const KernelLive = Layer.effect(KernelService)(
       work: yield* WorkService,
       repository: yield* WorkRepository,
       seats: yield* KernelSeats,
+      remotes: connectedStations,
     })
   }),
 )
@@ -68,6 +70,7 @@ export interface KernelServices {
     'pendingClaims' | 'hasAcceptedDelivery' | 'acceptDelivery' | 'itemHome'
   >
   readonly seats: KernelSeats['Service']
+  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'onActivated'>
 }
 
 export class Kernel {
@@ -123,7 +126,7 @@ export class Kernel {
   async start(): Promise<void> {
     if (this.#started) return
     this.#started = true
-    const { canvases, snapshots, pause, seats, kernelState } = this.#services
+    const { canvases, snapshots, pause, seats, remotes, kernelState } = this.#services
     await Effect.runPromise(kernelState.listArmedRegions).then(
       (regions) => {
         for (const { canvasName, regionId } of regions) {
@@ -142,6 +145,7 @@ export class Kernel {
     snapshots.subscribe(this.#cycles.schedule)
     pause.subscribe(this.#cycles.schedule)
     seats.onWake(this.#cycles.schedule)
+    remotes.onActivated(this.#cycles.schedule)
     setInterval(() => {
       for (const name of this.#unread) this.#changed.add(name)
       this.#cycles.schedule()

@@ -1,10 +1,18 @@
+import { isDeepStrictEqual } from 'node:util'
 import { Context, Data, Effect, Layer, Semaphore } from 'effect'
-import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
+import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
 import { Subscribers } from '../app/subscribers.ts'
+import { readProjectedPause } from '../canvas/active-portfolio.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import type { StateWriter } from '../state/state-engine.ts'
-import { loadPauseState, loadPauseStates, storeMemberPaused, storePlaying } from './pause-storage.ts'
+import {
+  loadPauseState,
+  loadPauseStates,
+  storeMemberPaused,
+  storePauseState,
+  storePlaying,
+} from './pause-storage.ts'
 
 export class PauseStateError extends Data.TaggedError('PauseStateError')<{ readonly message: string }> {}
 
@@ -12,8 +20,13 @@ export class PauseStateError extends Data.TaggedError('PauseStateError')<{ reado
 export class PausePlane extends Context.Service<
   PausePlane,
   {
-    /** From memory. A canvas that nobody has played yet is paused. */
+    /**
+     * From memory. A canvas that nobody has played yet is paused; on a Remote it does as the Ruvoded Center does, as long
+     * as nobody plays or pauses anything of it there.
+     */
     readonly stateFor: (canvasName: string) => PauseState
+    /** On a Remote: the Ruvoded Center may have played or paused something. */
+    readonly follow: Effect.Effect<void>
     readonly setPlaying: (canvasName: string, playing: boolean) => Effect.Effect<PauseState, PauseStateError>
     readonly setScopePaused: (
       canvasName: string,
@@ -31,13 +44,19 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
     const subscribers = new Subscribers<string>('[pause] change listener failed:')
     const lock = Semaphore.makeUnsafe(1)
     let fault: PauseStateError | undefined
-    const canvases = yield* state.read('factory-pause.load-all', loadPauseStates).pipe(
+    let center: ReadonlyMap<string, PauseState> | undefined
+    const canvases = yield* state.read('factory-pause.load-all', (db) => {
+      center = readProjectedPause(db)
+      return loadPauseStates(db)
+    }).pipe(
       Effect.catch(({ message }) => {
         fault = new PauseStateError({ message: `pause state unreadable: ${message}` })
         console.error(`[pause] ${fault.message} — every canvas reads paused; writes refused`)
         return Effect.succeed(new Map<string, PauseState>())
       }),
     )
+
+    const followed = (canvasName: string) => center && (center.get(canvasName) ?? PLAYING_CANVAS)
 
     const change = Effect.fnUntraced(function* (
       operation: string,
@@ -47,6 +66,8 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
       if (fault) return yield* fault
       const next = yield* state
         .transaction(operation, (db) => {
+          const before = canvases.has(canvasName) ? undefined : followed(canvasName)
+          if (before) storePauseState(db, canvasName, before)
           store(db)
           return loadPauseState(db, canvasName)
         })
@@ -56,11 +77,26 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
       return next
     }, lock.withPermit)
 
+    const follow = state.read('factory-pause.follow', readProjectedPause).pipe(
+      Effect.map((next) => {
+        const before = center
+        center = next
+        for (const name of new Set([...(before ?? []), ...(next ?? [])].map(([name]) => name))) {
+          const isSame = isDeepStrictEqual(before?.get(name), next?.get(name))
+          if (!isSame && !canvases.has(name)) subscribers.tell(name)
+        }
+      }),
+      Effect.catch(({ message }) =>
+        Effect.sync(() => console.error(`[pause] play of the Ruvoded Center unreadable: ${message}`)),
+      ),
+    )
+
     const setPlaying = (canvasName: string, playing: boolean) =>
       change('factory-pause.set-playing', canvasName, (db) => storePlaying(db, canvasName, playing))
 
     return {
-      stateFor: (canvasName) => canvases.get(canvasName) ?? PAUSED_CANVAS,
+      stateFor: (canvasName) => canvases.get(canvasName) ?? followed(canvasName) ?? PAUSED_CANVAS,
+      follow,
       setPlaying,
       setScopePaused: (canvasName, scope, paused) =>
         scope.kind === 'canvas'

@@ -23,6 +23,14 @@ export function loadPauseState(db: StateReader, canvasName: string): PauseState 
   }
 }
 
+/** A canvas that has followed the Ruvoded Center goes its own way, from where it stands. */
+export function storePauseState(db: StateWriter, canvasName: string, state: PauseState): void {
+  db.run(ADD_CANVAS, [canvasName, now()])
+  if (state.playing) storePlaying(db, canvasName, true)
+  for (const id of state.pausedNodes) storeMemberPaused(db, canvasName, { kind: 'node', id }, true)
+  for (const id of state.pausedRegions) storeMemberPaused(db, canvasName, { kind: 'region', id }, true)
+}
+
 /** A canvas that was played once counts as such for good. */
 export function storePlaying(db: StateWriter, canvasName: string, playing: boolean): void {
   if (playing) db.run(PLAY, [canvasName, now()])

@@ -1,4 +1,5 @@
 import type { InstallationId } from '../../shared/work/types.ts'
+import { readCommandCenterTopology } from '../canvas/active-portfolio.ts'
 import type { StateReader } from '../state/state-engine.ts'
 import { selectStationConfiguration } from '../state/station-configuration.ts'
 import { type StationScope, UNCONFIGURED } from './factory.ts'
@@ -8,7 +9,9 @@ export function readStationScope(db: StateReader): StationScope {
   const configuration = selectStationConfiguration(db)?.configuration
   const installation = db.get<{ readonly id: InstallationId }>(SELECT_INSTALLATION)
   if (!configuration || !installation) return UNCONFIGURED
-  return { installationId: installation.id, hostId: configuration.hostId, role: configuration.role }
+  const { hostId, role } = configuration
+  const homes = role === 'remote' ? new Map([[hostId, installation.id]]) : readCommandCenterTopology(db)
+  return { installationId: installation.id, hostId, role, homes }
 }
 
 const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'

@@ -15,7 +15,8 @@ window.addEventListener('mouseout', ({ relatedTarget }) => {
 })
 
 function isTextAt(target, { clientX: x, clientY: y }) {
-  if (target.matches('input:not([type=button], [type=submit], [type=checkbox], [type=radio]), textarea')) return true
+  if (target.matches('input:not([type=button], [type=submit], [type=checkbox], [type=radio]), textarea'))
+    return true
   if (getComputedStyle(target).userSelect === 'none') return false
   const range = document.createRange()
   return [...target.childNodes].some((node) => {

@@ -5,7 +5,7 @@
 const LEADS_OUT = (event) => event.ctrlKey && event.key === 'F6'
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward']
 const LINE = 40
-const isMac = /^Mac/.test(navigator.platform)
+const isMac = navigator.platform.startsWith('Mac')
 /** On macOS the browser leaves these keys to the system, which does not see them here. */
 const MAC_COMMANDS = {
   'meta+a': 'selectAll',
@@ -69,7 +69,13 @@ function place(id, bounds) {
     host.style,
     box
       ? { position: 'relative', inset: '', width: '100%', height: '100%', zIndex: '' }
-      : { position: 'fixed', inset: `${y}px auto auto ${x}px`, width: `${width}px`, height: `${height}px`, zIndex: 1 },
+      : {
+          position: 'fixed',
+          inset: `${y}px auto auto ${x}px`,
+          width: `${width}px`,
+          height: `${height}px`,
+          zIndex: 1,
+        },
   )
   Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` })
 }
@@ -108,7 +114,14 @@ function create(id) {
   })
   keys.setAttribute('aria-label', 'Web page')
   host.attachShadow({ mode: 'closed' }).append(canvas, keys)
-  const view = { id, host, canvas, keys, shown: Promise.resolve(), screen: canvas.getContext('bitmaprenderer') }
+  const view = {
+    id,
+    host,
+    canvas,
+    keys,
+    shown: Promise.resolve(),
+    screen: canvas.getContext('bitmaprenderer'),
+  }
   views.set(id, view)
   takePointer(view)
   takeText(view)

@@ -24,8 +24,7 @@ export async function startProxy(destinations: Destinations): Promise<Server> {
   return server
 }
 
-export const proxyAddress = (server: Server) =>
-  `socks5://127.0.0.1:${(server.address() as AddressInfo).port}`
+export const proxyAddress = (server: Server) => `socks5://127.0.0.1:${(server.address() as AddressInfo).port}`
 
 async function serve(browser: Socket, destinations: Destinations): Promise<void> {
   const { host, port } = await readRequest(browser)

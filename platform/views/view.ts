@@ -12,6 +12,7 @@ import type { ContentView, EmbeddedView, ViewBounds, ViewEvents } from './types.
 
 const OWN_WORLD = 'views'
 const BINDING = 'tellViews'
+const ASK_AGAIN_MS = 1000
 
 interface Opened {
   readonly browser: PageBrowser
@@ -209,7 +210,12 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     this.#closing = true
     this.#holder?.remove(this)
     void this.#opened.then(
-      ({ browser, page }) => browser.session.post('Target.closeTarget', { targetId: page.id }),
+      ({ browser, page }) => {
+        const ask = () => browser.session.post('Target.closeTarget', { targetId: page.id })
+        ask()
+        // Now and then a page outlives the first time that it is asked, and never the second.
+        const asking = setInterval(() => (this.#destroyed ? clearInterval(asking) : ask()), ASK_AGAIN_MS)
+      },
       () => {},
     )
   }

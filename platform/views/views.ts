@@ -65,7 +65,8 @@ export function createViews(userDataPath: string): EmbeddedViews {
 
   return {
     open(partition: Partition) {
-      if (findBrowser() === undefined) throw new Error('No Chromium or Chrome was found; install one of them.')
+      if (findBrowser() === undefined)
+        throw new Error('No Chromium or Chrome was found; install one of them.')
       return new View(fromPartition(partition.name))
     },
     fromPartition,

@@ -32,7 +32,9 @@ test.each<[string, Events, Partial<AgentChatState>]>([
   [
     'an endless answer goes on in another item',
     [chunk('x'.repeat(100_000)), chunk('more'), chunk(' and more')],
-    { transcript: [expect.anything(), expect.objectContaining({ kind: 'assistant', text: 'more and more' })] },
+    {
+      transcript: [expect.anything(), expect.objectContaining({ kind: 'assistant', text: 'more and more' })],
+    },
   ],
   [
     'a tool keeps what an update leaves out',

@@ -11,6 +11,8 @@ export const PAUSED_CANVAS: PauseState = {
   pausedRegions: [],
 }
 
+export const PLAYING_CANVAS: PauseState = { ...PAUSED_CANVAS, playing: true, everPlayed: true }
+
 /** Whether a node has to rest: with its canvas, by itself, or with any region that it lies in. */
 export function seatPaused(
   { playing, pausedNodes, pausedRegions }: PauseState,

@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { expect } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
 import { type RunningApplication, until } from './application.ts'
 
@@ -73,7 +72,10 @@ export function commandsOf({ page, home }: RunningApplication): (line: string) =
       () => existsSync(`${file}.done`),
       () => `"${line}" never ended`,
     )
-    await expect.poll(() => screen(page)).toMatch(/● Exit code 0\n[^●]*❯ *\n[^●]*$/)
+    await until(
+      async () => /● Exit code 0\n[^●]*❯ *\n[^●]*$/.test(await screen(page)),
+      () => `the agent never came back from "${line}"`,
+    )
     return JSON.parse(readFileSync(file, 'utf8'))
   }
 }

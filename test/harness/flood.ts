@@ -8,7 +8,7 @@ declare const document: { querySelectorAll(selector: string): Iterable<{ readonl
 declare function requestAnimationFrame(callback: (now: number) => void): void
 
 const BYTES = 50_000_000
-const END = 'that was all of round'
+const END = 'that was all of'
 
 /** A program that prints 50 MB whenever it is told to, and says when it is done. */
 export class Flood implements Disposable {
@@ -29,7 +29,7 @@ export class Flood implements Disposable {
       '-c',
       `round=1
       while [ -d ${this.folder} ]; do
-        if [ -e ${signal}$round ]; then cat ${this.#file}; echo ${END} $round; round=$((round + 1)); fi
+        if [ -e ${signal}$round ]; then cat ${this.#file}; echo ${END} ${name} $round; round=$((round + 1)); fi
         sleep 0.01
       done`,
     ]
@@ -38,7 +38,7 @@ export class Flood implements Disposable {
   /** Answers the last line of the round. */
   start(name: string, round: number): string {
     writeFileSync(join(this.folder, `${name}${round}`), '')
-    return `${END} ${round}`
+    return `${END} ${name} ${round}`
   }
 
   [Symbol.dispose](): void {

@@ -1,16 +1,25 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
 import { launch, startApplication, until } from './application.ts'
 import type { RunningApplication } from './application.ts'
 import { startSshServer } from './ssh-server.ts'
+
+declare const orlend: OrlendRendererApi
+
+interface Options {
+  /** The other machine's home, and what its installation finds in its environment. */
+  readonly remoteHome?: string
+  readonly remoteEnv?: Readonly<Record<string, string>>
+}
 
 /**
  * A Ruvoded Center with a window, and another machine that it reaches over ssh as "box". There an installation without
  * a window runs, which a service manager would start again whenever it asks for that.
  */
-export async function startTwoStations() {
-  const first = await startRemote()
+export async function startTwoStations({ remoteHome, remoteEnv }: Options = {}) {
+  const first = await startRemote(remoteHome, remoteEnv)
   let remote = first
   const server = await startSshServer({ home: remote.home })
   const center = await startApplication({ env: { ORLEND_SSH: server.program } })
@@ -23,7 +32,19 @@ export async function startTwoStations() {
     /** Starts the other installation again, once it has ended. */
     async restartRemote() {
       await remote.exited
-      remote = await startRemote(remote.home)
+      remote = await startRemote(remote.home, remoteEnv)
+    },
+    /** Makes the other machine a Remote of this Ruvoded Center. */
+    async enrol() {
+      const result = await center.page.evaluate(async () => {
+        const capabilities = ['terminal', 'hermes'] as const
+        const box = { id: 'box', label: 'Box', kind: 'remote', sshEndpoint: 'box', capabilities } as const
+        const added = await orlend.hostsUpsert(box)
+        return added.ok ? orlend.hostsConfigureRemote('box') : added
+      })
+      if (!result.ok) throw new Error(`The other machine was not enrolled: ${JSON.stringify(result)}`)
+      // Everything else over there finds its place at a new start.
+      await this.restartRemote()
     },
     async [Symbol.asyncDispose]() {
       await center[Symbol.asyncDispose]()
@@ -34,14 +55,17 @@ export async function startTwoStations() {
   }
 }
 
-async function startRemote(home?: string): Promise<RunningApplication> {
+async function startRemote(
+  home?: string,
+  env: Readonly<Record<string, string>> = {},
+): Promise<RunningApplication> {
   // What a service manager gives to the programs that it runs.
   const runtimeFolder = mkdtempSync('/tmp/os-')
   mkdirSync(join(runtimeFolder, 'orlend-remote'))
   const remote = launch({
     ...(home && { home }),
     args: ['--orlend-headless'],
-    env: { INVOCATION_ID: randomBytes(16).toString('hex'), XDG_RUNTIME_DIR: runtimeFolder },
+    env: { ...env, INVOCATION_ID: randomBytes(16).toString('hex'), XDG_RUNTIME_DIR: runtimeFolder },
   })
   void remote.exited.then(() => rmSync(runtimeFolder, { recursive: true, force: true }))
   const socket = join(remote.home, '.orlend/station/control.sock')

@@ -6,6 +6,7 @@ import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SSH_SERVER } from '../../scripts/ssh-server.ts'
+import { startLine } from './line.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -28,6 +29,7 @@ export async function startSshServer({ home, env = {} }: Options) {
   // The server of a root account insists on this folder.
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
   const port = await freePort()
+  const line = await startLine(port)
   writeFileSync(file('run'), runnerOf(file('bin')), { mode: 0o755 })
   mkdirSync(file('bin'))
   const station = `#!/bin/sh\nexec '${process.execPath}' '${join(root, 'cli/orlend-station/main.ts')}' "$@"\n`
@@ -55,7 +57,7 @@ export async function startSshServer({ home, env = {} }: Options) {
       Host: 'box',
       HostName: '127.0.0.1',
       HostKeyAlias: 'box',
-      Port: String(port),
+      Port: String(line.port),
       User: userInfo().username,
       IdentityFile: file('user'),
       IdentitiesOnly: 'yes',
@@ -76,9 +78,10 @@ export async function startSshServer({ home, env = {} }: Options) {
   }
   return {
     program,
-    port,
+    line,
     log: () => log,
     async [Symbol.asyncDispose]() {
+      line.close()
       const ended = new Promise((done) => server.once('exit', done))
       if (server.exitCode === null && server.kill('SIGTERM')) await ended
       rmSync(folder, { recursive: true, force: true })

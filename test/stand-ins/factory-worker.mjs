@@ -1,6 +1,7 @@
 // How a stand-in works for the factory. The first word of a task says what happens with it:
 //
 //   do       it is done
+//   make     a message about it goes to the task, and a result to the shelf
 //   ask      the operator is asked first
 //   crash    the agent ends in the middle, and goes on when it is started again
 //   doze     the agent does not notice the first prompt
@@ -37,6 +38,10 @@ export async function workOn(task, end) {
   await sleep(Number(env.STAND_IN_WORK_MS ?? 300))
   if (kind === 'crash' && isFirst) end(1)
   if (kind === 'ask' && isFirst) await orlend('escalate', '--target', 'ask', '--brief', `How, ${task.id}?`)
+  if (kind === 'make') {
+    await orlend('msg', 'send', '--target', 'q', '--task', task.id, '--text', 'Nearly done.')
+    await orlend('artifact', 'publish', '--target', 'shelf', '--text', task.brief, '--task', task.id, '--queue', 'q')
+  }
   const done = ['tasks', 'update', '--target', 'q', '--task', task.id, '--state', 'completed']
   while (!(await orlend(...done))) await sleep(300)
   rmSync(memory, { force: true })

@@ -97,7 +97,12 @@ const withOpenPage = (id: string, perform: (page: ControlPage, ask: Ask) => Prom
   )
 
 /** What an agent needs to know of a page that it uses. */
-const shown = ({ url, title, state, lastError }: BrowserSessionInfo) => ({ url, title, state, lastError })
+const shown = ({ url, title = '', state, lastError }: BrowserSessionInfo) => ({
+  url,
+  title,
+  state,
+  ...(lastError !== undefined && { lastError }),
+})
 
 function movePicture(from: string, to: string): void {
   try {

@@ -29,16 +29,17 @@ export class Capability {
   readonly revocationGeneration: number
   readonly actions: readonly BrowserCapabilityAction[]
   readonly maxInFlight: number
+  /** Ends the capability, whatever the cause. Later causes find nothing to end. */
+  readonly end: End
   readonly uses = new Set<UseInFlight>()
   /** The session that the agent has open on each page. */
   readonly generations = new Map<string, string>()
-  readonly #requestIds = new Set<string>()
   expiresAt = 0
   remainingUses = 0
-  /** Ends the capability, whatever the cause. Later causes find nothing to end. */
-  readonly end: End
+
   readonly #ttlMs: number
   readonly #maxUses: number
+  readonly #requestIds = new Set<string>()
   #monotonicDeadline = 0
   #targets: readonly CapabilityTarget[]
   #timer: NodeJS.Timeout | undefined

@@ -28,13 +28,19 @@ export async function startControl() {
   /** Pages are there as soon as they are asked for. */
   const send = async (route: string, body?: unknown, headers: { readonly [name: string]: string } = {}) => {
     const [method, path] = route.split(' ')
+    const content = typeof body === 'string' ? body : (JSON.stringify(body) ?? '')
     const sent = request({
       socketPath: server.socketPath,
       method,
       path,
-      headers: { 'x-orlend-token': readToken(), 'x-orlend-request-id': randomUUID(), ...headers },
+      headers: {
+        'x-orlend-token': readToken(),
+        'x-orlend-request-id': randomUUID(),
+        'content-length': Buffer.byteLength(content),
+        ...headers,
+      },
     })
-    sent.end(body === undefined || typeof body === 'string' ? body : JSON.stringify(body))
+    sent.end(content)
     const loading = setInterval(() => canvas.views.forEach((view) => view.finishLoad()), 1)
     try {
       const response = await new Promise<IncomingMessage>((resolve, reject) => {

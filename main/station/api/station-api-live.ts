@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { PausePlane } from '../../kernel/pause-plane.ts'
 import { StateEngine } from '../../state/state-engine.ts'
 import type { RouteCursor } from '../../work/record-ids.ts'
 import { decideReportBatchAdmission } from '../../work/report-limits.ts'
@@ -31,6 +32,7 @@ export const StationApiLive = Layer.effect(StationApiService)(
     const station = yield* StationRepository
     const work = yield* WorkRepository
     const canvases = yield* CanvasesService
+    const pause = yield* PausePlane
     const topologies = workTopologies({ station, canvases, targets: yield* StationFleetTargetRepository })
     const { installationId } = station
 
@@ -135,7 +137,8 @@ export const StationApiLive = Layer.effect(StationApiService)(
         const message = 'projection install requires a paired Ruvoded Center'
         return yield* refuse('project', 'pairing-required', message)
       }
-      return yield* canvases.announceChangesOf(station.installProjection(request))
+      const installed = Effect.tap(station.installProjection(request), pause.follow)
+      return yield* canvases.announceChangesOf(installed)
     })
 
     const handleStatus = Effect.fnUntraced(function* (readiness: StationReadiness) {

@@ -6,6 +6,7 @@ import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { CanvasesLive } from '../../canvas/canvases-live.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { compileStationPortfolioBody } from '../../canvas/station-portfolio.ts'
+import { PausePlane, PausePlaneLive } from '../../kernel/pause-plane.ts'
 import { temporaryHome } from '../../state/home.fixture.ts'
 import { makeStateEngineLive, StateEngine } from '../../state/state-engine.ts'
 import { writeStationConfiguration } from '../../state/station-configuration.ts'
@@ -42,7 +43,7 @@ const ALWAYS_CONNECTED: LivePeers = {
 const services = (path: string) =>
   Layer.mergeAll(StationApiLive, WorkLive).pipe(
     Layer.provide(Layer.succeed(StationLivePeerRegistry)(ALWAYS_CONNECTED)),
-    Layer.provideMerge(CanvasesLive),
+    Layer.provideMerge(Layer.mergeAll(CanvasesLive, PausePlaneLive)),
     Layer.provideMerge(WorkRepositoryLive),
     Layer.provideMerge(Layer.mergeAll(StationRepositoryLive, StationFleetTargetRepositoryLive)),
     Layer.provideMerge(makeStateEngineLive(path)),
@@ -62,6 +63,7 @@ export async function openStation(home = temporaryHome()) {
     state: await run(StateEngine),
     targets: await run(StationFleetTargetRepository),
     canvases: await run(CanvasesService),
+    pause: await run(PausePlane),
     repository: await run(WorkRepository),
     work: await run(WorkService),
     api: await run(StationApiService),
@@ -120,7 +122,7 @@ export async function projecting(center: OpenStation, remote: OpenStation): Prom
       scope: 'full',
       sourceCanvasGeneration: generation,
       sourceIntentSha256: intentSha256,
-      body: compileStationPortfolioBody(documents, homes),
+      body: compileStationPortfolioBody(documents, homes, center.pause.stateFor),
       createdAt: new Date().toISOString(),
     }),
   )

@@ -1,6 +1,9 @@
-import { Effect } from 'effect'
+import { Effect, Layer } from 'effect'
 import { describe, expect, it, vi } from 'vitest'
-import { StateEngineError } from '../../state/state-engine.ts'
+import { PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
+import type { PauseScope } from '../../../shared/ipc/records/factory.ts'
+import { PausePlane, PausePlaneLive } from '../../kernel/pause-plane.ts'
+import { StateEngine, StateEngineError } from '../../state/state-engine.ts'
 import { done, letter } from '../../work/factory.fixture.ts'
 import {
   becomeCenter,
@@ -16,6 +19,31 @@ import type { OpenStation } from './stations.fixture.ts'
 const tasksOf = async ({ run, repository }: OpenStation, nodeId: string) =>
   (await run(repository.readSnapshot('factory', nodeId))).tasks.items
 const refusalOf = <A, E>({ run }: OpenStation, operation: Effect.Effect<A, E>) => run(Effect.flip(operation))
+
+it('plays what its Ruvoded Center plays, until somebody there plays or pauses it', async () => {
+  const { center, remote, project } = await openPair()
+  const node = { kind: 'node', id: 'w1' } as const
+  const change = async (station: OpenStation, scope: PauseScope, paused: boolean) => {
+    await station.run(station.pause.setScopePaused('factory', scope, paused))
+    await project()
+    return remote.pause.stateFor('factory')
+  }
+  const told: string[] = []
+  remote.pause.subscribe((name) => told.push(name))
+  expect(remote.pause.stateFor('factory').playing).toBe(false)
+  expect(await change(center, { kind: 'canvas' }, false)).toEqual(PLAYING_CANVAS)
+  expect(await change(center, node, true)).toEqual({ ...PLAYING_CANVAS, pausedNodes: ['w1'] })
+  expect(told).toEqual(['factory', 'factory'])
+
+  expect(await change(remote, node, false)).toEqual(PLAYING_CANVAS)
+  expect(await change(center, { kind: 'canvas' }, true)).toEqual(PLAYING_CANVAS)
+  await center.run(center.canvases.create('second'))
+  await project()
+  const restarted = await Effect.runPromise(
+    Effect.provide(PausePlane, Layer.provide(PausePlaneLive, Layer.succeed(StateEngine)(remote.state))),
+  )
+  expect(['factory', 'second'].map((name) => restarted.stateFor(name).playing)).toEqual([true, false])
+})
 
 describe('a fresh installation', () => {
   it('becomes a Remote that shows the canvases of its Ruvoded Center', async () => {

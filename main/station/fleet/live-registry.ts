@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
+import { Subscribers } from '../../app/subscribers.ts'
 import { StationLivePeerUnavailable } from '../live-peers.ts'
 import type { LivePeers, LivePeerWitness } from '../live-peers.ts'
 import type { StationSession } from '../session/station-session.ts'
@@ -14,14 +15,21 @@ interface Entry {
 /** Which Remotes are connected and up to date now: at most one session for each host. */
 export class LivePeerRegistry implements LivePeers {
   readonly #entries = new Map<string, Entry>()
+  readonly #subscribers = new Subscribers<LivePeerWitness>('[station-fleet] connection listener failed:')
 
   /** Answers how to take the Remote out again. */
   activate(hostId: string, installationId: InstallationId, session: Session): () => void {
     const entry = { witness: { hostId, installationId }, session }
     this.#entries.set(hostId, entry)
+    this.#subscribers.tell(entry.witness)
     return () => {
       if (this.#entries.get(hostId) === entry) this.#entries.delete(hostId)
     }
+  }
+
+  /** Called whenever a Remote can be worked with again. */
+  onActivated(listener: () => void): void {
+    this.#subscribers.add(listener)
   }
 
   isLive(hostId: string, installationId: InstallationId): boolean {

@@ -1,25 +1,29 @@
 import type { Run } from '../../app/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { compileStationPortfolioBody } from '../../canvas/station-portfolio.ts'
+import { PausePlane } from '../../kernel/pause-plane.ts'
 import type { StationProjectionBody } from '../protocol/api-records.ts'
 import { StationFleetTargetRepository } from '../state/fleet-targets.ts'
 import { StationRepository } from '../state/station-repository.ts'
 import { invariant } from './failures.ts'
 
-/** What every Remote should show: all canvases, made once for all Remotes whenever something has changed. */
+type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepository | StationRepository
+
+/** What every Remote should show: all canvases, and which of them play. Made once for all Remotes whenever something has changed. */
 export class ProjectionSource {
-  readonly #run: Run<CanvasesService | StationRepository | StationFleetTargetRepository>
+  readonly #run: Run<ProjectionServices>
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
 
-  constructor(run: Run<CanvasesService | StationRepository | StationFleetTargetRepository>) {
+  constructor(run: Run<ProjectionServices>) {
     this.#run = run
   }
 
   async current(): Promise<StationProjectionBody> {
     const run = this.#run
-    const [station, canvases, fleet] = await Promise.all([
+    const [station, canvases, pause, fleet] = await Promise.all([
       run(StationRepository),
       run(CanvasesService),
+      run(PausePlane),
       run(StationFleetTargetRepository),
     ])
     const configuration = (await run(station.configuration))?.configuration
@@ -32,7 +36,8 @@ export class ProjectionSource {
       ),
     ])
 
-    const key = JSON.stringify([witness.generation, witness.contentSha256, ...homes])
+    const play = (await run(canvases.list)).map(({ name }) => pause.stateFor(name))
+    const key = JSON.stringify([witness.generation, witness.contentSha256, play, ...homes])
     if (this.#last?.key === key) return this.#last.projection
     const compile = async () => {
       const { documents, generation, intentSha256 } = await run(canvases.authoritySnapshot)
@@ -41,7 +46,7 @@ export class ProjectionSource {
           scope: 'full',
           sourceCanvasGeneration: generation,
           sourceIntentSha256: intentSha256,
-          body: compileStationPortfolioBody(documents, homes),
+          body: compileStationPortfolioBody(documents, homes, pause.stateFor),
           createdAt: new Date().toISOString(),
         }),
       )

@@ -1,5 +1,6 @@
 import type { Run } from '../../app/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { PausePlane } from '../../kernel/pause-plane.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { StateEngine } from '../../state/state-engine.ts'
@@ -24,6 +25,7 @@ const WORK_DELAY_MS = 20
 
 export type FleetServices =
   | CanvasesService
+  | PausePlane
   | SettingsService
   | Ssh
   | StateEngine
@@ -42,13 +44,14 @@ const READY = { database: true, workControl: true, simulation: true, session: tr
 
 /** Keeps the Remotes of a Ruvoded Center up to date, as soon as this installation is one. */
 export async function startFleet({ run, diagnostics, onStatus = () => {} }: Options) {
-  const [ssh, state, station, api, fleet, canvases, work, settings] = await Promise.all([
+  const [ssh, state, station, api, fleet, canvases, pause, work, settings] = await Promise.all([
     run(Ssh),
     run(StateEngine),
     run(StationRepository),
     run(StationApiService),
     run(StationFleetTargetRepository),
     run(CanvasesService),
+    run(PausePlane),
     run(WorkRepository),
     run(SettingsService),
   ])
@@ -106,6 +109,7 @@ export async function startFleet({ run, diagnostics, onStatus = () => {} }: Opti
   const unsubscribe = [
     // Without a detail it was only work that changed.
     canvases.subscribeChanges((_name, detail) => detail && supervisor.wake('all')),
+    pause.subscribe(() => supervisor.wake('all')),
     work.subscribeChanges(lookForWork),
     fleet.subscribeChanges(() => void supervisor.reconcile().catch(complain)),
     settings.subscribe(startOnceCenter),

@@ -11,8 +11,8 @@ let surface: Surface | undefined
 let loading: Promise<unknown> | undefined
 
 function load(): Promise<unknown> {
-  return (loading ??= import('./fleet-overview.tsx').then(
-    ({ FleetOverview }) => (surface = FleetOverview),
+  return (loading ??= import('../../fleet/index.ts').then(
+    ({ FleetOverlay }) => (surface = FleetOverlay),
     (cause) => {
       // The next one who comes tries again.
       loading = undefined

@@ -1,0 +1,1 @@
+export { FleetOverlay } from './fleet-overlay.tsx'

@@ -1,0 +1,82 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
+import type { CanvasDoc } from '../shared/canvas/types.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { HomeWithAgents, screen } from './harness/agents.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { startTwoStations } from './harness/second-station.ts'
+
+declare const orlend: OrlendRendererApi
+
+test('an agent of another machine works for the canvas, also when the line is cut', async () => {
+  using home = new HomeWithAgents()
+  const log = join(home.path, 'agents.log')
+  await using stations = await startTwoStations({
+    remoteHome: home.path,
+    remoteEnv: { STAND_IN_LOG: log, STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3000' },
+  })
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+  await writeAside(page, plant(home.path))
+  const add = (brief: string) =>
+    page.evaluate(async (brief) => {
+      const task = await orlend.workTaskCreate('factory', 'q', brief)
+      return task.ok ? task.data.id : task.message
+    }, brief)
+  const board = async () => {
+    const { doc } = await page.evaluate(() => orlend.readCanvas('factory'))
+    const tasks = tasksOf(doc)
+    return {
+      tasks: tasks.map(({ id, state }) => [id, state]),
+      messages: tasks.flatMap(({ history }) => history.slice(1).flatMap(({ parts }) => parts)),
+      results: doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? []).flatMap(({ parts }) => parts),
+    }
+  }
+  const prompts = () =>
+    readFileSync(log, 'utf8')
+      .split('\n')
+      .filter((line) => line.includes('"event":"prompt"') && line.includes('[factory claim]'))
+
+  const first = await add('make a chair')
+  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  await expect.poll(async () => (await board()).tasks).toEqual([[first, 'working']])
+  await expect.poll(prompts).toHaveLength(1)
+  stations.server.line.cut()
+  await expect.poll(async () => tasksOf(await stations.remote.canvas())).toMatchObject([{ state: 'completed' }])
+  expect((await board()).tasks).toEqual([[first, 'working']])
+  stations.server.line.mend()
+  await expect.poll(board).toEqual({
+    tasks: [[first, 'completed']],
+    messages: [{ kind: 'text', text: '[factory mail from far] Nearly done.' }],
+    results: [{ kind: 'text', text: 'make a chair' }],
+  })
+  expect(prompts()).toHaveLength(1)
+
+  // Its terminal is on the canvas like that of any other agent.
+  await page.getByRole('group', { name: 'far' }).dblclick()
+  await expect.poll(() => screen(page)).toContain('make a chair')
+  await page.keyboard.type('/run echo "$HOME"')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => screen(page)).toContain(home.path)
+})
+
+const tasksOf = ({ nodes }: CanvasDoc) => nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])
+
+/** An agent on the other machine, with a queue and a shelf on this one. */
+function plant(home: string) {
+  const cwd = join(home, 'far')
+  mkdirSync(cwd)
+  const launch = { kind: 'harness', argv: ['claude'], cwd } as const
+  const terminal = { bindingId: 'b-far', harness: 'claude', label: 'far', launch } as const
+  return canvas(
+    [
+      queue('q'),
+      note('shelf', { entity: { kind: 'artifacts' } }, { y: 150 }),
+      agent('far', { host: 'box', terminal }, { x: 400, width: 260, height: 110 }),
+    ],
+    [edge('far', 'q'), edge('far', 'shelf')],
+  )
+}
