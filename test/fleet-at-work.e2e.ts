@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
@@ -11,16 +11,17 @@ import { startTwoStations } from './harness/second-station.ts'
 declare const orlend: OrlendRendererApi
 
 test('an agent of another machine works for the canvas, also when the line is cut', async () => {
-  using home = new HomeWithAgents()
-  const log = join(home.path, 'agents.log')
-  await using stations = await startTwoStations({
-    remoteHome: home.path,
-    remoteEnv: { STAND_IN_LOG: log, STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3000' },
+  using here = new HomeWithAgents()
+  using there = new HomeWithAgents()
+  const machine = ({ path }: HomeWithAgents) => ({
+    home: path,
+    env: { STAND_IN_LOG: join(path, 'log'), STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3000' },
   })
+  await using stations = await startTwoStations({ center: machine(here), remote: machine(there) })
   const { page } = stations.center
   await becomeCenter(page)
   await stations.enrol()
-  await writeAside(page, plant(home.path))
+  await writeAside(page, plant(here.path, there.path))
   const add = (brief: string) =>
     page.evaluate(async (brief) => {
       const task = await orlend.workTaskCreate('factory', 'q', brief)
@@ -35,17 +36,19 @@ test('an agent of another machine works for the canvas, also when the line is cu
       results: doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? []).flatMap(({ parts }) => parts),
     }
   }
-  const prompts = () =>
-    readFileSync(log, 'utf8')
+  const promptsOf = ({ path }: HomeWithAgents, kind: string) =>
+    readFileSync(join(path, 'log'), 'utf8')
       .split('\n')
-      .filter((line) => line.includes('"event":"prompt"') && line.includes('[factory claim]'))
+      .filter((line) => line.includes('"event":"prompt"') && line.includes(`[factory ${kind}`))
 
   const first = await add('make a chair')
   await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
   await expect.poll(async () => (await board()).tasks).toEqual([[first, 'working']])
-  await expect.poll(prompts).toHaveLength(1)
+  await expect.poll(() => promptsOf(there, 'claim')).toHaveLength(1)
   stations.server.line.cut()
-  await expect.poll(async () => tasksOf(await stations.remote.canvas())).toMatchObject([{ state: 'completed' }])
+  await expect
+    .poll(async () => tasksOf(await stations.remote.canvas()))
+    .toMatchObject([{ state: 'completed' }])
   expect((await board()).tasks).toEqual([[first, 'working']])
   stations.server.line.mend()
   await expect.poll(board).toEqual({
@@ -53,30 +56,31 @@ test('an agent of another machine works for the canvas, also when the line is cu
     messages: [{ kind: 'text', text: '[factory mail from far] Nearly done.' }],
     results: [{ kind: 'text', text: 'make a chair' }],
   })
-  expect(prompts()).toHaveLength(1)
+  expect(promptsOf(there, 'claim')).toHaveLength(1)
 
   // Its terminal is on the canvas like that of any other agent.
   await page.getByRole('group', { name: 'far' }).dblclick()
   await expect.poll(() => screen(page)).toContain('make a chair')
-  await page.keyboard.type('/run echo "$HOME"')
+  await page.keyboard.type('/run orlend msg send --target near --text "It is done."')
   await page.keyboard.press('Enter')
-  await expect.poll(() => screen(page)).toContain(home.path)
+  await expect.poll(() => promptsOf(here, 'mail from far] It is done.')).toHaveLength(1)
 })
 
 const tasksOf = ({ nodes }: CanvasDoc) => nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])
 
-/** An agent on the other machine, with a queue and a shelf on this one. */
-function plant(home: string) {
-  const cwd = join(home, 'far')
-  mkdirSync(cwd)
-  const launch = { kind: 'harness', argv: ['claude'], cwd } as const
-  const terminal = { bindingId: 'b-far', harness: 'claude', label: 'far', launch } as const
+/** An agent on the other machine, with a queue, a shelf and a colleague on this one. */
+function plant(here: string, there: string) {
+  const seat = (id: string, cwd: string) => {
+    const launch = { kind: 'harness', argv: ['claude'], cwd } as const
+    return { bindingId: `b-${id}`, harness: 'claude', label: id, launch } as const
+  }
   return canvas(
     [
       queue('q'),
       note('shelf', { entity: { kind: 'artifacts' } }, { y: 150 }),
-      agent('far', { host: 'box', terminal }, { x: 400, width: 260, height: 110 }),
+      agent('near', { terminal: seat('near', here) }, { x: 400, y: 200, width: 260, height: 110 }),
+      agent('far', { host: 'box', terminal: seat('far', there) }, { x: 400, width: 260, height: 110 }),
     ],
-    [edge('far', 'q'), edge('far', 'shelf')],
+    [edge('far', 'q'), edge('far', 'shelf'), edge('far', 'near', { ports: ['msg.send'] })],
   )
 }

@@ -1,6 +1,6 @@
 import type { WorkErrorBody, WorkErrorDetails } from '../../shared/work/types.ts'
 
-type FailureType = WorkErrorBody['type'] | 'PageError'
+export type FailureType = WorkErrorBody['type'] | 'PageError'
 
 interface FailureBody extends Omit<WorkErrorBody, 'type'> {
   readonly type: FailureType
@@ -25,7 +25,10 @@ export const FAILURES: {
   AuthError: [10, 'call `orlend` from a program that runs in your own terminal in Orlend Ruvoded'],
   StaleNodeRef: [11, 'tell the operator that your card is no longer on the canvas'],
   ProtocolError: [12, 'tell the operator that this tool and the application do not understand each other'],
-  PageError: [13, 'look at the page with `orlend browser screenshot`, and go on from what it shows'],
+  PageError: [
+    13,
+    'see with `orlend browser pages` what is open, and with `orlend browser screenshot` how it looks',
+  ],
 }
 
 /** Why there is no answer, as the agent is told. */

@@ -3,6 +3,9 @@ import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type AgentTarget, parseAgentKey } from './agent-keys.ts'
+import { currentHostAuthority } from './hermes-hosts.ts'
+import type { HermesTransport } from './hermes-transport.ts'
+import { readIdentity } from './identities.ts'
 import { avatarFile, profileFolder } from './profile-files.ts'
 
 export const MAX_AVATAR_BYTES = 4 * 1024 * 1024
@@ -11,29 +14,48 @@ const FRESH_MS = 10 * 60_000
 /** Clocks of file systems may be a little ahead. */
 const AHEAD_MS = 1000
 
-/** How a host is reached; pictures that came another way are not shown. */
-const AUTHORITY = createHash('sha256').update('station-self').digest('hex').slice(0, 16)
 /** Two applications may run at once. */
 const RUN = randomUUID()
 const generations = new Map<string, number>()
 
 /** The agent's picture as a data URI. Kept on the disk for ten minutes. */
-export async function readAvatar(agentKey: string, selfHost: string): Promise<string | null> {
+export async function readAvatar(
+  agentKey: string,
+  selfHost: string,
+  hermes: HermesTransport,
+): Promise<string | null> {
   const target = parseAgentKey(agentKey)
   if (!target) return null
-  if (target.host !== selfHost) {
-    await forgetAvatars(target.host)
+  const { host, profile } = target
+  // Earlier runs have left theirs.
+  if (!generations.has(host)) await forgetAvatars(host)
+  const file = keptFile(target, selfHost)
+  if (file === undefined) {
+    await forgetAvatars(host)
     return null
   }
-  // Earlier runs have left theirs.
-  if (!generations.has(target.host)) await forgetAvatars(target.host)
-  const file = keptFile(target)
   const kept = await readPicture(file, FRESH_MS)
   if (kept) return dataUri(kept)
-  const picture = await readPicture(avatarFile(profileFolder(target.profile)))
-  if (!picture || file !== keptFile(target)) return null
+  const picture =
+    host === selfHost
+      ? await readPicture(avatarFile(profileFolder(profile)))
+      : await fetchPicture(target, selfHost, hermes)
+  // Another machine may stand behind the key by now.
+  if (!picture || file !== keptFile(target, selfHost)) return null
   await keep(file, picture)
   return dataUri(picture)
+}
+
+/** The identities of a host come with one connection, each picture needs its own. */
+async function fetchPicture(
+  { host, profile }: AgentTarget,
+  selfHost: string,
+  hermes: HermesTransport,
+): Promise<Buffer | undefined> {
+  const identity = await readIdentity(`${host}:${profile}`, selfHost, hermes)
+  if (!identity?.hasAvatar) return undefined
+  const picture = Buffer.from((await hermes.avatar(host, profile)) ?? '', 'base64')
+  return picture.length > 0 && picture.length <= MAX_AVATAR_BYTES ? picture : undefined
 }
 
 export async function forgetAvatars(host: string): Promise<void> {
@@ -46,8 +68,13 @@ const generationOf = (host: string): number => generations.get(host) ?? 0
 const hostFolder = (host: string): string =>
   join(homedir(), '.orlend/cache/avatars', Buffer.from(host).toString('base64url'))
 
-const keptFile = ({ host, profile }: AgentTarget): string =>
-  join(hostFolder(host), `${encodeURIComponent(profile)}-${AUTHORITY}-${RUN}-g${generationOf(host)}.png`)
+/** Nothing for a host that cannot be reached. */
+function keptFile({ host, profile }: AgentTarget, selfHost: string): string | undefined {
+  const authority = currentHostAuthority(host, selfHost)
+  if (authority === undefined) return undefined
+  const way = createHash('sha256').update(authority).digest('hex').slice(0, 16)
+  return join(hostFolder(host), `${encodeURIComponent(profile)}-${way}-${RUN}-g${generationOf(host)}.png`)
+}
 
 async function readPicture(file: string, maxAgeMs = Infinity): Promise<Buffer | undefined> {
   try {

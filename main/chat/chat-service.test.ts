@@ -31,6 +31,7 @@ beforeEach(() => {
       started++
       return spawnLocalAgent(target)
     },
+    isRemote: (host) => host !== 'local',
     workingDirectory: () => folder,
     tell: (event) => events.push(event),
   })
@@ -171,4 +172,33 @@ test('nobody talks to an agent while its node is being deleted', async () => {
   const again = await chat.open(KEY)
   vi.useRealTimers()
   expect(again).toMatchObject({ ok: true })
+})
+
+test('agents of other machines are not kept for ever, nor too many of them', async () => {
+  process.env.ORLEND_ACP_MAX_REMOTE_SESSIONS_PER_HOST = '2'
+  const closed = () => payloads<{ text?: string }>('status').map(({ text }) => text)
+  await opened()
+  await Promise.all([chat.open('far:a'), chat.open('far:b')])
+  await chat.prompt('far:a', '/say I am still needed')
+  expect(await chat.open('far:c')).toMatchObject({ ok: true })
+  expect(closed()).toEqual(['remote chat closed to enforce the far session ceiling (2)'])
+  expect(await chat.prompt('far:b', 'hello?')).toMatchObject({ ok: false })
+
+  const turns = ['far:a', 'far:c'].map((key) => chat.prompt(key, '/late 500'))
+  const error = expect.stringMatching(/^remote ACP session ceiling reached for host far \(2 live; all busy\)/)
+  expect(await chat.open('far:d')).toEqual({ ok: false, error })
+  expect(await chat.open('near:d')).toMatchObject({ ok: true })
+  await Promise.all(turns)
+  delete process.env.ORLEND_ACP_MAX_REMOTE_SESSIONS_PER_HOST
+
+  const waiting = chat.prompt('near:d', '/ask whether anybody is there')
+  await question(1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 15 * 60_000 })
+  const again = await chat.open('far:d')
+  vi.useRealTimers()
+  expect(again).toMatchObject({ ok: true })
+  expect(closed().slice(1)).toEqual(Array(2).fill('remote chat closed after 900000ms idle'))
+  expect(await chat.prompt(KEY, 'hello')).toMatchObject({ ok: true })
+  await chat.close('near:d')
+  await waiting
 })

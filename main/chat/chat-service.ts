@@ -13,6 +13,7 @@ import { createDeleteFence, type DeleteFence } from './delete-fence.ts'
 import { authSuffix, modelsOf, openedSessionId, stopReasonOf, updateOf } from './acp-answers.ts'
 import { createEventFlow } from './event-flow.ts'
 import { PermissionQuestions } from './permission-questions.ts'
+import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
 
 const CLOSING = 'chat service is closing'
 const SUPERSEDED = 'chat open superseded'
@@ -21,8 +22,9 @@ const METHOD_NOT_FOUND = -32601
 export interface ChatServiceOptions {
   /** Throws when the agent cannot be reached. */
   readonly startAgent: (target: AgentTarget) => AgentChild
-  /** Where an agent on that host begins to work. */
-  readonly workingDirectory: (host: string) => string
+  readonly isRemote: (host: string) => boolean
+  /** Where an agent of this machine begins to work. */
+  readonly workingDirectory: () => string
   readonly tell: (event: ChatEvent) => void
 }
 
@@ -62,9 +64,16 @@ interface Session {
   models: readonly ChatModel[]
   isAnswering: boolean
   reply: string[]
+  /** When the operator, or whoever else talks to it, last had to do with it. */
+  usedAt: number
 }
 
-export function createChatService({ startAgent, workingDirectory, tell }: ChatServiceOptions): ChatService {
+export function createChatService({
+  startAgent,
+  isRemote,
+  workingDirectory,
+  tell,
+}: ChatServiceOptions): ChatService {
   const events = createEventFlow(tell)
   const sessions = new Map<string, Session>()
   const closings = new Map<string, Promise<TeardownReceipt>>()
@@ -76,6 +85,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     close: (agentKey) => close(agentKey),
   })
   let isClosing = false
+  const sweep = setInterval(closeIdle, sweepMs()).unref()
 
   const isCurrent = (session: Session) => sessions.get(session.agentKey) === session && !isClosing
 
@@ -90,6 +100,8 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     return fence.holds(agentKey) ? 'agent is being deleted' : undefined
   }
 
+  const use = (session: Session) => void (session.usedAt = Date.now())
+
   async function open(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult> {
     for (;;) {
       const refusal = refusalOf(agentKey)
@@ -103,6 +115,8 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     if (session) return goOn(session)
     const target = parseAgentKey(agentKey)
     if (!target) return refused(`invalid agent key: ${agentKey}`)
+    const full = makeRoomOn(target.host)
+    if (full) return refused(full)
     try {
       const opened = start(agentKey, target)
       opened.opening = begin(opened, resumeSessionId).finally(() => (opened.opening = undefined))
@@ -113,7 +127,9 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
   }
 
   /** A page that was loaded anew knows nothing of the questions that still wait. */
-  function goOn({ agentKey, sessionId, models, questions }: Session): ChatOpenResult {
+  function goOn(session: Session): ChatOpenResult {
+    const { agentKey, sessionId, models, questions } = session
+    use(session)
     for (const request of questions.waiting) askOperator(agentKey, request)
     return { ok: true, sessionId, resumed: false, models }
   }
@@ -138,6 +154,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
       models: [],
       isAnswering: false,
       reply: [],
+      usedAt: Date.now(),
     }
     sessions.set(agentKey, session)
     return session
@@ -153,6 +170,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     }
     const take = (sessionId: string, result: unknown, resumed: boolean): ChatOpenResult => {
       if (!isCurrent(session)) return refused(SUPERSEDED)
+      use(session)
       session.sessionId = sessionId
       session.models = modelsOf(result)
       unclean.delete(session.agentKey)
@@ -160,7 +178,8 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     }
     try {
       hint = authSuffix(await client.initialize())
-      const place = { cwd: workingDirectory(host), mcpServers: [] }
+      // Where its login begins, only the other machine knows.
+      const place = { cwd: isRemote(host) ? '.' : workingDirectory(), mcpServers: [] }
       if (resumeSessionId) {
         const params = { sessionId: resumeSessionId, ...place }
         const loaded = await client.request('session/load', params).catch((error: unknown) => {
@@ -188,6 +207,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     const blocks = [text, ...contextBlocks].map((block) => ({ type: 'text', text: block }))
     session.isAnswering = true
     session.reply = []
+    use(session)
     try {
       const params = { sessionId: session.sessionId, prompt: blocks }
       const stopReason = stopReasonOf(await session.client.request('session/prompt', params))
@@ -198,6 +218,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
       // The page hears all of the answer before it hears that it is complete.
       events.flush(agentKey)
       session.isAnswering = false
+      use(session)
     }
   }
 
@@ -215,6 +236,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     const session = isClosing ? undefined : liveSession(agentKey)
     const id = session?.questions.take(requestId)
     if (!session || id === undefined) return { ok: false }
+    use(session)
     session.client.respond(id, { outcome: { outcome: 'selected', optionId } })
     return { ok: true }
   }
@@ -223,6 +245,7 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     if (isClosing) return refused(CLOSING)
     const session = liveSession(agentKey)
     if (!session) return refused('chat session not open')
+    use(session)
     try {
       await session.client.request('session/set_model', { modelId, sessionId: session.sessionId })
       return isCurrent(session) ? { ok: true } : refused('chat session closed')
@@ -263,16 +286,13 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
     if (spoken !== undefined && kind === 'agent_message_chunk') session.reply.push(spoken)
   }
 
-  function answer(
-    { agentKey, client, questions }: Session,
-    method: string,
-    id: RpcId,
-    params: unknown,
-  ): void {
+  function answer(session: Session, method: string, id: RpcId, params: unknown): void {
+    const { agentKey, client, questions } = session
     if (method !== 'session/request_permission') {
       client.respondError(id, METHOD_NOT_FOUND, `method not found: ${method}`)
       return
     }
+    use(session)
     askOperator(agentKey, questions.ask(id, params))
   }
 
@@ -289,14 +309,47 @@ export function createChatService({ startAgent, workingDirectory, tell }: ChatSe
   }
 
   function closeOn(concerns: (host: string) => boolean, why: string): void {
-    for (const session of [...sessions.values()].filter(({ host }) => concerns(host))) {
-      void end(session)
-      events.tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
+    for (const session of [...sessions.values()].filter(({ host }) => concerns(host))) dismiss(session, why)
+  }
+
+  function dismiss(session: Session, why: string): void {
+    void end(session)
+    events.tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
+  }
+
+  const remoteSessions = () => [...sessions.values()].filter(({ host }) => isRemote(host))
+
+  const isIdle = ({ sessionId, isAnswering, questions }: Session) =>
+    sessionId !== '' && !isAnswering && questions.waiting.length === 0
+
+  /** An agent of another machine keeps a connection open, and a program over there. */
+  function closeIdle(): void {
+    const limit = idleMs()
+    if (limit === 0) return
+    for (const session of remoteSessions()) {
+      if (isIdle(session) && Date.now() - session.usedAt >= limit)
+        dismiss(session, `remote chat closed after ${limit}ms idle`)
     }
+  }
+
+  /** Answers why there is none. */
+  function makeRoomOn(host: string): string | undefined {
+    if (!isRemote(host)) return undefined
+    closeIdle()
+    const ceiling = remoteSessionCeiling()
+    const open = remoteSessions().filter((session) => session.host === host)
+    if (open.length < ceiling) return undefined
+    const [oldest] = open.filter(isIdle).toSorted((a, b) => a.usedAt - b.usedAt)
+    if (!oldest) {
+      return `remote ACP session ceiling reached for host ${host} (${ceiling} live; all busy) — close a chat or wait for a turn to finish`
+    }
+    dismiss(oldest, `remote chat closed to enforce the ${host} session ceiling (${ceiling})`)
+    return undefined
   }
 
   async function closeAll(): Promise<readonly TeardownReceipt[]> {
     isClosing = true
+    clearInterval(sweep)
     for (const session of sessions.values()) void end(session)
     const receipts = await Promise.all(closings.values())
     return receipts.filter(({ kind }) => kind !== 'terminal')

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { commandArgs, parseAgentKey, resolveHermesStationIdentity } from './agent-keys.ts'
 import { MAX_AVATAR_BYTES, readAvatar } from './avatars.ts'
+import { createHermesTransport } from './hermes-transport.ts'
 import { forgetHost, readIdentity } from './identities.ts'
 
 const { HOME } = process.env
@@ -13,6 +14,8 @@ afterAll(() => {
   process.env.HOME = HOME
   rmSync(home, { recursive: true })
 })
+
+const hermes = createHermesTransport(() => Promise.reject(new Error('nobody is asked')))
 
 const write = (path: string, content: string | Buffer) => {
   const file = join(home, '.hermes', path)
@@ -48,23 +51,23 @@ test('an agent is known by the files of its profile', async () => {
   write('identity-brief.md', '- Display name/code:  Iris \n')
   write('.env', 'KEY=1\nMATRIX_USER_ID=@iris:example.test\nMATRIX_HOME_ROOM_NAME=\n')
   const iris = { key: 'local:default', displayName: 'Iris', matrixUserId: '@iris:example.test' }
-  expect(await readIdentity('local:default', 'local')).toEqual({ ...iris, hasAvatar: false })
-  expect(await readAvatar('local:default', 'local')).toBeNull()
+  expect(await readIdentity('local:default', 'local', hermes)).toEqual({ ...iris, hasAvatar: false })
+  expect(await readAvatar('local:default', 'local', hermes)).toBeNull()
 
   write('profiles/work/assets/profile-picture.png', Buffer.from('PNG'))
   // Who is there is read anew after a while, or when the host becomes another machine.
-  expect(await readIdentity('local:work', 'local')).toBeNull()
-  await forgetHost('local')
-  expect(await readIdentity('local:work', 'local')).toEqual({ key: 'local:work', hasAvatar: true })
-  expect(await readAvatar('local:work', 'local')).toBe('data:image/png;base64,UE5H')
+  expect(await readIdentity('local:work', 'local', hermes)).toBeNull()
+  forgetHost('local')
+  expect(await readIdentity('local:work', 'local', hermes)).toEqual({ key: 'local:work', hasAvatar: true })
+  expect(await readAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
   write('profiles/work/assets/profile-picture.png', Buffer.alloc(MAX_AVATAR_BYTES + 1))
-  expect(await readAvatar('local:work', 'local')).toBe('data:image/png;base64,UE5H')
+  expect(await readAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
   const kept = () => readdirSync(join(home, '.orlend/cache/avatars'))
   expect(kept()).toHaveLength(1)
-  expect(await readAvatar('local:work', 'another')).toBeNull()
+  expect(await readAvatar('local:work', 'another', hermes)).toBeNull()
   expect(kept()).toEqual([])
-  expect(await readAvatar('local:work', 'local')).toBeNull()
+  expect(await readAvatar('local:work', 'local', hermes)).toBeNull()
 
   for (const key of ['local:claude', 'box:default', 'nobody'])
-    expect(await readIdentity(key, 'local')).toBeNull()
+    expect(await readIdentity(key, 'local', hermes)).toBeNull()
 })

@@ -2,16 +2,20 @@ import { homedir } from 'node:os'
 import { Effect, Layer } from 'effect'
 import type { ChatApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
-import { type CallsOf, NOT_YET } from '../ipc/calls.ts'
+import type { CallsOf } from '../ipc/calls.ts'
 import { EntitySource } from '../kernel/snapshots-service.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { resolveHermesStationIdentity } from './agent-keys.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
-import { readAvatar } from './avatars.ts'
+import { forgetAvatars, readAvatar } from './avatars.ts'
+import { subscribeAuthorities } from './hermes-hosts.ts'
+import { createHermesTransport } from './hermes-transport.ts'
 import { forgetHost, readIdentity } from './identities.ts'
 import { fetchProfiles } from './profiles.ts'
+import { spawnRemoteAgent } from './remote-agent.ts'
 
 const identityOf = SettingsService.use(({ get }) =>
   Effect.map(get, ({ station }) => resolveHermesStationIdentity(station)),
@@ -20,13 +24,14 @@ const identityOf = SettingsService.use(({ get }) =>
 /** Conversations with agents that have no terminal, and who these agents are. */
 export const chats = {
   services: Layer.effect(EntitySource)(
-    Effect.map(
-      Effect.context<SettingsService>(),
-      (services) => () => Effect.runPromiseWith(services)(identityOf).then(fetchProfiles),
-    ),
+    Effect.map(Effect.context<SettingsService | Ssh>(), (services) => {
+      const run = Effect.runPromiseWith(services)
+      const hermes = createHermesTransport(() => run(Ssh))
+      return async () => fetchProfiles(hermes, await run(identityOf))
+    }),
   ),
 
-  open: ({ run, push }: Shell<SettingsService>): OpenSubsystem => {
+  open: ({ run, push }: Shell<SettingsService | Ssh>): OpenSubsystem => {
     let opening: Promise<ChatService> | undefined
     const chat = () => (opening ??= openChats({ run, push }))
     /** The agents' program may be in a place that only the operator's shell knows. */
@@ -35,10 +40,12 @@ export const chats = {
       return chat()
     }
     const selfHost = async () => (await run(identityOf)).agentHostId
+    const hermes = createHermesTransport(() => run(Ssh))
+    subscribeAuthorities(forget)
 
     const calls: CallsOf<ChatApi> = {
-      agentIdentity: async (_page, key) => readIdentity(key, await selfHost()),
-      agentAvatar: async (_page, key) => readAvatar(key, await selfHost()),
+      agentIdentity: async (_page, key) => readIdentity(key, await selfHost(), hermes),
+      agentAvatar: async (_page, key) => readAvatar(key, await selfHost(), hermes),
       agentMessage: async (_page, ...args) => (await chatWithPrograms()).agentMessage(...args),
       chatOpen: async (_page, ...args) => (await chatWithPrograms()).open(...args),
       chatPrompt: async (_page, ...args) => (await chat()).prompt(...args),
@@ -64,24 +71,42 @@ export const chats = {
   },
 }
 
-async function openChats({ run, push }: Pick<Shell<SettingsService>, 'run' | 'push'>): Promise<ChatService> {
+async function openChats({
+  run,
+  push,
+}: Pick<Shell<SettingsService | Ssh>, 'run' | 'push'>): Promise<ChatService> {
   let { agentHostId } = await run(identityOf)
+  const isRemote = (host: string) => host !== agentHostId
   const service = createChatService({
-    workingDirectory: () => homedir(),
-    startAgent: (target) => {
-      if (target.host === agentHostId) return spawnLocalAgent(target)
-      throw new Error(`hermes host ${target.host} is not a configured remote endpoint. ${NOT_YET}`)
-    },
+    isRemote,
+    workingDirectory: homedir,
+    startAgent: (target) =>
+      isRemote(target.host) ? spawnRemoteAgent(() => run(Ssh), target) : spawnLocalAgent(target),
     tell: (event) => push('chatEvent', event),
   })
+  subscribeAuthorities((key) =>
+    service.closeOn(
+      (host) => host === key && isRemote(host),
+      `remote chat closed because host ${key} routing changed`,
+    ),
+  )
   const settings = await run(SettingsService)
   settings.subscribe(({ station }) => {
-    const before = agentHostId
-    agentHostId = resolveHermesStationIdentity(station).agentHostId
-    if (agentHostId === before) return
-    void forgetHost(before)
-    void forgetHost(agentHostId)
-    service.closeOn((host) => host === before, "chat closed because this machine's identity changed")
+    const [before, after] = [agentHostId, resolveHermesStationIdentity(station).agentHostId]
+    if (after === before) return
+    agentHostId = after
+    forget(before)
+    forget(after)
+    service.closeOn(
+      (host) => host === before || host === after,
+      "chat closed because this machine's identity changed",
+    )
   })
   return service
+}
+
+/** Another machine stands behind the host key from now on. */
+function forget(host: string): void {
+  forgetHost(host)
+  void forgetAvatars(host)
 }

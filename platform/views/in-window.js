@@ -119,7 +119,6 @@ function create(id) {
     host,
     canvas,
     keys,
-    shown: Promise.resolve(),
     screen: canvas.getContext('bitmaprenderer'),
   }
   views.set(id, view)
@@ -128,19 +127,26 @@ function create(id) {
   return view
 }
 
+/** The browser makes the next picture while this one is drawn; of those that wait only the last one counts. */
 async function paint(data) {
   const id = new DataView(data).getUint32(0)
   const view = views.get(id)
   if (!view) return
-  const decoded = createImageBitmap(new Blob([new Uint8Array(data, 4)]))
-  // One that is decoded sooner than the one before it still comes after it.
-  const { shown } = view
-  view.shown = decoded.then(async (picture) => {
-    await shown
-    view.screen.transferFromImageBitmap(picture)
-  }, console.error)
-  await view.shown
-  post('painted', id)
+  if (view.next) post('taken', id)
+  view.next = data
+  if (view.draws) return
+  view.draws = true
+  while (view.next) {
+    const picture = new Blob([new Uint8Array(view.next, 4)])
+    view.next = undefined
+    post('taken', id)
+    try {
+      view.screen.transferFromImageBitmap(await createImageBitmap(picture))
+    } catch (error) {
+      console.error(error)
+    }
+  }
+  view.draws = false
 }
 
 // -------------------------------------------------------------------------------------------------- pointer

@@ -2,8 +2,6 @@ import type { ProtocolSession } from '../browser/connection.ts'
 import type { ViewBounds } from './types.ts'
 
 const FORMAT = { format: 'jpeg', quality: 85 } as const
-/** How long a picture must rest until a finer one is worth its while. */
-const REST_MS = 250
 
 /** Where a view is to be seen. */
 export interface Surface {
@@ -20,16 +18,15 @@ export class Picture {
   readonly #session: ProtocolSession
   #surface: Surface | undefined
   #runs = false
-  /** Frames that are on their way to the window; nothing stands for a picture that nobody waits for. */
-  #unpainted: (number | undefined)[] = []
-  #rest: NodeJS.Timeout | undefined
+  /** Frames that are on their way to the window. */
+  #untaken: number[] = []
 
   constructor(session: ProtocolSession) {
     this.#session = session
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       if (!this.#surface) return
-      this.#paint(data, sessionId)
-      this.#refineSoon()
+      this.#untaken.push(sessionId)
+      this.#surface.paint(Buffer.from(data, 'base64'))
     })
   }
 
@@ -44,35 +41,18 @@ export class Picture {
     })
     if (this.#runs === (this.#surface !== undefined)) return
     this.#runs = !this.#runs
-    this.#unpainted = []
+    this.#untaken = []
     if (this.#runs) await this.#session.send('Page.startScreencast', FORMAT)
     else await this.#session.send('Page.stopScreencast')
   }
 
-  painted(): void {
-    const sessionId = this.#unpainted.shift()
+  taken(): void {
+    const sessionId = this.#untaken.shift()
     if (sessionId !== undefined) this.#session.post('Page.screencastFrameAck', { sessionId })
   }
 
   end(): void {
     this.#surface = undefined
-    clearTimeout(this.#rest)
     this.#session.end()
-  }
-
-  #paint(data: string, sessionId?: number): void {
-    this.#unpainted.push(sessionId)
-    this.#surface!.paint(Buffer.from(data, 'base64'))
-  }
-
-  /** Moving pictures have one pixel for each CSS pixel, also where the screen has more. */
-  #refineSoon(): void {
-    clearTimeout(this.#rest)
-    if (this.#surface!.scale <= 1) return
-    this.#rest = setTimeout(async () => {
-      const rest = this.#rest
-      const { data } = await this.#session.send('Page.captureScreenshot', FORMAT)
-      if (this.#rest === rest && this.#surface) this.#paint(data)
-    }, REST_MS)
   }
 }

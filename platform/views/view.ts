@@ -176,8 +176,8 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     void this.#picture?.show(this.#surface, this.#bounds).catch(() => {})
   }
 
-  painted(): void {
-    this.#picture?.painted()
+  taken(): void {
+    this.#picture?.taken()
   }
 
   focus(): void {

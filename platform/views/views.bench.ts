@@ -77,8 +77,8 @@ async function withViews<Result>(measure: (setting: Setting) => Promise<Result>)
 
 /** Calls back whenever the application's page has drawn a picture of the view. */
 function onPainted(view: View, listener: () => void): void {
-  const painted = view.painted.bind(view)
-  view.painted = () => {
+  const painted = view.taken.bind(view)
+  view.taken = () => {
     listener()
     painted()
   }

@@ -9,7 +9,7 @@ export type Connect = (accept: (connection: WebSocketConnection) => void) => Pro
 
 type Message =
   | readonly ['window', { readonly visible: boolean; readonly scale: number }]
-  | readonly ['painted', number]
+  | readonly ['taken', number]
   | readonly ['focused', number, boolean]
   | readonly ['input', number, ...Parameters<View['input']>]
 
@@ -92,7 +92,7 @@ export class WindowViews implements ContentView {
       return this.#show()
     }
     const view = this.#views.get(message[1])
-    if (message[0] === 'painted') view?.painted()
+    if (message[0] === 'taken') view?.taken()
     else if (message[0] === 'focused') view?.focused(message[2])
     else view?.input(message[2], message[3])
   }

@@ -1,4 +1,4 @@
-import type { HostTestResult } from '../../shared/ipc/records/hosts.ts'
+import type { HostsResult, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from './bridge.ts'
 import { messageOf } from './canvas/values.ts'
 import { state$ } from './state.ts'
@@ -19,6 +19,18 @@ export async function refreshFleet(): Promise<void> {
   } finally {
     state$.setState({ fleetLoading: false })
   }
+}
+
+/** For a new machine. The registry would put it in the place of another one that has its id. */
+export async function addHost(host: RemoteHost): Promise<HostsResult> {
+  const { hostsList, hostsUpsert } = getOrlendApi() ?? {}
+  if (!hostsList || !hostsUpsert) throw new Error('Hosts API unavailable.')
+  const known = await hostsList()
+  if (!known.ok) return known
+  const isTaken = known.hosts.some(({ id }) => id === host.id)
+  return isTaken
+    ? { ok: false, code: 'conflict', message: `duplicate host id: ${host.id}` }
+    : hostsUpsert(host)
 }
 
 /** Whether a machine can be reached; the answer lands in `state$.fleetProbe`. */

@@ -25,7 +25,12 @@ export function changeChat(
 }
 
 export function pushStatus(agentKey: string, text: string, level: 'info' | 'error'): void {
-  changeChat(agentKey, ({ transcript }) => ({ transcript: [...transcript, statusItem(text, level)] }))
+  changeChat(agentKey, ({ transcript }) => {
+    const last = transcript.at(-1)
+    // What ended the session also ended the prompt.
+    const isKnown = last?.kind === 'status' && last.text === text
+    return isKnown ? {} : { transcript: [...transcript, statusItem(text, level)] }
+  })
 }
 
 /** A page that nobody looks at draws no frames. */

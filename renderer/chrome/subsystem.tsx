@@ -2,6 +2,7 @@ import { createCanvas, deleteCanvas, openCanvas } from '../app/navigation.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { CanvasChrome } from './field/canvas-chrome.tsx'
 import { Fleet } from './fleet/door.tsx'
+import { IdleBoxes } from './fleet/idle-boxes.tsx'
 import { KernelStatus } from './kernel-status.tsx'
 import { Settings } from './settings/door.tsx'
 import { TopBar } from './top-bar.tsx'
@@ -14,6 +15,7 @@ export const stationBar: PageSubsystem = {
       <>
         <TopBar onOpen={openCanvas} onCreate={createCanvas} onDelete={deleteCanvas} />
         <KernelStatus />
+        <IdleBoxes />
       </>
     ),
     onField: CanvasChrome,

@@ -12,7 +12,7 @@ const TYPES: Record<string, string> = {
 
 interface OpenOptions {
   /** A page of this folder, without ".html". */
-  readonly name: 'gallery' | 'shell' | 'cards' | 'chat' | 'workbench' | 'work'
+  readonly name: 'gallery' | 'shell' | 'cards' | 'chat' | 'fleet' | 'workbench' | 'work'
   /** What the page shows, for those that show several things. */
   readonly hash?: string
   readonly executablePath: string | undefined

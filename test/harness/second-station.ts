@@ -8,21 +8,29 @@ import { startSshServer } from './ssh-server.ts'
 
 declare const orlend: OrlendRendererApi
 
+/** Whose home an installation finds, and what else is in its environment. */
+interface Machine {
+  readonly home?: string
+  readonly env?: Readonly<Record<string, string>>
+}
+
 interface Options {
-  /** The other machine's home, and what its installation finds in its environment. */
-  readonly remoteHome?: string
-  readonly remoteEnv?: Readonly<Record<string, string>>
+  readonly center?: Machine
+  readonly remote?: Machine
 }
 
 /**
  * A Ruvoded Center with a window, and another machine that it reaches over ssh as "box". There an installation without
  * a window runs, which a service manager would start again whenever it asks for that.
  */
-export async function startTwoStations({ remoteHome, remoteEnv }: Options = {}) {
-  const first = await startRemote(remoteHome, remoteEnv)
+export async function startTwoStations(machines: Options = {}) {
+  const first = await startRemote(machines.remote)
   let remote = first
   const server = await startSshServer({ home: remote.home })
-  const center = await startApplication({ env: { ORLEND_SSH: server.program } })
+  const center = await startApplication({
+    ...machines.center,
+    env: { ...machines.center?.env, ORLEND_SSH: server.program },
+  })
   return {
     center,
     server,
@@ -32,7 +40,7 @@ export async function startTwoStations({ remoteHome, remoteEnv }: Options = {}) 
     /** Starts the other installation again, once it has ended. */
     async restartRemote() {
       await remote.exited
-      remote = await startRemote(remote.home, remoteEnv)
+      remote = await startRemote({ ...machines.remote, home: remote.home })
     },
     /** Makes the other machine a Remote of this Ruvoded Center. */
     async enrol() {
@@ -55,10 +63,7 @@ export async function startTwoStations({ remoteHome, remoteEnv }: Options = {}) 
   }
 }
 
-async function startRemote(
-  home?: string,
-  env: Readonly<Record<string, string>> = {},
-): Promise<RunningApplication> {
+async function startRemote({ home, env }: Machine = {}): Promise<RunningApplication> {
   // What a service manager gives to the programs that it runs.
   const runtimeFolder = mkdtempSync('/tmp/os-')
   mkdirSync(join(runtimeFolder, 'orlend-remote'))

@@ -65,7 +65,11 @@ export async function startSshServer({ home, env = {} }: Options) {
     }),
   )
   const program = file('ssh')
-  writeFileSync(program, `#!/bin/sh\nexec /usr/bin/ssh -F '${file('ssh_config')}' "$@"\n`, { mode: 0o755 })
+  // The tool that plays a provider of machines rents out this one, too.
+  const words = '"${@/#user@127.0.0.1/box}"'
+  writeFileSync(program, `#!/bin/bash\nexec /usr/bin/ssh -F '${file('ssh_config')}' ${words}\n`, {
+    mode: 0o755,
+  })
 
   const server = spawn(SSH_SERVER, ['-D', '-e', '-f', file('sshd_config')], {
     stdio: ['ignore', 'ignore', 'pipe'],

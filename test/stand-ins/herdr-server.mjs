@@ -8,6 +8,8 @@ import { createInterface } from 'node:readline'
 import pty from '@lydell/node-pty'
 
 const KEPT_CHARS = 64 * 1024
+/** As much as a client may have waiting before its pane has to wait. */
+const MAX_WAITING = 1024 * 1024
 const CLEAR = '\x1b[2J\x1b[3J\x1b[H'
 
 const workspaces = new Map()
@@ -263,7 +265,7 @@ const frame = (pane, text, full) => ({
 
 /** Answers what takes the lines of a client in control, of which there is only one at a time. */
 function attach(socket, { role, terminal_id, takeover, cols, rows }) {
-  const write = (line) => socket.write(`${line}\n`)
+  const write = (line) => socket.write(`${line}\n`) || socket.writableLength < MAX_WAITING
   const send = (message) => write(JSON.stringify(message))
   const close = (reason) => {
     send({ type: 'terminal.closed', reason })

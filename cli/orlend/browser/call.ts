@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -7,10 +6,11 @@ import {
   CONTROL_TOKEN_HEADER,
   type ControlEnvelope,
   type ControlError,
+  type ControlErrorTag,
   type ControlPage,
 } from '../../../shared/browser/control-protocol.ts'
 import { ask, connect, patiently, readToken } from '../connection.ts'
-import { Failure, fail } from '../failures.ts'
+import { Failure, type FailureType, fail } from '../failures.ts'
 
 /** Asks the application to do something with a page. */
 export type Ask = <Data>(route: string, body: object) => Promise<Data>
@@ -50,7 +50,7 @@ async function request<Data>(
     `${route} HTTP/1.1`,
     'host: localhost',
     `${CONTROL_TOKEN_HEADER}: ${token}`,
-    `${CONTROL_REQUEST_ID_HEADER}: ${randomUUID()}`,
+    `${CONTROL_REQUEST_ID_HEADER}: ${crypto.randomUUID()}`,
     'content-type: application/json',
     `content-length: ${Buffer.byteLength(text)}`,
     '',
@@ -75,31 +75,27 @@ const lost = (): never =>
     next_step: 'it may have been done or not: look at the page first',
   })
 
-/** As agents know failures from the rest of the tool. */
+/** What the application calls its refusals, as agents know failures from the rest of the tool. */
+const TYPES: { readonly [tag in ControlErrorTag]?: FailureType } = {
+  unauthorized: 'AuthError',
+  forbidden: 'ScopeError',
+  bad_request: 'InputError',
+  invalid: 'InputError',
+}
+
 function failureOf({ _tag, message }: ControlError): Failure {
-  switch (_tag) {
-    case 'unauthorized':
-      return new Failure({ type: 'AuthError', message })
-    case 'forbidden':
-      return new Failure({ type: 'ScopeError', message })
-    case 'bad_request':
-    case 'invalid':
-      return new Failure({ type: 'InputError', message })
-    case 'resource_exhausted':
-      return new Failure({
-        type: 'PageError',
-        message,
-        details: { next_step: 'end a page that you no longer need with `orlend browser stop`, or wait' },
-      })
-    case 'unsupported_result':
-      return new Failure({
-        type: 'PageError',
-        message,
-        details: {
-          next_step: 'the script has run: end it with a value that JSON can hold, if only `; true`',
-        },
-      })
-    default:
-      return new Failure({ type: 'PageError', message })
+  const next_step = nextStepAfter(_tag, message)
+  return new Failure({ type: TYPES[_tag] ?? 'PageError', message, details: next_step ? { next_step } : {} })
+}
+
+function nextStepAfter(tag: ControlErrorTag, message: string): string | undefined {
+  if (tag === 'resource_exhausted') {
+    return 'end a page of yours with `orlend browser stop`, or ask the operator to allow more warm sessions'
   }
+  if (tag === 'unsupported_result') {
+    return 'the script has run: end it with a value that JSON can hold, if only `; true`'
+  }
+  return message.includes('origin_mismatch')
+    ? 'the site leads to another one: ask the operator to give the page node the address where it ends'
+    : undefined
 }

@@ -46,7 +46,7 @@ export class AgentPages {
     return profiles.filter(({ id }) => lease.scope.some(({ profile }) => profile === id))
   }
 
-  async list({ lease }: Use): Promise<readonly BrowserSessionInfo[]> {
+  async sessions({ lease }: Use): Promise<readonly BrowserSessionInfo[]> {
     const sessions = taken(this.#sessions.listForOwner(lease.auditId))
     return sessions.filter(({ ref, sessionId }) => this.#openOn(lease, ref) === sessionId)
   }
@@ -86,17 +86,19 @@ export class AgentPages {
       return taken(opened)
     }
     try {
-      const page = await this.#settled(ref, use)
       // A page that was there before a link led nowhere is still there.
-      if (!wasOpen) mustHaveLoaded(page)
+      if (!wasOpen) mustHaveLoaded(await this.#settled(ref, use))
       const isSamePage = sameTarget(taken(await resolve()), target)
+      const page = await this.#settled(ref, use)
       const { hostId, profile, origin } = this.#snapshot(lease, page.sessionId)
       const isAsAsked =
         hostId === target.hostId && profile === target.profile && origin === exactBrowserOrigin(target.url)
       if (!isSamePage || !isAsAsked) throw denied()
       return page
     } catch (error) {
-      this.#endAll(lease, 'browser open authorization failed')
+      // What befalls a page that was open already says nothing about the others.
+      const isAccident = wasOpen && error instanceof ControlRefusal && error.tag !== 'forbidden'
+      if (!isAccident) this.#endAll(lease, 'browser open authorization failed')
       throw error
     }
   }
@@ -160,7 +162,7 @@ export class AgentPages {
       this.#pin(lease, sessionId)
     }
     const path = await leavePicture(this.#options.pictureFolder, png, mayKeep).catch((error: unknown) => {
-      if ((error as NodeJS.ErrnoException).code === undefined) throw error
+      if (typeof (error as NodeJS.ErrnoException).code !== 'string') throw error
       console.error('[browser-control] screenshot:', error)
       throw new ControlRefusal('failed', 'screenshot persistence failed')
     })

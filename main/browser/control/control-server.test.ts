@@ -84,6 +84,28 @@ describe('an agent', () => {
     expect(await open('shop')).toMatchObject({ state: 'failed' })
   })
 
+  test('gets the page where it comes to rest, once for all who ask, and loses it alone when it crashes', async () => {
+    const control = await startControl()
+    const { open, sessionOn, views, hooks, sessions } = control
+    let looks = 0
+    // Past the first look at the canvas and the load of the page.
+    hooks.beforeTarget = async () => {
+      if (views[0]?.loads.length && ++looks === 2) views[0].navigate('https://shop.example.com/welcome')
+    }
+    const [first, second] = await Promise.all([open('shop'), open('shop')])
+    hooks.beforeTarget = async () => {}
+    expect([first.url, second.url]).toEqual(Array(2).fill('https://shop.example.com/welcome'))
+    expect(await sessionOn('shop')).toBe(first.sessionId)
+
+    const { sessionId } = await open('news')
+    views[0]!.navigate('https://shop.example.com/slow')
+    hooks.beforeTarget = async () => views[0]!.crash()
+    await expect(open('shop')).rejects.toThrow()
+    hooks.beforeTarget = async () => {}
+    expect(await sessionOn('news')).toBe(sessionId)
+    expect(sessions.listForOwner('orlend-ui')).toMatchObject({ data: [] })
+  })
+
   test('reaches no page without an edge, whatever it knows of it', async () => {
     const { open, send, sessions, views, draw } = await startControl()
     const operators = await succeeded(sessions.openForOwner('orlend-ui', pageTarget('bank')))

@@ -13,7 +13,7 @@ export interface Route {
 export const routesTo = (pages: AgentPages): ReadonlyMap<string, Route> =>
   new Map([
     ['GET /profiles', route('profiles', [], (_, use) => pages.profiles(use))],
-    ['GET /sessions', route('sessions', [], (_, use) => pages.list(use))],
+    ['GET /sessions', route('sessions', [], (_, use) => pages.sessions(use))],
     ['GET /pages', route('pages', [], (_, use) => pages.pages(use))],
     ['POST /open', route('open', ['ref'], (asked, use) => pages.open(asked, use))],
     ['POST /goto', route('goto', ['sessionId', 'url'], (asked, use) => pages.goto(asked, use))],

@@ -124,6 +124,21 @@ test('a page that hurries on before it is complete is followed', async () => {
   ])
 })
 
+test('whoever sends a page elsewhere learns it before the answer', async () => {
+  const { view, told } = openView()
+  await view.loadUrl(`${address}/plain`, 's1')
+  for (const [code, path] of [
+    ['const link = document.createElement("a"); link.href = "/strict"; link.click(); 0', '/strict'],
+    ['const form = document.createElement("form"); document.body.append(form); form.submit(); 0', '/strict?'],
+    ['history.back(); 0', '/strict'],
+  ] as const) {
+    told.length = 0
+    expect(await run(view, code)).toBe(0)
+    expect(told[0]).toMatch(new RegExp(`^start s\\d+ ${RegExp.escape(path)}$`))
+    await expect.poll(() => told.at(-1)).toContain('ok')
+  }
+})
+
 test('a page that stops its own load is complete, and the way back is a way like any other', async () => {
   const { view, told } = openView()
   await view.loadUrl(`${address}/plain`, 's1')

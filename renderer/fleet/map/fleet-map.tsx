@@ -1,6 +1,20 @@
+import { ReactFlow, ReactFlowProvider, ViewportPortal, useReactFlowStoreApi } from '@xyflow/react'
+import '@xyflow/react/base.css'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { MouseEvent, PointerEvent, RefObject } from 'react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { PageState } from '../../app/state.ts'
+import { Eyebrow } from '../../ui/captions.tsx'
+import { activateOnPointerUp } from '../activate.ts'
+import { FLEET_DITHER_LEVELS, ditherPixelSize } from '../catalog.ts'
 import type { FleetDitherLevel } from '../catalog.ts'
+import { fleetNodes } from './fleet-nodes.ts'
+import css from './fleet-map.module.css'
+import { FleetLinks } from './fleet-links.tsx'
+import { firstOfEachName } from './layout.ts'
+import { MachineCard } from './machine-card.tsx'
+import { MachineLayer } from './machine-layer.tsx'
+import { ProbePip } from './probe-pip.tsx'
 
 interface FleetMapProps {
   hosts: readonly RemoteHost[]
@@ -16,10 +30,166 @@ interface FleetMapProps {
   isCovered: boolean
 }
 
-export function FleetMap({ hosts, onSelect }: FleetMapProps) {
-  return hosts.map(({ id, label }) => (
-    <button key={id} type="button" onClick={() => onSelect(`station:${id}`)}>
-      {label}
-    </button>
-  ))
+/** This machine in the middle, enrolled ones around it, and at the side those that were only seen. */
+export function FleetMap(props: FleetMapProps) {
+  const { hosts } = props
+  const remotes = useMemo(() => hosts.filter(({ kind }) => kind === 'remote'), [hosts])
+  const peers = useMemo(() => firstOfEachName(props.peers), [props.peers])
+  const machines = [...remotes.map(({ id }) => `station:${id}`), ...peers.map(({ name }) => `peer:${name}`)]
+  return (
+    <div className={css.map}>
+      {/* Other machines make another picture, which fits itself into the window anew. */}
+      <ReactFlowProvider key={machines.toSorted().join('|')}>
+        <Field {...props} remotes={remotes} peers={peers} />
+      </ReactFlowProvider>
+      {machines.length === 0 && (
+        <p className={css.alone}>No other machine works with this one yet. Add a host, or rent one with Box.</p>
+      )}
+      <div className={css.context}>
+        <Eyebrow>Ruvoded Center routes</Eyebrow>
+        <span>
+          {remotes.length} enrolled · {peers.length} discovered
+        </span>
+      </div>
+      <DitherSwitch level={props.ditherLevel} onChange={props.onDitherLevelChange} />
+      <Legend />
+      <p className={css.hint}>drag to pan · scroll to zoom · select a machine to inspect</p>
+    </div>
+  )
+}
+
+function Field({
+  remotes,
+  peers,
+  probes,
+  ccHostId,
+  selectedId,
+  onSelect,
+  ditherLevel,
+  isCovered,
+}: FleetMapProps & { remotes: readonly RemoteHost[] }) {
+  const [isDrawn, setDrawn] = useState(false)
+  const field = useRef<HTMLDivElement>(null)
+  const { nodes, machines, center, links } = useMemo(
+    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId }),
+    [remotes, peers, probes, ccHostId, selectedId],
+  )
+  useDistance(field)
+  return (
+    <div ref={field} className={css.field} data-drawn={isDrawn} {...useSelecting(onSelect)}>
+      <ReactFlow nodes={nodes} nodeTypes={NODE_TYPES} {...SETTINGS}>
+        <ViewportPortal>
+          <FleetLinks center={center} links={links} />
+        </ViewportPortal>
+      </ReactFlow>
+      <MachineLayer
+        machines={machines}
+        cellSize={ditherPixelSize(ditherLevel)}
+        isCovered={isCovered}
+        onDrawn={setDrawn}
+      />
+    </div>
+  )
+}
+
+const NODE_TYPES = { machine: MachineCard, discoveryBand: DiscoveryBand }
+
+const SETTINGS = {
+  fitView: true,
+  fitViewOptions: { padding: '10%', maxZoom: 1.2 },
+  minZoom: 0.3,
+  maxZoom: 1.6,
+  nodesDraggable: false,
+  nodesConnectable: false,
+  elementsSelectable: false,
+  // The button in each card takes the focus.
+  nodesFocusable: false,
+  edgesFocusable: false,
+  zoomOnDoubleClick: false,
+  deleteKeyCode: null,
+  proOptions: { hideAttribution: true },
+} as const
+
+function DiscoveryBand({ data }: { data: { readonly count: number } }) {
+  return (
+    <div className={css.band} aria-hidden="true">
+      <Eyebrow>discovered</Eyebrow>
+      <span>{data.count} visible · not enrolled</span>
+    </div>
+  )
+}
+
+/** Further than a few pixels a press moves the map. */
+const STILL = 4
+
+/** A machine is selected when the pointer is released on it or a key presses it; the ground selects nothing. */
+function useSelecting(onSelect: (id: string) => void) {
+  const pressed = useRef({ x: 0, y: 0 })
+  const idAt = (target: EventTarget) =>
+    (target as Element).closest<HTMLElement>('[data-machine]')?.dataset.machine ?? ''
+  return {
+    onPointerDownCapture: ({ clientX: x, clientY: y }: PointerEvent) => {
+      pressed.current = { x, y }
+    },
+    onPointerUp: ({ button, clientX, clientY, target }: PointerEvent) => {
+      const { x, y } = pressed.current
+      if (button === 0 && Math.hypot(clientX - x, clientY - y) <= STILL) onSelect(idAt(target))
+    },
+    onClick: ({ detail, target }: MouseEvent) => {
+      if (detail === 0 && idAt(target)) onSelect(idAt(target))
+    },
+  }
+}
+
+/** From further away the cards say less, in larger letters. */
+function useDistance(field: RefObject<HTMLDivElement | null>): void {
+  const { viewportStore } = useReactFlowStoreApi()
+  useEffect(() => {
+    const mark = () => {
+      const zoom = viewportStore.getState().transform[2]
+      const distance = zoom >= 0.8 ? 0 : zoom >= 0.58 ? 1 : zoom >= 0.42 ? 2 : 3
+      field.current!.dataset.distance = `${distance}`
+    }
+    mark()
+    return viewportStore.subscribe(mark)
+  }, [field, viewportStore])
+}
+
+function DitherSwitch({
+  level,
+  onChange,
+}: {
+  level: FleetDitherLevel
+  onChange: (level: FleetDitherLevel) => void
+}) {
+  return (
+    <div role="group" aria-label="Dither detail" className={css.dither}>
+      <Eyebrow>dither</Eyebrow>
+      {FLEET_DITHER_LEVELS.map(({ id, label }) => (
+        <button key={id} type="button" aria-pressed={id === level} {...activateOnPointerUp(() => onChange(id))}>
+          {label}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+const LEGEND = [
+  ['reachable', 'reachable'],
+  ['probing', 'checking'],
+  ['unreachable', 'unreachable'],
+  ['unknown', 'untested'],
+] as const
+
+function Legend() {
+  return (
+    <div role="group" aria-label="Fleet route states" className={css.legend}>
+      {LEGEND.map(([route, label]) => (
+        <span key={route}>
+          <ProbePip route={route} />
+          {label}
+        </span>
+      ))}
+    </div>
+  )
 }

@@ -1,6 +1,116 @@
+import type { DiscoveredPeer } from '../../../shared/ipc/records/hosts.ts'
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
 export const COMMAND_CENTER_ID = 'command-center'
+export const DISCOVERY_BAND_ID = 'mesh-discovery-band'
 
 /** A host may be called "command-center" too. */
 export const stationNodeId = (hostId: string): string => `station:${hostId}`
 
 export const ghostNodeId = (peerName: string): string => `ghost:${peerName}`
+
+export const CENTER_WIDTH = 244
+export const CARD_WIDTH = 190
+export const CARD_HEIGHT = 226
+export const MODEL_WIDTH = 168
+export const MODEL_HEIGHT = 142
+
+export const ORBIT_BASE_RADIUS = 300
+export const ORBIT_BASE_CAPACITY = 6
+
+/** Outwards the rings hold 6, 12, 18 machines and so on. */
+export function orbitOf(sortedIndex: number): { readonly orbit: number; readonly slot: number } {
+  let [orbit, slot] = [0, sortedIndex]
+  while (slot >= ORBIT_BASE_CAPACITY * (orbit + 1)) slot -= ORBIT_BASE_CAPACITY * ++orbit
+  return { orbit, slot }
+}
+
+/** Few machines stand in balance around the Ruvoded Center: their angles on its ring, clockwise from the top. */
+const FEW: readonly (readonly number[])[] = [
+  [],
+  [90],
+  [270, 90],
+  [270, 0, 90],
+  [300, 60, 120, 240],
+  [270, 330, 30, 90, 180],
+]
+
+/** Neighbours on the inner ring are as far from each other as from its middle, and all others continue that. */
+const ROW_HEIGHT = ORBIT_BASE_RADIUS * Math.sin(Math.PI / 3)
+/** The outer rings are wider than high, as windows are. */
+const FLATNESS = 1.6
+
+/** Where the cards of enrolled machines stand, by host id. */
+export function orbitPositions(hostIds: readonly string[]): ReadonlyMap<string, Point> {
+  const sorted = [...new Set(hostIds)].toSorted()
+  const around = FEW[sorted.length]?.map(onInnerRing) ?? honeycomb(sorted.length)
+  // The ring goes around the middle of the Ruvoded Center's card, which is the widest.
+  const toCorner = (CENTER_WIDTH - CARD_WIDTH) / 2
+  return new Map(sorted.map((id, i) => [id, { x: around[i]!.x + toCorner, y: around[i]!.y }]))
+}
+
+function onInnerRing(degrees: number): Point {
+  const angle = (degrees * Math.PI) / 180
+  return { x: ORBIT_BASE_RADIUS * Math.sin(angle), y: -ORBIT_BASE_RADIUS * Math.cos(angle) }
+}
+
+/** The places nearest to the middle, opposite ones one after the other. */
+function honeycomb(count: number): readonly Point[] {
+  const reach = Math.ceil(Math.sqrt(count)) + 1
+  const places: Point[] = []
+  for (let row = -reach; row <= reach; row++) {
+    for (let column = -2 * reach; column <= 2 * reach; column++) {
+      if (row === 0 && column === 0) continue
+      const shift = row % 2 === 0 ? 0 : 0.5
+      places.push({ x: (column + shift) * ORBIT_BASE_RADIUS, y: row * ROW_HEIGHT })
+    }
+  }
+  const distance = ({ x, y }: Point) => Math.round(Math.hypot(x / FLATNESS, y))
+  const pair = ({ x, y }: Point) => Math.abs(Math.round(Math.atan2(y, x) * 1000)) % 3141
+  return places.toSorted((a, b) => distance(a) - distance(b) || pair(a) - pair(b)).slice(0, count)
+}
+
+export const DISCOVERY_ROWS = 4
+export const DISCOVERY_COLUMN_GAP = 230
+export const DISCOVERY_ROW_GAP = 230
+
+export const discoveryStart = (remotes: Iterable<Point>): number =>
+  390 + Math.max(0, ...Array.from(remotes, ({ x }) => x))
+
+/** Columns of four, the last one with the rest, all centred on the Ruvoded Center's height. */
+export function discoveryLayout(ids: readonly string[], startX: number): ReadonlyMap<string, Point> {
+  const sorted = [...new Set(ids)].toSorted()
+  return new Map(
+    sorted.map((id, i) => {
+      const column = Math.floor(i / DISCOVERY_ROWS)
+      const rows = Math.min(DISCOVERY_ROWS, sorted.length - column * DISCOVERY_ROWS)
+      const y = ((i % DISCOVERY_ROWS) - (rows - 1) / 2) * DISCOVERY_ROW_GAP
+      return [id, { x: startX + column * DISCOVERY_COLUMN_GAP, y }]
+    }),
+  )
+}
+
+export interface Box extends Point {
+  readonly width: number
+  readonly height: number
+}
+
+export function discoveryBand(ghosts: readonly Point[], startX: number): Box {
+  const heights = ghosts.map(({ y }) => y)
+  const [top, bottom] = [Math.min(...heights), Math.max(...heights)]
+  const columns = Math.max(1, Math.ceil(ghosts.length / DISCOVERY_ROWS))
+  return {
+    x: startX - 36,
+    y: top - 72,
+    width: (columns - 1) * DISCOVERY_COLUMN_GAP + 262,
+    height: bottom - top + 286,
+  }
+}
+
+/** Phones often share a name: the first one stands for all. */
+export const firstOfEachName = (peers: readonly DiscoveredPeer[]): readonly DiscoveredPeer[] =>
+  [...new Map(peers.toReversed().map((peer) => [peer.name, peer])).values()].toReversed()

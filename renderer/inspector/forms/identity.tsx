@@ -71,11 +71,14 @@ function AgentIdentityRow({ node }: { node: CanvasNode }) {
 }
 
 function HerdrGlance({ node }: { node: CanvasNode }) {
-  const { agent, agentStatus, focused } = useStore(herdr$, (state) => state.metaByNodeId[node.id]?.meta) ?? {}
+  const { meta, error } = useStore(herdr$, (state) => state.metaByNodeId[node.id]) ?? {}
   const connection = useStore(herdr$, (state) => state.connectionByNodeId[node.id]?.state)
   const binding = node.devev?.herdr
   if (!binding) return null
-  const live = [binding.host, agent, agent && agentStatus, connection ?? 'connected'].filter(Boolean)
+  const { agent, agentStatus, focused } = meta ?? {}
+  // What the agent did last says nothing once nobody answers.
+  const state = error ? ['no answer'] : [agent && agentStatus, connection ?? 'connected']
+  const live = [binding.host, agent, ...state].filter(Boolean)
   return (
     <IdentityRow
       mark={<HarnessMark agent={agent} size={22} focused={focused} title={false} />}

@@ -53,7 +53,11 @@ export interface StationProtocolObservation {
 export interface StationProtocolDiagnostics {
   readonly appVersion: string
   readonly stateSchemaVersion: number
-  readonly support: unknown
+  readonly support: {
+    readonly preferred: number
+    readonly compatibleFrom: number
+    readonly warnBelow: number
+  }
 }
 
 export interface HostConfigureResult {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { HostsResult, RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { messageOf } from '../../../app/canvas/values.ts'
+import { addHost } from '../../../app/fleet.ts'
 import type { SectionNotice } from '../notes.tsx'
 
 interface Question {
@@ -94,7 +95,8 @@ export function useHosts() {
     },
 
     async save(host: RemoteHost, isEdit: boolean): Promise<boolean> {
-      const isSaved = take(await alone(() => answerOf(getOrlendApi()?.hostsUpsert?.(host))), 'Save failed.')
+      const call = () => (isEdit ? getOrlendApi()?.hostsUpsert?.(host) : addHost(host))
+      const isSaved = take(await alone(() => answerOf(call())), 'Save failed.')
       if (isSaved) succeed(`${isEdit ? 'Updated' : 'Added'} ${host.id}.`)
       return isSaved
     },

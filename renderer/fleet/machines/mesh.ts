@@ -1,0 +1,189 @@
+/** Triangles in a row. Each corner is eight numbers: its place, its normal, how light it is and how much it shines. */
+export type Mesh = readonly number[]
+
+export const CORNER_NUMBERS = 8
+
+type Vector = readonly [number, number, number]
+
+interface Surface {
+  /** 0 is black, 1 white. */
+  readonly tone?: number
+  /** Light of its own, whatever falls on it. */
+  readonly glow?: number
+}
+
+interface BoxShape extends Surface {
+  /** Of the upright edges. */
+  readonly round?: number
+  /** Of the edges around its top and bottom. */
+  readonly bevel?: number
+}
+
+/** Stands on the ground, as wide, high and deep as asked. */
+export function box(width: number, height: number, depth: number, shape: BoxShape = {}): Mesh {
+  const { bevel = 0.03, round = bevel } = shape
+  const ring = (inset: number, y: number) =>
+    roundedRectangle(width - 2 * inset, depth - 2 * inset, round).map(([x, z]): Vector => [x, y, z])
+  const rings = [ring(bevel, 0), ring(0, bevel), ring(0, height - bevel), ring(bevel, height)]
+  const [bottom, , , top] = rings as [Vector[], Vector[], Vector[], Vector[]]
+  const mesh: number[] = []
+  for (let level = 0; level < 3; level++) {
+    const [low, high] = [rings[level]!, rings[level + 1]!]
+    low.forEach((corner, i) => {
+      const next = (i + 1) % low.length
+      addQuad(mesh, corner, high[i]!, high[next]!, low[next]!, shape)
+    })
+  }
+  for (let i = 2; i < top.length; i++) {
+    addTriangle(mesh, top[0]!, top[i]!, top[i - 1]!, shape)
+    addTriangle(mesh, bottom[0]!, bottom[i - 1]!, bottom[i]!, shape)
+  }
+  return mesh
+}
+
+/** Clockwise seen from above. A small radius cuts the corners. */
+function roundedRectangle(width: number, depth: number, radius: number): (readonly [number, number])[] {
+  const steps = radius > 0.1 ? 5 : 1
+  return [0, 1, 2, 3].flatMap((corner) =>
+    Array.from({ length: steps + 1 }, (_, step) => {
+      const angle = (corner + step / steps) * (Math.PI / 2)
+      const [alongX, alongZ] = [corner === 0 || corner === 3 ? 1 : -1, corner < 2 ? 1 : -1]
+      return [
+        alongX * (width / 2 - radius) + Math.cos(angle) * radius,
+        alongZ * (depth / 2 - radius) + Math.sin(angle) * radius,
+      ] as const
+    }),
+  )
+}
+
+interface TurnedShape extends Surface {
+  /** Few sides have edges, many are round. */
+  readonly sides?: number
+}
+
+/** Turns an outline around the upright axis. It lists radius and height, upwards on the outside. */
+export function turned(outline: readonly (readonly [number, number])[], shape: TurnedShape = {}): Mesh {
+  const { sides = 28 } = shape
+  const mesh: number[] = []
+  const at = ([radius, y]: readonly [number, number], side: number): Vector => {
+    const angle = ((side + 0.5) / sides) * 2 * Math.PI
+    return [Math.sin(angle) * radius, y, Math.cos(angle) * radius]
+  }
+  for (let i = 1; i < outline.length; i++) {
+    const [low, high] = [outline[i - 1]!, outline[i]!]
+    const slope = Math.atan2(low[0] - high[0], high[1] - low[1])
+    const normal = (side: number) => at([Math.cos(slope), Math.sin(slope)], side)
+    for (let side = 0; side < sides; side++) {
+      const isRound = sides > 8
+      const [left, right] = isRound ? [normal(side), normal(side + 1)] : [normal(side + 0.5), normal(side + 0.5)]
+      const corners = [at(low, side), at(low, side + 1), at(high, side + 1), at(high, side)] as const
+      for (const corner of [0, 1, 2, 0, 2, 3] as const) {
+        addCorner(mesh, corners[corner], corner === 0 || corner === 3 ? left : right, shape)
+      }
+    }
+  }
+  return mesh
+}
+
+/** A ring that lies flat: its radius, and that of the rod it is bent from. */
+export function ring(radius: number, rod: number, shape: TurnedShape = {}): Mesh {
+  const steps = 8
+  const outline = Array.from({ length: steps + 1 }, (_, step) => {
+    const angle = (step / steps) * 2 * Math.PI
+    return [radius + Math.cos(angle) * rod, Math.sin(angle) * rod] as const
+  })
+  return turned(outline, { sides: 36, ...shape })
+}
+
+export const rod = (radius: number, height: number, shape: TurnedShape = {}): Mesh =>
+  turned([[0, 0], [radius, 0], [radius, height], [0, height]], { sides: 14, ...shape })
+
+export function ball(radius: number, shape: TurnedShape = {}): Mesh {
+  const steps = 12
+  const outline = Array.from({ length: steps + 1 }, (_, step) => {
+    const angle = (step / steps - 0.5) * Math.PI
+    return [Math.cos(angle) * radius, Math.sin(angle) * radius] as const
+  })
+  return turned(outline, shape)
+}
+
+/** A pool of light on the ground, which ends nowhere in particular. */
+export function pool(radius: number, y: number): Mesh {
+  const [steps, sides] = [6, 28]
+  const mesh: number[] = []
+  const add = (step: number, side: number) => {
+    const [angle, share] = [(side / sides) * 2 * Math.PI, step / steps]
+    const place: Vector = [Math.sin(angle) * radius * share, y, Math.cos(angle) * radius * share]
+    addCorner(mesh, place, [0, 1, 0], { tone: 0, glow: 0.42 * (1 - share) ** 1.6 })
+  }
+  for (let step = 0; step < steps; step++) {
+    for (let side = 0; side < sides; side++) {
+      add(step, side)
+      add(step + 1, side)
+      add(step + 1, side + 1)
+      add(step, side)
+      add(step + 1, side + 1)
+      add(step, side + 1)
+    }
+  }
+  return mesh
+}
+
+export const moved = (mesh: Mesh, x: number, y: number, z = 0): Mesh =>
+  mapped(mesh, ([px, py, pz], isPlace) => (isPlace ? [px + x, py + y, pz + z] : [px, py, pz]))
+
+/** Degrees around an axis. */
+export function tilted(mesh: Mesh, axis: 'x' | 'y' | 'z', degrees: number): Mesh {
+  const [sin, cos] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)]
+  return mapped(mesh, ([x, y, z]) => {
+    if (axis === 'x') return [x, y * cos - z * sin, y * sin + z * cos]
+    if (axis === 'y') return [x * cos + z * sin, y, z * cos - x * sin]
+    return [x * cos - y * sin, x * sin + y * cos, z]
+  })
+}
+
+/** Around the origin, its largest side as long as asked. */
+export function fitted(mesh: Mesh, size: number): Mesh {
+  const low = [Infinity, Infinity, Infinity]
+  const high = [-Infinity, -Infinity, -Infinity]
+  for (let i = 0; i < mesh.length; i += CORNER_NUMBERS) {
+    for (let axis = 0; axis < 3; axis++) {
+      low[axis] = Math.min(low[axis]!, mesh[i + axis]!)
+      high[axis] = Math.max(high[axis]!, mesh[i + axis]!)
+    }
+  }
+  const scale = size / Math.max(...high.map((end, axis) => end - low[axis]!))
+  const middle = high.map((end, axis) => (end + low[axis]!) / 2)
+  return mapped(mesh, (vector, isPlace) =>
+    isPlace ? (vector.map((value, axis) => (value - middle[axis]!) * scale) as [number, number, number]) : vector,
+  )
+}
+
+function mapped(mesh: Mesh, change: (vector: Vector, isPlace: boolean) => Vector): Mesh {
+  const result: number[] = []
+  for (let i = 0; i < mesh.length; i += CORNER_NUMBERS) {
+    const [x, y, z, nx, ny, nz, tone, glow] = mesh.slice(i, i + CORNER_NUMBERS) as [
+      number, number, number, number, number, number, number, number,
+    ]
+    result.push(...change([x, y, z], true), ...change([nx, ny, nz], false), tone, glow)
+  }
+  return result
+}
+
+function addQuad(mesh: number[], a: Vector, b: Vector, c: Vector, d: Vector, surface: Surface): void {
+  addTriangle(mesh, a, b, c, surface)
+  addTriangle(mesh, a, c, d, surface)
+}
+
+function addTriangle(mesh: number[], a: Vector, b: Vector, c: Vector, surface: Surface): void {
+  const [ux, uy, uz] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]]
+  const [vx, vy, vz] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]]
+  const normal = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx] as const
+  const length = Math.hypot(...normal) || 1
+  const unit = normal.map((value) => value / length) as [number, number, number]
+  for (const corner of [a, b, c]) addCorner(mesh, corner, unit, surface)
+}
+
+function addCorner(mesh: number[], place: Vector, normal: Vector, { tone = 0.75, glow = 0 }: Surface): void {
+  mesh.push(...place, ...normal, tone, glow)
+}

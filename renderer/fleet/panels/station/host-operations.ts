@@ -1,0 +1,77 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import { getOrlendApi } from '../../../app/bridge.ts'
+import { messageOf, plainReason } from '../../../app/canvas/values.ts'
+import { refreshFleet } from '../../../app/fleet.ts'
+
+export type HostOperation = 'configure' | 'deploy' | 'remove'
+
+interface HostWork {
+  /** Empty when nothing runs. */
+  readonly busy: HostOperation | ''
+  /** The last that was said to the operator, and whether it is bad news. */
+  readonly line: string
+  readonly failed: boolean
+}
+
+const AT_REST: HostWork = { busy: '', line: '', failed: false }
+
+/** By host id. An operation takes minutes and outlives the panel that started it. */
+const hostWork$ = createStore<{ readonly [hostId: string]: HostWork }>()(() => ({}))
+
+const change = (id: string, work: Partial<HostWork>) =>
+  hostWork$.setState((all) => ({ [id]: { ...(all[id] ?? AT_REST), ...work } }))
+
+export const tellFailure = (id: string, line: string): void => change(id, { line, failed: line !== '' })
+
+/** For the panel that shows the machine. What has ended is forgotten with it. */
+export function useHostWork(id: string): HostWork {
+  useEffect(
+    () => () => {
+      if (!hostWork$.getState()[id]?.busy) change(id, AT_REST)
+    },
+    [id],
+  )
+  return useStore(hostWork$, (all) => all[id] ?? AT_REST)
+}
+
+export async function runHostOperation(id: string, operation: HostOperation): Promise<void> {
+  const line = operation === 'deploy' ? 'deploying Orlend Remote — this can take a while…' : ''
+  change(id, { busy: operation, line, failed: false })
+  try {
+    change(id, { line: await OPERATIONS[operation](id) })
+  } catch (cause) {
+    tellFailure(id, plainReason(messageOf(cause)))
+  } finally {
+    change(id, { busy: '' })
+  }
+}
+
+/** Each answers what the operator is told when it went well. */
+const OPERATIONS: { readonly [Name in HostOperation]: (id: string) => Promise<string> } = {
+  async configure(id) {
+    const answer = await getOrlendApi()?.hostsConfigureRemote?.(id)
+    if (!answer) return ''
+    if (!answer.ok) throw new Error(answer.detail || answer.message || 'configure failed')
+    return answer.detail || 'configured as a Remote'
+  },
+
+  async deploy(id) {
+    const answer = await getOrlendApi()?.hostsDeployRemote?.({ id })
+    if (!answer) return ''
+    if (answer.authorizationRequest) {
+      return 'Administrator authorization required — finish the deploy from Settings → Hosts.'
+    }
+    if (!answer.ok) throw new Error(answer.detail || answer.message || 'deploy failed')
+    return answer.detail || 'Remote deployed and ready'
+  },
+
+  async remove(id) {
+    const answer = await getOrlendApi()?.hostsRemove?.(id)
+    if (!answer) return ''
+    if (!answer.ok) throw new Error(answer.message || 'remove failed')
+    await refreshFleet()
+    return ''
+  },
+}

@@ -1,0 +1,103 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { startApplication } from './harness/application.ts'
+import { becomeCenter } from './harness/canvas.ts'
+import { startTwoStations } from './harness/second-station.ts'
+
+declare const orlend: OrlendRendererApi
+
+test('an operator looks after his machines without a mouse', async () => {
+  await using stations = await startTwoStations()
+  const { page, home } = stations.center
+  installBoxTool(home)
+  await becomeCenter(page)
+  const fleet = await openFleet(page)
+  const detail = fleet.getByRole('complementary', { name: 'Fleet node detail' })
+
+  await press(fleet.getByRole('button', { name: 'Add host' }))
+  await page.keyboard.type('Box')
+  await page.getByRole('textbox', { name: 'Host endpoint' }).fill('box')
+  await page.keyboard.press('Enter')
+  await press(fleet.getByRole('button', { name: 'Box, enrolled machine, link untested' }))
+  await press(detail.getByRole('button', { name: 'Configure Remote' }))
+  await stations.restartRemote()
+  await detail.getByRole('button', { name: 'Configure Remote' }).waitFor()
+  await press(detail.getByRole('button', { name: 'Test link' }))
+  await fleet.getByRole('button', { name: 'Box, enrolled machine, reachable' }).waitFor()
+
+  await press(detail.getByRole('button', { name: 'Set machine color #8B7BEB' }))
+  await expect.poll(() => hosts(page)).toMatchObject([{}, { id: 'box', appearance: { color: '#8B7BEB' } }])
+
+  // It goes on without the panel that began it.
+  await press(fleet.getByRole('button', { name: 'Box', exact: true }))
+  await press(page.getByRole('button', { name: 'New Box' }))
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await fleet.waitFor({ state: 'detached' })
+  await openFleet(page)
+  await fleet.getByRole('button', { name: 'rented, enrolled machine' }).waitFor()
+  await press(fleet.getByRole('button', { name: 'Box', exact: true }))
+  const rented = page.getByRole('listitem', { name: 'rented' })
+  await rented.getByText('SSH verified').waitFor()
+  await press(rented.getByRole('button', { name: 'Stop' }))
+  await rented.getByText('stopped').waitFor()
+  expect(await hosts(page)).toHaveLength(2)
+  await press(rented.getByRole('button', { name: 'Resume' }))
+  await rented.getByText('SSH verified').waitFor()
+  expect(await hosts(page)).toHaveLength(3)
+})
+
+test('a machine that was being rented when the application died is named at the next start', async () => {
+  await using app = await startApplication()
+  installBoxTool(app.home)
+  const broken = (command: string) => writeFileSync(join(app.home, 'box-fails'), command)
+  broken('hang:created')
+  await becomeCenter(app.page)
+  const fleet = await openFleet(app.page)
+  await fleet.getByRole('button', { name: 'Box', exact: true }).click()
+  await app.page.getByRole('button', { name: 'New Box' }).click()
+  const step = await app.page.getByText(/^bx_\w{8} is created/).textContent()
+  const [boxId] = step!.split(' ')
+  app.process.kill('SIGKILL')
+  await app.exited
+  for (const line of app.processes()) process.kill(Number.parseInt(line, 10), 'SIGKILL')
+  broken('')
+
+  await using next = await startApplication({ home: app.home })
+  const notice = next.page.getByRole('alert').filter({ hasText: boxId! })
+  await notice.getByRole('button', { name: 'Open Ruvoded Fleet' }).click()
+  await next.page
+    .getByRole('dialog', { name: 'Fleet manager' })
+    .getByRole('button', { name: 'Box', exact: true })
+    .click()
+  const rented = next.page.getByRole('listitem').filter({ hasText: boxId! })
+  await rented.getByRole('button', { name: 'Refresh' }).click()
+  await rented.getByRole('button', { name: 'Stop' }).click()
+  await rented.getByText('stopped').waitFor()
+})
+
+async function openFleet(page: Page): Promise<Locator> {
+  await press(page.getByRole('button', { name: 'Open fleet manager' }))
+  return page.getByRole('dialog', { name: 'Fleet manager' })
+}
+
+const press = (button: Locator) => button.press('Enter')
+
+const hosts = (page: Page) =>
+  page.evaluate(async () => {
+    const answer = await orlend.hostsList()
+    return answer.ok ? answer.hosts : []
+  })
+
+/** Where the provider's own installer puts it. */
+function installBoxTool(home: string): void {
+  const folder = join(home, '.ascii/bin')
+  mkdirSync(folder, { recursive: true })
+  const tool = join(import.meta.dirname, 'stand-ins/box.mjs')
+  writeFileSync(join(folder, 'box'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`, {
+    mode: 0o755,
+  })
+}
