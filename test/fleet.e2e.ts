@@ -84,7 +84,7 @@ async function openFleet(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Fleet manager' })
 }
 
-const press = (button: Locator) => button.press('Enter')
+const press = (button: Locator) => button.and(button.page().locator(':enabled')).press('Enter')
 
 const hosts = (page: Page) =>
   page.evaluate(async () => {

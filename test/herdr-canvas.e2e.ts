@@ -92,6 +92,6 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await view.getByRole('status', { name: 'connected', exact: true }).waitFor()
   await page.keyboard.type('echo $((7*8))\n')
   await expect.poll(() => screen(page)).toContain('56')
-  await mark('connected').waitFor()
+  await mark('idle').waitFor()
   expect(app.complaints()).toBe('')
 })

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { unwatchedPage } from '../platform/testing/unwatched-page.ts'
 import { packageApplication } from '../scripts/package.ts'
@@ -10,16 +12,13 @@ import { Flood, untilShown } from './harness/flood.ts'
 import { StandInHerdr } from './harness/herdr.ts'
 
 const ROUNDS = 5
+const REST_MS = 2000
 
 /** Both stand side by side, so that they are of one size, and take turns. */
 async function measure() {
   using home = new HomeWithAgents()
   using flood = new Flood()
-  const [shell, flag, script] = flood.command('pane')
-  await using herdr = new StandInHerdr(home.path, {
-    STAND_IN_HERDR_SHELL: `${shell} ${flag} "$FLOOD"`,
-    FLOOD: script,
-  })
+  await using herdr = new StandInHerdr(home.path)
   await herdr.start()
   const { root_pane: pane } = await herdr.ask('workspace.create', { cwd: home.path })
   await using app = await startApplication({ home: home.path, program: await packageApplication() })
@@ -37,17 +36,25 @@ async function measure() {
   await page.context().browser()!.close()
 
   const unwatched = await unwatchedPage(app.userData, 'renderer.orlend-app')
-  const times = { native: [] as number[], pane: [] as number[] }
+  const timeUntilShown = async (print: () => string | Promise<string>) => {
+    const start = Date.now()
+    const { at } = await unwatched.evaluate(untilShown, await print())
+    await sleep(REST_MS)
+    return at - start
+  }
+  const text = flood.text.replaceAll('\n', '\r\n')
+  const file = join(flood.folder, 'pane')
+  const ours: number[] = []
+  const native: number[] = []
   for (let round = 1; round <= ROUNDS; round++) {
-    for (const name of ['native', 'pane'] as const) {
-      const start = Date.now()
-      const { at } = await unwatched.evaluate(untilShown, flood.start(name, round))
-      times[name].push(at - start)
-      await sleep(2000)
-    }
+    native.push(await timeUntilShown(() => flood.start('native', round)))
+    const lastLine = `that was all of pane ${round}`
+    writeFileSync(file, `${text}${lastLine}\r\n`)
+    const print = () => herdr.ask('pane.print', { pane_id: pane.pane_id, file })
+    ours.push(await timeUntilShown(() => print().then(() => lastLine)))
   }
   unwatched.close()
-  return { ours: median(times.pane), yardstick: median(times.native), unit: 'ms' }
+  return { ours: median(ours), yardstick: median(native), unit: 'ms' }
 }
 
 interface Pane {

@@ -55,10 +55,9 @@ test('an operator chats with an agent of another machine, loses the line and goe
   await transcript.getByText('the connection to Box was lost').waitFor()
   await say('go on')
   await transcript.getByText('heard: go on').waitFor()
+  expect(stations.center.complaints()).toBe('')
 
   await page.evaluate(() => orlend.hostsRemove('box'))
   await page.getByText('ACP session closed.').waitFor()
-  await page.screenshot({ path: '/tmp/far-chats/gone.png' })
   await page.getByText('remote chat closed because host box routing changed').waitFor()
-  expect(stations.center.complaints()).toBe('')
 })

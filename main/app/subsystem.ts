@@ -1,5 +1,7 @@
 import { Context, type Effect } from 'effect'
 import type { Application, Channels, Platform } from '../../platform/index.ts'
+import type { MemberActivity } from '../../shared/canvas/region-rollups.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { Calls, Push } from '../ipc/calls.ts'
 import type { Installation } from './installation.ts'
@@ -28,6 +30,8 @@ export interface Shell<Services> {
   readonly startAgain: (reason: string) => void
   /** Asks every subsystem whether it works. */
   readonly checkAll: () => Promise<readonly DoctorResult[]>
+  /** What all of them know of the members of a canvas. */
+  readonly memberActivity: (doc: CanvasDoc) => Promise<MemberActivity>
 }
 
 /**
@@ -41,6 +45,8 @@ export interface OpenSubsystem {
   readonly end?: readonly (QuitComponent & { readonly name: EndName })[]
   /** Whether it works, for the doctor report. */
   readonly checks?: readonly (() => Promise<DoctorResult>)[]
+  /** What the agents are doing that a canvas shows. */
+  readonly memberActivity?: (doc: CanvasDoc) => MemberActivity | Promise<MemberActivity>
   /** The page's last saves go over its own road: other programs are refused from now on. */
   readonly detach?: () => void
   /** What a quit would interrupt. */

@@ -95,6 +95,8 @@ export function openSubsystems({ platform, installation, runtime, controlHome, s
         (a, b) => CHECK_ORDER.indexOf(a.id) - CHECK_ORDER.indexOf(b.id),
       )
     },
+    memberActivity: async (doc) =>
+      Object.assign({}, ...(await Promise.all(parts.map((part) => part.memberActivity?.(doc))))),
   }
   const parts: readonly OpenSubsystem[] = subsystems.map((part) => ('open' in part ? part.open(shell) : {}))
   answerCalls(

@@ -60,7 +60,7 @@ test('the pages of a profile are gone before its storage is emptied, and all oth
   await expect.poll(() => views[1]!.isDestroyed).toBe(true)
   expect(steps).toEqual([])
   views[1]!.end()
-  expect(await succeeded(wipe)).toMatchObject({ status: 'restart_required' })
+  expect(await succeeded(wipe)).toMatchObject({ status: 'complete' })
   expect(steps).toEqual(['flush', 'clear'])
   expect(views[0]!.isDestroyed).toBe(false)
   expect((await succeeded(sessions.listProfiles())).map(({ id }) => id)).toEqual(['personal'])

@@ -64,6 +64,8 @@ export interface BrowserViewHandle {
   attach(bounds: BrowserBounds): void
   setBounds(bounds: BrowserBounds): void
   detach(): void
+  /** False before the first document, and while the browser shows why there is none. */
+  hasPage(): boolean
   stopLoading(): void
   destroy(): void
   whenDestroyed(): Promise<void>

@@ -18,6 +18,7 @@ export const canvases = {
     run,
     push,
     controlHome,
+    memberActivity,
   }: Shell<CanvasesService | SettingsService | SnapshotsService>): OpenSubsystem => {
     let control: CanvasControlServer | undefined
     const snapshots = {
@@ -48,7 +49,7 @@ export const canvases = {
     }
 
     return {
-      calls: canvasCalls({ run, snapshots }),
+      calls: canvasCalls({ run, snapshots, memberActivity }),
       checks: [async () => run((await run(CanvasesService)).doctor)],
       start: [
         { name: 'canvases', run: startStore },

@@ -84,6 +84,7 @@ test('an answer never reaches the question of a later program', async () => {
   const turn = chat.prompt(KEY, '/ask delete everything')
   const current = await question(2)
   expect(current).not.toBe(old)
+  expect([...chat.activity()]).toEqual([[KEY, { sessionLive: true, permissionPending: true }]])
   // A page that was loaded anew opens the conversation again and has never seen the question.
   await opened()
   expect(await question(3)).toBe(current)

@@ -1,3 +1,4 @@
+import type { AgentActivity } from '../../shared/canvas/region-rollups.ts'
 import type {
   AgentMessageResult,
   ChatEvent,
@@ -48,6 +49,8 @@ export interface ChatService {
   readonly close: (agentKey: string) => Promise<{ readonly ok: boolean; readonly clean: boolean }>
   /** Closes the conversations with agents on these hosts, and tells the page why. */
   readonly closeOn: (concerns: (host: string) => boolean, why: string) => void
+  /** By agent key. */
+  readonly activity: () => ReadonlyMap<string, AgentActivity>
   readonly fence: DeleteFence
   /** From now on everything but closing is refused. Answers the ends that nobody saw. */
   readonly closeAll: () => Promise<readonly TeardownReceipt[]>
@@ -347,6 +350,14 @@ export function createChatService({
     return undefined
   }
 
+  const activity = () =>
+    new Map(
+      [...sessions].map(([agentKey, { questions }]) => {
+        const sessionLive = liveSession(agentKey) !== undefined
+        return [agentKey, { sessionLive, permissionPending: questions.waiting.length > 0 }]
+      }),
+    )
+
   async function closeAll(): Promise<readonly TeardownReceipt[]> {
     isClosing = true
     clearInterval(sweep)
@@ -355,7 +366,7 @@ export function createChatService({
     return receipts.filter(({ kind }) => kind !== 'terminal')
   }
 
-  return { open, prompt, agentMessage, answerPermission, setModel, close, closeOn, fence, closeAll }
+  return { open, prompt, agentMessage, answerPermission, setModel, close, closeOn, activity, fence, closeAll }
 }
 
 const refused = (error: string) => ({ ok: false, error }) as const

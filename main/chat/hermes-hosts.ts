@@ -1,6 +1,6 @@
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { hermesKeyFor, hostHasCapability } from '../hosts/host-record.ts'
-import { hostsWithCapability, subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
+import { findHostByHermesId, hostsWithCapability, subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import type { StationHermesIdentity } from './agent-keys.ts'
 
 /** A machine whose agents can be chatted with. */
@@ -24,14 +24,13 @@ export const listHermesHosts = (identity: StationHermesIdentity): readonly Herme
 type ReachableHost = RemoteHost & { readonly sshEndpoint: string }
 
 /** Nothing for this machine, and for one that nobody has said how to reach. */
-export const remoteHermesHost = (key: string): ReachableHost | undefined =>
-  reachable(hostsWithCapability('hermes')).find((host) => hermesKeyFor(host) === key)
+export function remoteHermesHost(key: string): ReachableHost | undefined {
+  const host = findHostByHermesId(key)
+  return host && isReachable(host) ? host : undefined
+}
 
-const reachable = (hosts: readonly RemoteHost[]): readonly ReachableHost[] =>
-  hosts.filter(
-    (host): host is ReachableHost =>
-      host.kind === 'remote' && Boolean(host.sshEndpoint) && hostHasCapability(host, 'hermes'),
-  )
+const isReachable = (host: RemoteHost): host is ReachableHost =>
+  host.kind === 'remote' && Boolean(host.sshEndpoint) && hostHasCapability(host, 'hermes')
 
 /**
  * Stands for the machine behind a host key and the way there: what was learned under another authority says nothing
@@ -49,7 +48,7 @@ const authorityOf = (host: ReachableHost): string =>
 /** Called with each host key behind which there is another machine from now on, or none. */
 export function subscribeAuthorities(listener: (key: string) => void): () => void {
   const byKey = (hosts: readonly RemoteHost[]) =>
-    new Map(reachable(hosts).map((host) => [hermesKeyFor(host), authorityOf(host)]))
+    new Map(hosts.filter(isReachable).map((host) => [hermesKeyFor(host), authorityOf(host)]))
   return subscribeHostsSnapshot((hosts, previous) => {
     const [now, before] = [byKey(hosts), byKey(previous)]
     for (const key of new Set([...before.keys(), ...now.keys()])) {

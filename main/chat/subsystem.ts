@@ -57,6 +57,7 @@ export const chats = {
     }
     return {
       calls,
+      memberActivity: async () => ({ agentActivity: (await opening)?.activity() }),
       end: [
         {
           name: 'chats',

@@ -4,6 +4,7 @@ import { Ssh } from '../ssh/ssh-service.ts'
 import { herdrCalls } from './herdr-calls.ts'
 import { createHerdrPlane, type HerdrPlane } from './herdr-plane.ts'
 import { herdrOverSsh } from './over-ssh.ts'
+import { paneActivity } from './pane-activity.ts'
 import { StreamOwners } from './stream-owners.ts'
 
 /** Terminals that live in another multiplexer. It runs on when the application ends. */
@@ -28,6 +29,7 @@ export const herdr = {
           },
         },
       ],
+      memberActivity: (doc) => ({ terminalStatusByNodeId: paneActivity(doc, plane.mirrors) }),
       liveWork: () => ({ attachedHerdrStreams: plane.streams.activeControlCount() }),
     }
   },

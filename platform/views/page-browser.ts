@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Browser, type OpenPage } from '../browser/browser.ts'
+import { nameInWindow } from './browser-name.ts'
 import type { View } from './view.ts'
 
 const SWITCHES = [
@@ -31,6 +32,8 @@ const PREFERENCES = {
 
 /** A hidden browser for web pages. They open no others, save no files and get no permissions. */
 export class PageBrowser {
+  /** To be given to every frame. */
+  readonly name: Awaited<ReturnType<typeof nameInWindow>>
   readonly #browser: Browser
   readonly #views = new Map<string, View>()
   /** Frames inside the pages; the frame of a page itself has the page's name. */
@@ -49,13 +52,14 @@ export class PageBrowser {
       // With the certificates of its user it would ask which one to show to a site.
       environment: process.platform === 'linux' ? { HOME: profile } : {},
     })
-    const pages = new PageBrowser(browser)
+    const pages = new PageBrowser(browser, await nameInWindow(browser))
     await pages.#prepare()
     return pages
   }
 
-  private constructor(browser: Browser) {
+  private constructor(browser: Browser, name: PageBrowser['name']) {
     this.#browser = browser
+    this.name = name
     void browser.ended.then(() => {
       for (const view of this.#views.values()) view.gone()
     })

@@ -1,5 +1,5 @@
 import { mkdirSync, realpathSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { OpenPage } from '../browser/browser.ts'
 import { Destinations } from './destinations.ts'
@@ -108,6 +108,7 @@ export class PagePartition implements Partition {
 
   clear(): Promise<void> {
     return this.#end(async (folder) => {
+      await mkdir(folder, { recursive: true, mode: 0o700 })
       for (const name of await readdir(folder)) {
         await rm(join(folder, name), { recursive: true, force: true, maxRetries: 5 })
       }

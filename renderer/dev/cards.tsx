@@ -203,8 +203,8 @@ kernel$.setState({
 chatCoarse$.setState({ 'scout-key': { status: 'live', turnBusy: true, hasBusyTools: false } })
 terminal$.setState({ sessionByBindingId: { 'dev server': session('dev server') } })
 herdr$.setState({ metaByNodeId: { pane: { status: 'ok', meta: { paneId: 'p1', agentStatus: 'blocked' } } } })
-herdr$.subscribe(({ focusedNodeId }, before) => {
-  if (focusedNodeId && focusedNodeId !== before.focusedNodeId) calls.push(['open', focusedNodeId])
+herdr$.subscribe(({ terminals }, before) => {
+  if (terminals['pane'] !== before.terminals['pane']) calls.push(['open', 'pane'])
 })
 const ref = 'orlend://canvas/factory?node=page'
 const page = { ref, nodeId: 'page', hostId: 'local', url: 'https://shop.test/cart', profile: 'personal' }

@@ -28,6 +28,9 @@ export interface RegionRollupInput extends ExecutionGraphContext {
   readonly terminalStatusByNodeId?: StatusByNodeId
 }
 
+/** What is known of the members of regions beyond the canvas. */
+export type MemberActivity = Pick<RegionRollupInput, 'agentActivity' | 'terminalStatusByNodeId'>
+
 /** Each region at a glance: its worst severity, and the members behind it, worst first. */
 export function deriveRegionRollups(input: RegionRollupInput): readonly RegionRollup[] {
   const { doc, agentActivity, terminalStatusByNodeId, ...context } = input

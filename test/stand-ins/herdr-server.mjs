@@ -1,15 +1,13 @@
 // The server of the stand-in for herdr. See herdr.mjs.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { createReadStream, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { createInterface } from 'node:readline'
 import pty from '@lydell/node-pty'
 
 const KEPT_CHARS = 64 * 1024
-/** As much as a client may have waiting before its pane has to wait. */
-const MAX_WAITING = 1024 * 1024
 const CLEAR = '\x1b[2J\x1b[3J\x1b[H'
 
 const workspaces = new Map()
@@ -129,6 +127,10 @@ const methods = {
   'pane.process-info': ({ pane_id }) => ({
     process_info: { foreground_processes: foreground(find(panes, pane_id, 'pane').program) },
   }),
+  'pane.print': ({ pane_id, file }) => {
+    void print(find(panes, pane_id, 'pane'), file)
+    return {}
+  },
   'agent.focus': ({ pane_id }) => {
     const pane = find(panes, pane_id, 'pane')
     focus(pane)
@@ -218,6 +220,14 @@ function startProgram(pane) {
   program.onExit(() => panes.has(pane.pane_id) && closePane(pane, 'exited'))
 }
 
+/** Faster than a terminal lets any program. */
+async function print(pane, file) {
+  for await (const text of createReadStream(file, 'utf8')) {
+    const isTaken = [...pane.clients].map((client) => client.send(frame(pane, text, false)))
+    if (isTaken.includes(false)) await new Promise((resolve) => (pane.onDrain = resolve))
+  }
+}
+
 function focus({ workspace_id, tab_id, pane_id }) {
   Object.assign(focused, { workspace: workspace_id, tab: tab_id, pane: pane_id })
   emit('workspace.focused', { workspace_id })
@@ -265,7 +275,7 @@ const frame = (pane, text, full) => ({
 
 /** Answers what takes the lines of a client in control, of which there is only one at a time. */
 function attach(socket, { role, terminal_id, takeover, cols, rows }) {
-  const write = (line) => socket.write(`${line}\n`) || socket.writableLength < MAX_WAITING
+  const write = (line) => socket.write(`${line}\n`)
   const send = (message) => write(JSON.stringify(message))
   const close = (reason) => {
     send({ type: 'terminal.closed', reason })
@@ -280,7 +290,10 @@ function attach(socket, { role, terminal_id, takeover, cols, rows }) {
   }
   const client = { role, send, close }
   pane.clients.add(client)
-  socket.on('drain', () => pane.program?.resume())
+  socket.on('drain', () => {
+    pane.program?.resume()
+    pane.onDrain?.()
+  })
   socket.on('close', () => {
     pane.clients.delete(client)
     pane.program?.resume()

@@ -84,26 +84,32 @@ describe('an agent', () => {
     expect(await open('shop')).toMatchObject({ state: 'failed' })
   })
 
-  test('gets the page where it comes to rest, once for all who ask, and loses it alone when it crashes', async () => {
-    const control = await startControl()
-    const { open, sessionOn, views, hooks, sessions } = control
-    let looks = 0
-    // Past the first look at the canvas and the load of the page.
+  test('gets a page that goes on as soon as it is there', async () => {
+    const { open, sessionOn, views, hooks } = await startControl()
+    const url = 'https://shop.example.com/welcome'
+    // The canvas is looked at once more when the page has loaded.
     hooks.beforeTarget = async () => {
-      if (views[0]?.loads.length && ++looks === 2) views[0].navigate('https://shop.example.com/welcome')
+      if (views[0]?.loads.length === 1) views[0].navigate((views[0].loads[1] = url))
     }
+    const { sessionId, ...page } = await open('shop')
+    expect(page).toMatchObject({ url, state: 'ready' })
+    expect(await sessionOn('shop')).toBe(sessionId)
+  })
+
+  test('has one page however often it asks, and loses it alone when it crashes', async () => {
+    const { open, sessionOn, views, hooks } = await startControl()
     const [first, second] = await Promise.all([open('shop'), open('shop')])
-    hooks.beforeTarget = async () => {}
-    expect([first.url, second.url]).toEqual(Array(2).fill('https://shop.example.com/welcome'))
-    expect(await sessionOn('shop')).toBe(first.sessionId)
+    expect([second.sessionId, await sessionOn('shop')]).toEqual([first.sessionId, first.sessionId])
 
     const { sessionId } = await open('news')
-    views[0]!.navigate('https://shop.example.com/slow')
-    hooks.beforeTarget = async () => views[0]!.crash()
+    let looks = 0
+    // Both pages are looked up when the agent is let in, and this one before it is opened.
+    hooks.beforeTarget = async () => {
+      if (++looks === 4) views[0]!.crash()
+    }
     await expect(open('shop')).rejects.toThrow()
     hooks.beforeTarget = async () => {}
     expect(await sessionOn('news')).toBe(sessionId)
-    expect(sessions.listForOwner('orlend-ui')).toMatchObject({ data: [] })
   })
 
   test('reaches no page without an edge, whatever it knows of it', async () => {

@@ -83,8 +83,14 @@ export function makeBrowserProfileService({
       console.error('[orlend:browser] a profile is emptied only by the next start:', cause)
       throw wipePending(cause)
     })
-    await transact('wipe.restart-pending', (db) => markCleared(db, wipeId))
-    return { status: 'restart_required' } as const
+    try {
+      await finishWipe(pending)
+      return { status: 'complete' } as const
+    } catch (cause) {
+      console.error('[orlend:browser] the folder of a profile is removed only by the next start:', cause)
+      await transact('wipe.restart-pending', (db) => markCleared(db, wipeId))
+      return { status: 'restart_required' } as const
+    }
   }
 
   const finishWipe = async (pending: PendingWipe) => {

@@ -10,15 +10,30 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { hasLogin, openInstallation, startProfiles } from './profiles.fixture.ts'
+import { hasLogin, openInstallation, startProfiles, wipeIncompletely } from './profiles.fixture.ts'
 
 const ids = async ({ profiles }: ReturnType<typeof startProfiles>) =>
   (await profiles.readState()).profiles.map(({ id }) => id)
 
-test('a wiped profile is closed at once, gone after a restart, and made anew when a page names it', async () => {
+test('a wiped profile is gone at once, and there again, empty, when a page names it', async () => {
   const installation = openInstallation()
-  const first = startProfiles(installation)
-  expect(await first.profiles.wipeProfile('work')).toEqual({ status: 'restart_required' })
+  const run = startProfiles(installation)
+  const before = run.profileGate.snapshot('work')!
+  for (let time = 0; time < 2; time++) {
+    expect(await run.profiles.wipeProfile('work')).toEqual({ status: 'complete' })
+    expect(await ids(run)).toEqual(['personal'])
+    expect([readdirSync(installation.partitions), existsSync(installation.own)]).toEqual([[], false])
+    const admitted = run.profileGate.snapshot('work')!
+    expect(await run.profiles.partitionName('work')).toBe('persist:orlend-profile-work')
+    expect([before, admitted].map(run.profileGate.isCurrent)).toEqual([false, true])
+    mkdirSync(installation.work)
+  }
+})
+
+test('a wiped profile whose folder stays is closed at once, gone after a restart, and made anew', async () => {
+  const installation = openInstallation()
+  onTestFinished(() => void vi.restoreAllMocks())
+  const first = await wipeIncompletely(installation)
   expect(hasLogin(installation)).toBe(false)
   expect(await ids(first)).toEqual(['personal'])
   expect(first.profileGate.snapshot('work')).toBeUndefined()
@@ -99,7 +114,7 @@ describe('what others do to the folders before the next start', () => {
     const foreign = join(installation.home, 'foreign')
     mkdirSync(foreign)
     writeFileSync(join(foreign, 'precious'), '')
-    await startProfiles(installation).profiles.wipeProfile('work')
+    await wipeIncompletely(installation)
     tamper({ ...installation, foreign })
 
     const next = startProfiles(installation)
@@ -163,7 +178,7 @@ describe('what others do to the folders before the next start', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {})
     onTestFinished(() => log.mockRestore())
     const installation = openInstallation()
-    await startProfiles(installation).profiles.wipeProfile('work')
+    await wipeIncompletely(installation)
     const userData = join(installation.home, 'renamed')
     renameSync(installation.userData, userData)
     const renamed = { ...installation, userData, partitions: join(userData, 'partitions') }

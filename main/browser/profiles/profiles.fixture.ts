@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Effect } from 'effect'
+import { expect, vi } from 'vitest'
 import { openTemporaryState, temporaryHome } from '../../state/home.fixture.ts'
 import type { StateEngineShape } from '../../state/state-engine.ts'
 import { makeBrowserProfileGate } from './profile-gate.ts'
@@ -26,7 +27,7 @@ type Installation = ReturnType<typeof openInstallation>
 /** One run of the application. `step` is waited for before everything that changes something. */
 export function startProfiles(
   { engine, userData, partitions, root }: Installation,
-  { step = async () => {}, endPages = async () => {}, clear = emptyFolder } = {},
+  { step = async () => {}, endPages = async () => {}, clear = emptyFolder, files = DEFAULT_FILE_SYSTEM } = {},
 ) {
   const profileGate = makeBrowserProfileGate()
   const known = new Map<string, ReturnType<typeof partition>>()
@@ -55,7 +56,7 @@ export function startProfiles(
     },
     capabilities: { revokeByProfile: () => 0 },
     profileGate,
-    files: interrupted(DEFAULT_FILE_SYSTEM, step),
+    files: interrupted(files, step),
   })
   const state: StateEngineShape = {
     ...engine,
@@ -63,6 +64,16 @@ export function startProfiles(
       Effect.promise(step).pipe(Effect.andThen(engine.transaction(operation, body))),
   }
   return { storage, profileGate, profiles: makeBrowserProfileService({ state, storage, profileGate, root }) }
+}
+
+/** A run that ends before it has removed the folder of the profile, which it has emptied. */
+export async function wipeIncompletely(installation: Installation) {
+  const rename = async () => Promise.reject(new Error('something still uses it'))
+  const run = startProfiles(installation, { files: { ...DEFAULT_FILE_SYSTEM, rename } })
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await run.profiles.wipeProfile('work')).toEqual({ status: 'restart_required' })
+  log.mockClear()
+  return run
 }
 
 async function emptyFolder(path: string) {

@@ -15,7 +15,12 @@ import {
   validateExistingAncestorPrefix,
 } from './storage-folders.ts'
 import { areWipePathsValid, type ProfileStoragePaths } from './storage-paths.ts'
-import type { BrowserProfileGate, ProfileCapabilities, ProfileSessions } from './types.ts'
+import type {
+  BrowserProfileBlock,
+  BrowserProfileGate,
+  ProfileCapabilities,
+  ProfileSessions,
+} from './types.ts'
 
 const LIVE_CLEAR_STEP_TIMEOUT_MS = 15_000
 const STORAGE_DRAIN_TIMEOUT_MS = 45_000
@@ -30,9 +35,12 @@ export interface BrowserProfileStoragePlatform extends Pick<Views, 'roots'> {
 export interface BrowserProfileStorageLifecycle {
   /** Finds out what a wipe would remove, and changes nothing. */
   readonly prepare: (wipe: Pick<PendingWipe, 'wipeId' | 'profileId'>) => Promise<ProfileStoragePaths>
-  /** Ends the profile's pages and empties its storage. The profile stays closed until this process ends. */
+  /** Ends the profile's pages and empties its storage. The profile stays closed until that is removed. */
   readonly executeLive: (wipe: PendingWipe) => Promise<void>
-  /** Removes the storage before any page is opened. Goes on from wherever an earlier try has come to. */
+  /**
+   * Removes the storage, either after `executeLive` or before any page is opened. Goes on from wherever an earlier try
+   * has come to.
+   */
   readonly recoverCold: (wipe: PendingWipe) => Promise<void>
   readonly beginShutdown: () => BrowserStorageShutdownPrecommit
   readonly drainOnQuit: () => Promise<BrowserStorageDrainReceipt>
@@ -70,6 +78,8 @@ export function makeBrowserProfileStorageLifecycle({
   /** The browser may go on with these after a wipe has given up. */
   const clears = new Set<Operation>()
   let prepared: Prepared | undefined
+  /** Of the wipe that has emptied its storage: no browser works there any more. */
+  let emptied: { readonly wipeId: string; readonly block: BrowserProfileBlock } | undefined
   let isShutDown = false
   let draining: Promise<BrowserStorageDrainReceipt> | undefined
 
@@ -98,10 +108,11 @@ export function makeBrowserProfileStorageLifecycle({
     const before = prepared
     prepared = undefined
     if (before?.wipeId !== wipe.wipeId) throw new BrowserProfileStorageError('path_changed', wipe.storagePath)
-    await closeProfile(wipe.profileId)
+    const block = await closeProfile(wipe.profileId)
     await requireUnchanged(before, wipe)
     await clear('flush', () => before.session.flush())
     await clear('browser_data', () => before.session.clear())
+    emptied = { wipeId: wipe.wipeId, block }
   }
 
   const closeProfile = async (profileId: string) => {
@@ -117,6 +128,7 @@ export function makeBrowserProfileStorageLifecycle({
     }
     const ended = await quiescing.data.completion
     if (!ended.ok) throw quiescenceFailure(ended.code)
+    return quiescing.data.block
   }
 
   /** Ending the pages took its time, and what is emptied now must be what the operator's wipe was recorded for. */
@@ -145,11 +157,16 @@ export function makeBrowserProfileStorageLifecycle({
   }
 
   const recoverCold = async (wipe: PendingWipe) => {
-    const closed = profileGate.begin(wipe.profileId)
-    if (!closed.ok) throw new BrowserProfileStorageError('gate_blocked')
+    const block = emptied?.wipeId === wipe.wipeId ? emptied.block : close(wipe.profileId)
     const { sessionData } = await currentRoots(wipe)
     await removeStorage(files, sessionData, wipe)
-    if (!profileGate.commitDeleted(closed.data)) throw new BrowserProfileStorageError('gate_commit_failed')
+    if (!profileGate.commitDeleted(block)) throw new BrowserProfileStorageError('gate_commit_failed')
+  }
+
+  const close = (profileId: string) => {
+    const closed = profileGate.begin(profileId)
+    if (!closed.ok) throw new BrowserProfileStorageError('gate_blocked')
+    return closed.data
   }
 
   const currentRoots = async (expected?: ProfileStoragePaths) => {

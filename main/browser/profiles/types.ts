@@ -8,7 +8,7 @@ export interface BrowserProfileService {
   readonly partitionName: (profileId: string) => Promise<string>
   /** Remembers that a page was opened with it. */
   readonly touchProfile: (profileId: string) => Promise<void>
-  /** Ends the profile's pages and empties its storage. Its folder goes when the application starts again. */
+  /** Ends the profile's pages and removes its storage. What cannot be removed goes when the application starts again. */
   readonly wipeProfile: (profileId: string) => Promise<Pick<BrowserWipeReceipt, 'status'>>
 }
 

@@ -41,6 +41,29 @@ describe('opening', () => {
     expect(pushed.map(({ sessionId }) => sessionId)).not.toContain(agents.sessionId)
   })
 
+  test('afresh, when the page has another address on the canvas by now or never came up', async () => {
+    const place = openSessions()
+    const { service, views, pushed } = place
+    const { sessionId } = await openPage(place)
+    const moved = { url: 'https://moved.example.com/' }
+    const open = (owner = OPERATOR) => service.openForOwner(owner, pageTarget('shop', moved))
+    const second = await succeeded(open())
+    expect(views.map(({ isDestroyed, loads }) => [isDestroyed, loads])).toEqual([
+      [true, ['https://shop.example.com/']],
+      [false, [moved.url]],
+    ])
+    expect(pushed.slice(-2)).toMatchObject([{ sessionId, state: 'destroyed' }, { state: 'loading' }])
+    await nextTurn()
+    views[1]!.isThere = false
+    expect(await succeeded(open())).toMatchObject({ sessionId: second.sessionId })
+    views[1]!.failLoad('no such name')
+    expect(await succeeded(open())).toMatchObject({ state: 'loading' })
+    expect(views).toHaveLength(3)
+
+    await openPage(place, 'shop', AGENT)
+    expect(await open(AGENT)).toMatchObject({ message: expect.stringContaining('changed while') })
+  })
+
   test.each<[string, Partial<BrowserPageTarget>, object]>([
     ['another machine', { hostId: 'box' }, { message: 'page host is not registered for browser work' }],
     ['a private address', { url: 'http://10.0.0.1/' }, { code: 'forbidden' }],

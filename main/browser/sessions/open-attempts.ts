@@ -13,7 +13,7 @@ import type { LiveSessions } from './live-sessions.ts'
 import type { Navigations } from './navigations.ts'
 import { sameTarget, validateTarget } from './page-target.ts'
 import { initialBrowserSession } from './session-state.ts'
-import { addressOf, infoOf, type Session } from './session.ts'
+import { addressOf, infoOf, isNavigating, type Session } from './session.ts'
 import type { UiAdmission } from './ui-admission.ts'
 import { boundedWarmSessions, warmPoolEvictions } from './warm-pool.ts'
 
@@ -99,10 +99,7 @@ export class OpenAttempts {
     const { sessions, now } = this.#options
     const { owner, target } = attempt
     const warm = sessions.forRef(owner, target.ref)
-    if (warm) {
-      if (!sameTarget(warm.target, target)) {
-        throw invalid('canonical page ref changed while its session is warm')
-      }
+    if (warm && !isOutdatedFor(target, warm)) {
       warm.lastActiveAt = now()
       return warm.id
     }
@@ -111,6 +108,7 @@ export class OpenAttempts {
     await this.#revalidate(attempt)
     this.#admitHost(target)
     this.#mustBeCurrent(attempt)
+    if (warm) sessions.destroy(warm)
     const id = sessions.mintId()
     this.#makeRoom(owner, id, maxWarmSessions)
     return this.#show(attempt, id, partition)
@@ -200,6 +198,14 @@ export class OpenAttempts {
     const isCurrent = admission.isOpen && !isCancelled && !signal?.aborted
     if (!isCurrent || (profile && !profileGate.isCurrent(profile))) throw cancelled()
   }
+}
+
+/** The operator gets his page afresh when it has another address on the canvas by now, or never came up. */
+function isOutdatedFor(target: BrowserPageTarget, warm: Session): boolean {
+  const isSame = sameTarget(warm.target, target)
+  if (warm.owner === BROWSER_UI_SESSION_OWNER) return !isSame || !(isNavigating(warm) || warm.view.hasPage())
+  if (!isSame) throw invalid('canonical page ref changed while its session is warm')
+  return false
 }
 
 const invalid = (message: string) => new BrowserOperationFailure('invalid', message)

@@ -32,6 +32,8 @@ export class FakeView implements BrowserViewHandle {
   /** Where it shows; nothing while it is detached. */
   shownAt: BrowserBounds | undefined
   isDestroyed = false
+  /** False: it shows only why there is no page. */
+  isThere = true
   /** False: the page's process takes its time, until `end` is called. */
   endsAtOnce = true
   evaluate: (code: string) => Promise<BrowserEvalEnvelope> = async () => ({
@@ -100,6 +102,10 @@ export class FakeView implements BrowserViewHandle {
 
   detach(): void {
     this.shownAt = undefined
+  }
+
+  hasPage(): boolean {
+    return this.isThere
   }
 
   stopLoading(): void {

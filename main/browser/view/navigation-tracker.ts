@@ -12,7 +12,7 @@ interface Navigation {
   readonly load: RequestedLoad | undefined
 }
 
-const ABORTED = -3
+export const ABORTED = -3
 const NO_PAGE = 'no new page: it was a download or an empty answer, or the load was stopped'
 
 /** Says which session each step of the top-level page's way belongs to. */

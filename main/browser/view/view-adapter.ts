@@ -2,7 +2,7 @@ import type { ViewHost, Views } from '../../../platform/index.ts'
 import { BROWSER_AUTOMATION_WORLD_ID } from '../limits.ts'
 import type { BrowserBounds, BrowserEvalEnvelope, BrowserViewAdapter } from '../types.ts'
 import { buildBoundedEvalScript } from './bounded-eval.ts'
-import { NavigationTracker } from './navigation-tracker.ts'
+import { ABORTED, NavigationTracker } from './navigation-tracker.ts'
 import { canonicalBrowserOrigin, isAllowedByBrowserExactOrigin } from './origins.ts'
 import { hardenBrowserPartition, installBrowserWebPolicy } from './web-policy.ts'
 
@@ -41,6 +41,11 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
     view.on('did-navigate-in-page', (url) => navigation.movedInPage(url))
     view.on('did-finish-load', () => navigation.finished(view.title()))
     view.on('did-fail-load', (code, description, url) => navigation.failed(code, description, url))
+
+    let hasPage = false
+    view.on('did-navigate', () => (hasPage = true))
+    // What was stopped, or became a download, leaves the page before it.
+    view.on('did-fail-load', (code) => (hasPage &&= code === ABORTED))
 
     let endIsKnown = false
     const ended = () => {
@@ -95,6 +100,7 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
         isWanted = false
         detachFromHost()
       },
+      hasPage: () => hasPage,
       stopLoading: () => view.stop(),
       destroy() {
         endIsKnown = true

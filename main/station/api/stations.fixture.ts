@@ -49,15 +49,21 @@ const services = (path: string) =>
     Layer.provideMerge(makeStateEngineLive(path)),
   )
 
-/** One installation with all that its station API stands on, over a real database. */
 export async function openStation(home = temporaryHome()) {
+  const station = await startStation(home)
+  onTestFinished(station.close)
+  return station
+}
+
+/** One installation with all that its station API stands on, over a real database. */
+export async function startStation(home: string) {
   const runtime = ManagedRuntime.make(services(join(home, 'orlend.db')))
-  onTestFinished(() => runtime.dispose())
   const run = runtime.runPromise.bind(runtime)
   const admission = admitOwnerLocalStationHandoff()
   const station = await run(StationRepository)
   return {
     run,
+    close: () => runtime.dispose(),
     id: station.installationId,
     station,
     state: await run(StateEngine),
@@ -87,7 +93,9 @@ const overTheWire = <T>(decoder: Decoder<T>, message: T): T =>
 
 export const statusRequest = { protocol, op: 'status' } as const
 
-export const pairing = (center: OpenStation, remote: OpenStation): PairRequest => ({
+type Named = Pick<OpenStation, 'id'>
+
+export const pairing = (center: Named, remote: Named): PairRequest => ({
   protocol,
   op: 'pair',
   commandCenterInstallationId: center.id,
@@ -96,18 +104,18 @@ export const pairing = (center: OpenStation, remote: OpenStation): PairRequest =
   appVersion: '1.0.0',
 })
 
-export const configuring = (center: OpenStation, remote: OpenStation): ConfigureRequest => ({
+export const configuring = (center: Named, remote: Named, hostId = HOST): ConfigureRequest => ({
   protocol,
   op: 'configure',
   installationId: remote.id,
   configuration: {
     role: 'remote',
-    hostId: HOST,
-    agentHostId: HOST,
+    hostId,
+    agentHostId: hostId,
     commandCenterInstallationId: center.id,
     supervisedPreferred: false,
   },
-  host: { id: HOST, label: 'Studio', kind: 'remote', capabilities: ['terminal'] },
+  host: { id: hostId, label: 'Studio', kind: 'remote', capabilities: ['terminal'] },
 })
 
 /** The canvases of the Ruvoded Center as they are now. */

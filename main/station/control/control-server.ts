@@ -140,7 +140,7 @@ export async function startStationControlServer({
   }
 }
 
-const streamsOf = (socket: Socket) => ({
+export const streamsOf = (socket: Socket) => ({
   stdout: socket,
   stderr: new PassThrough().end(),
   write: async (bytes: Uint8Array) => {

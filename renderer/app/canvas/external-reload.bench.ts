@@ -24,7 +24,11 @@ async function measureNewTask() {
   for (const sql of insertTasks('factory', 'todo', TASKS, 5)) database.exec(sql)
   database.close()
 
-  const { readCanvas } = canvasCalls({ run: run as never, snapshots: undefined as never })
+  const { readCanvas } = canvasCalls({
+    run: run as never,
+    snapshots: undefined as never,
+    memberActivity: undefined as never,
+  })
   const { encode, createDecoder } = createCodec()
   let inMain = 0
   const call = async (name: string, known?: KnownCanvas) => {

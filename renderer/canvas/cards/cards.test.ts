@@ -204,8 +204,8 @@ describe('the toolbar', () => {
     await button('kill tab').click()
     await button('kill pane').waitFor()
     await button('confirm kill tab').click()
-    await button('Open work surface').click()
     expect(await button('recreate pane').count()).toBe(1)
+    await button('Open work surface').click()
     expect(await did()).toEqual([
       ['kill tab', 't1'],
       ['open', 'pane'],

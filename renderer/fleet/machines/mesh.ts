@@ -21,13 +21,17 @@ interface BoxShape extends Surface {
 
 /** Stands on the ground, as wide, high and deep as asked. */
 export function box(width: number, height: number, depth: number, shape: BoxShape = {}): Mesh {
-  const { bevel = 0.03, round = bevel } = shape
+  // Small parts stay plain: their edges cannot be seen.
+  const { bevel = Math.min(width, height, depth) < 0.3 ? 0 : 0.03, round = bevel } = shape
   const ring = (inset: number, y: number) =>
     roundedRectangle(width - 2 * inset, depth - 2 * inset, round).map(([x, z]): Vector => [x, y, z])
-  const rings = [ring(bevel, 0), ring(0, bevel), ring(0, height - bevel), ring(bevel, height)]
-  const [bottom, , , top] = rings as [Vector[], Vector[], Vector[], Vector[]]
+  const rings =
+    bevel === 0
+      ? [ring(0, 0), ring(0, height)]
+      : [ring(bevel, 0), ring(0, bevel), ring(0, height - bevel), ring(bevel, height)]
+  const [bottom, top] = [rings[0]!, rings.at(-1)!]
   const mesh: number[] = []
-  for (let level = 0; level < 3; level++) {
+  for (let level = 0; level < rings.length - 1; level++) {
     const [low, high] = [rings[level]!, rings[level + 1]!]
     low.forEach((corner, i) => {
       const next = (i + 1) % low.length
@@ -43,10 +47,10 @@ export function box(width: number, height: number, depth: number, shape: BoxShap
 
 /** Clockwise seen from above. A small radius cuts the corners. */
 function roundedRectangle(width: number, depth: number, radius: number): (readonly [number, number])[] {
-  const steps = radius > 0.1 ? 5 : 1
+  const steps = radius === 0 ? 0 : radius > 0.1 ? 4 : 1
   return [0, 1, 2, 3].flatMap((corner) =>
     Array.from({ length: steps + 1 }, (_, step) => {
-      const angle = (corner + step / steps) * (Math.PI / 2)
+      const angle = (corner + step / (steps || 1)) * (Math.PI / 2)
       const [alongX, alongZ] = [corner === 0 || corner === 3 ? 1 : -1, corner < 2 ? 1 : -1]
       return [
         alongX * (width / 2 - radius) + Math.cos(angle) * radius,
@@ -63,7 +67,7 @@ interface TurnedShape extends Surface {
 
 /** Turns an outline around the upright axis. It lists radius and height, upwards on the outside. */
 export function turned(outline: readonly (readonly [number, number])[], shape: TurnedShape = {}): Mesh {
-  const { sides = 28 } = shape
+  const { sides = 16 } = shape
   const mesh: number[] = []
   const at = ([radius, y]: readonly [number, number], side: number): Vector => {
     const angle = ((side + 0.5) / sides) * 2 * Math.PI
@@ -87,29 +91,29 @@ export function turned(outline: readonly (readonly [number, number])[], shape: T
 
 /** A ring that lies flat: its radius, and that of the rod it is bent from. */
 export function ring(radius: number, rod: number, shape: TurnedShape = {}): Mesh {
-  const steps = 8
+  const steps = 4
   const outline = Array.from({ length: steps + 1 }, (_, step) => {
     const angle = (step / steps) * 2 * Math.PI
     return [radius + Math.cos(angle) * rod, Math.sin(angle) * rod] as const
   })
-  return turned(outline, { sides: 36, ...shape })
+  return turned(outline, { sides: 18, ...shape })
 }
 
 export const rod = (radius: number, height: number, shape: TurnedShape = {}): Mesh =>
-  turned([[0, 0], [radius, 0], [radius, height], [0, height]], { sides: 14, ...shape })
+  turned([[0, 0], [radius, 0], [radius, height], [0, height]], { sides: 9, ...shape })
 
 export function ball(radius: number, shape: TurnedShape = {}): Mesh {
-  const steps = 12
+  const steps = radius < 0.15 ? 4 : 6
   const outline = Array.from({ length: steps + 1 }, (_, step) => {
     const angle = (step / steps - 0.5) * Math.PI
     return [Math.cos(angle) * radius, Math.sin(angle) * radius] as const
   })
-  return turned(outline, shape)
+  return turned(outline, { sides: steps + 5, ...shape })
 }
 
 /** A pool of light on the ground, which ends nowhere in particular. */
 export function pool(radius: number, y: number): Mesh {
-  const [steps, sides] = [6, 28]
+  const [steps, sides] = [3, 12]
   const mesh: number[] = []
   const add = (step: number, side: number) => {
     const [angle, share] = [(side / sides) * 2 * Math.PI, step / steps]

@@ -5,116 +5,104 @@ import { machineMesh, machinePool } from './models.ts'
 import type { Pose } from './motion.ts'
 import { DITHER, MACHINE_CORNERS, MACHINE_LIGHT, SCREEN_CORNERS } from './shaders.ts'
 
-/** One machine in the picture, in device pixels from the top left corner. */
 export interface PaintedMachine {
   readonly model: FleetMachineModel
   readonly pose: Pose
   /** Red, green, blue and opacity, from 0 to 1. */
   readonly ink: readonly [number, number, number, number]
-  readonly left: number
-  readonly top: number
+  /** In device pixels. */
   readonly width: number
   readonly height: number
 }
+
+/** More at once would only make the picture larger that must come back from WebGL. */
+export const MOST_AT_ONCE = 8
 
 /**
  * Draws all machines with one WebGL context, of which a page may have 16. First each is lit, one texel for a cell;
  * then the cells are inked.
  */
 export class MachinePainter {
+  #canvas = new OffscreenCanvas(1, 1)
   #gl: WebGL2RenderingContext
   #lit: Program
   #inked: Program
-  #picture: WebGLTexture
+  #cells: WebGLTexture
   #depth: WebGLRenderbuffer
   #frame: WebGLFramebuffer
-  #pictureSize = ''
   #meshes = new Map<FleetMachineModel, { readonly corners: WebGLVertexArrayObject; readonly count: number }>()
 
-  constructor(canvas: HTMLCanvasElement) {
-    const gl = canvas.getContext('webgl2', { antialias: false, depth: false })
+  constructor(onLost: () => void) {
+    const gl = this.#canvas.getContext('webgl2', { antialias: false, depth: false })
     if (!gl) throw new Error('This page cannot draw with WebGL.')
+    this.#canvas.addEventListener('webglcontextlost', onLost)
     this.#gl = gl
     this.#lit = new Program(gl, MACHINE_CORNERS, MACHINE_LIGHT)
     this.#inked = new Program(gl, SCREEN_CORNERS, DITHER)
-    this.#picture = gl.createTexture()
+    this.#cells = gl.createTexture()
     this.#depth = gl.createRenderbuffer()
     this.#frame = gl.createFramebuffer()
+    gl.enable(gl.CULL_FACE)
   }
 
-  paint(machines: readonly PaintedMachine[], cellSize: number): void {
-    const gl = this.#gl
-    const { width, height } = gl.canvas
-    const seen = machines.filter(
-      (one) => one.left < width && one.top < height && one.left + one.width > 0 && one.top + one.height > 0,
-    )
-    this.#light(seen, cellSize)
-    this.#ink(seen, cellSize)
+  /** One picture with the machines side by side, each as far from the next as the widest is wide. */
+  paint(machines: readonly PaintedMachine[], cellSize: number): { picture: ImageBitmap; step: number } {
+    const step = Math.ceil(Math.max(...machines.map(({ width }) => width)) / cellSize) * cellSize
+    const height = Math.ceil(Math.max(...machines.map((one) => one.height)) / cellSize) * cellSize
+    this.#resize(step * MOST_AT_ONCE, height, cellSize)
+    this.#light(machines, step / cellSize, cellSize)
+    this.#ink(machines, step, cellSize)
+    return { picture: this.#canvas.transferToImageBitmap(), step }
   }
 
-  #light(machines: readonly PaintedMachine[], cellSize: number): void {
+  #light(machines: readonly PaintedMachine[], step: number, cellSize: number): void {
     const gl = this.#gl
     gl.bindFramebuffer(gl.FRAMEBUFFER, this.#frame)
-    this.#sizePicture(Math.ceil(gl.canvas.width / cellSize), Math.ceil(gl.canvas.height / cellSize))
-    gl.clearColor(0, 0, 0, 0)
     gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT)
     gl.enable(gl.DEPTH_TEST)
     gl.useProgram(this.#lit.program)
-    for (const machine of machines) {
-      const [x, y] = this.#firstCell(machine, cellSize)
-      const [columns, rows] = [Math.ceil(machine.width / cellSize), Math.ceil(machine.height / cellSize)]
-      const mesh = this.#mesh(machine.model)
-      gl.viewport(x, y, columns, rows)
-      gl.uniformMatrix4fv(this.#lit.at('camera'), false, cameraFor(columns / rows))
-      gl.uniform3fv(this.#lit.at('pose'), machine.pose)
-      gl.bindVertexArray(mesh.corners)
-      gl.drawArrays(gl.TRIANGLES, 0, mesh.count)
-    }
+    machines.forEach(({ model, pose, width, height }, i) => {
+      const { corners, count } = this.#mesh(model)
+      gl.viewport(i * step, 0, Math.ceil(width / cellSize), Math.ceil(height / cellSize))
+      gl.uniformMatrix4fv(this.#lit.at('camera'), false, cameraFor(width / height))
+      gl.uniform3fv(this.#lit.at('pose'), pose)
+      gl.bindVertexArray(corners)
+      gl.drawArrays(gl.TRIANGLES, 0, count)
+    })
     gl.bindVertexArray(null)
     gl.disable(gl.DEPTH_TEST)
   }
 
-  #ink(machines: readonly PaintedMachine[], cellSize: number): void {
+  #ink(machines: readonly PaintedMachine[], step: number, cellSize: number): void {
     const gl = this.#gl
-    const { width, height } = gl.canvas
     gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-    gl.viewport(0, 0, width, height)
     gl.clear(gl.COLOR_BUFFER_BIT)
     gl.useProgram(this.#inked.program)
-    gl.uniform1f(this.#inked.at('cellSize'), cellSize)
-    for (const machine of machines) {
-      const bottom = height - machine.top - machine.height
-      gl.uniform4f(
-        this.#inked.at('rectangle'),
-        (machine.left / width) * 2 - 1,
-        (bottom / height) * 2 - 1,
-        (machine.width / width) * 2,
-        (machine.height / height) * 2,
-      )
-      gl.uniform2f(this.#inked.at('origin'), machine.left, bottom)
-      gl.uniform2iv(this.#inked.at('firstCell'), this.#firstCell(machine, cellSize))
-      gl.uniform4fv(this.#inked.at('ink'), machine.ink)
-      gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4)
-    }
+    gl.uniform1i(this.#inked.at('cellSize'), cellSize)
+    machines.forEach(({ ink, width, height }, i) => {
+      gl.viewport(i * step, 0, width, height)
+      gl.uniform4fv(this.#inked.at('ink'), ink)
+      gl.drawArrays(gl.TRIANGLES, 0, 3)
+    })
   }
 
-  #firstCell({ left, top, height }: PaintedMachine, cellSize: number): [number, number] {
-    const bottom = this.#gl.canvas.height - top - height
-    return [Math.floor(left / cellSize), Math.floor(bottom / cellSize)]
-  }
-
-  #sizePicture(width: number, height: number): void {
-    if (this.#pictureSize === `${width} ${height}`) return
-    this.#pictureSize = `${width} ${height}`
+  #resize(width: number, height: number, cellSize: number): void {
     const gl = this.#gl
-    gl.bindTexture(gl.TEXTURE_2D, this.#picture)
-    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
+    const [columns, rows] = [width / cellSize, height / cellSize]
+    if (this.#canvas.width === width && this.#canvas.height === height && this.#columns === columns) return
+    this.#columns = columns
+    this.#canvas.width = width
+    this.#canvas.height = height
+    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#frame)
+    gl.bindTexture(gl.TEXTURE_2D, this.#cells)
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, columns, rows, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
     gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST)
-    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.#picture, 0)
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.#cells, 0)
     gl.bindRenderbuffer(gl.RENDERBUFFER, this.#depth)
-    gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT16, width, height)
+    gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT16, columns, rows)
     gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, this.#depth)
   }
+  #columns = 0
 
   #mesh(model: FleetMachineModel) {
     const known = this.#meshes.get(model)

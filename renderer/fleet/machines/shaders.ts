@@ -47,20 +47,17 @@ void main() {
   light = vec4(sum / (0.75 + 0.35 * sum), 0, 0, 1);
 }`
 
+/** One triangle over everything. */
 export const SCREEN_CORNERS = `#version 300 es
-uniform vec4 rectangle;
 void main() {
-  vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1);
-  gl_Position = vec4(rectangle.xy + corner * rectangle.zw, 0, 1);
+  gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1);
 }`
 
 /** Each cell is inked or left open, by its light and its place in a pattern of four by four. */
 export const DITHER = `#version 300 es
 precision highp float;
-uniform sampler2D picture;
-uniform vec2 origin;
-uniform ivec2 firstCell;
-uniform float cellSize;
+uniform sampler2D cells;
+uniform int cellSize;
 uniform vec4 ink;
 out vec4 color;
 
@@ -72,8 +69,8 @@ const float PATTERN[16] = float[16](
 );
 
 void main() {
-  ivec2 cell = ivec2(floor((gl_FragCoord.xy - origin) / cellSize));
-  vec4 found = texelFetch(picture, cell + firstCell, 0);
+  ivec2 cell = ivec2(gl_FragCoord.xy) / cellSize;
+  vec4 found = texelFetch(cells, cell, 0);
   float threshold = PATTERN[(cell.y & 3) * 4 + (cell.x & 3)] / 17.0;
   float inked = found.a * step(threshold, 1.16 * found.r);
   float lift = 0.54 + 0.46 * smoothstep(0.12, 0.92, found.r);

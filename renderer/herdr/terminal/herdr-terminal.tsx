@@ -47,7 +47,6 @@ export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrP
     return isPressed
   }
 
-  const isConnected = connection === 'connected' && phase === 'open'
   const facts = [
     hostId,
     paneId,
@@ -61,11 +60,7 @@ export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrP
       surfaceId={herdrSurfaceId(nodeId)}
       caption={`herdr · ⌘W / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
       title={title}
-      mark={{
-        mode: isConnected ? 'static' : 'wave',
-        tone: 'amber',
-        label: isConnected ? 'connected' : 'connecting',
-      }}
+      mark={MARKS[phase]}
       status={facts.filter(Boolean).join(' · ')}
       actions={
         connection !== undefined &&
@@ -83,6 +78,16 @@ export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrP
     </TerminalFrame>
   )
 }
+
+const CONNECTING = { mode: 'wave', tone: 'amber', label: 'connecting' } as const
+const CLOSED = { mode: 'static', tone: 'crimson', label: 'closed' } as const
+const MARKS = {
+  opening: CONNECTING,
+  open: { mode: 'static', tone: 'amber', label: 'connected' },
+  lost: CONNECTING,
+  gone: CLOSED,
+  ended: CLOSED,
+} as const
 
 const NOTICES: { readonly [Phase in PanePhase]?: string } = {
   lost: 'The pane cannot be reached. This view goes on as soon as its host answers again.',

@@ -1,0 +1,124 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { CanvasNode } from '../shared/canvas/types.ts'
+import { HomeWithAgents } from './harness/agents.ts'
+import { startApplication } from './harness/application.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { StandInHerdr } from './harness/herdr.ts'
+
+/** Prints whatever is typed, and follows the mouse. */
+const ECHO = `
+  process.stdin.setRawMode(true)
+  process.stdout.write('\\x1b[?1003h\\x1b[?1006hready\\r\\n')
+  process.stdin.on('data', (data) => {
+    process.stdout.write(JSON.stringify(data.toString()) + '\\r\\n')
+    if (data.toString() === 'q') process.exit()
+  })`
+
+interface Pane {
+  readonly pane_id: string
+  readonly terminal_id: string
+  readonly workspace_id: string
+}
+
+const cardOf = (name: string, y: number, { pane_id, terminal_id, workspace_id }: Pane): CanvasNode => ({
+  id: name,
+  type: 'text',
+  text: name,
+  x: 0,
+  y,
+  width: 260,
+  height: 110,
+  devev: {
+    entity: { kind: 'herdr' },
+    herdr: { host: 'local', workspaceId: workspace_id, paneId: pane_id, terminalId: terminal_id },
+  },
+})
+
+/** The views that are open, and what the one in the focus shell shows. */
+function viewsOf(page: Page) {
+  const all = page.getByRole('region', { name: 'Herdr terminal' })
+  const screen = async () => (await all.last().locator('.xterm-rows').innerText()).replaceAll('\xa0', ' ')
+  const shows = (text: string) => expect.poll(screen).toContain(text)
+  return { all, screen, shows, open: (name: string) => page.getByRole('group', { name }).dblclick() }
+}
+
+test('an operator works in a pane, loses its server, and goes on in the same pane', async () => {
+  using home = new HomeWithAgents()
+  writeFileSync(join(home.path, 'echo.mjs'), ECHO)
+  await using herdr = new StandInHerdr(home.path)
+  await herdr.start()
+  const makePane = async (): Promise<Pane> =>
+    (await herdr.ask('workspace.create', { cwd: home.path })).root_pane
+  const pane = await makePane()
+  await using app = await startApplication({ home: home.path })
+  const { page } = app
+  await becomeCenter(page)
+  await writeAside(page, { nodes: [cardOf('build', 0, pane), cardOf('again', 150, pane)], edges: [] })
+  await page.reload()
+  const { all, screen, shows, open } = viewsOf(page)
+  const { keyboard } = page
+
+  await open('build')
+  await all.waitFor()
+  await keyboard.type('clear; node echo.mjs\r')
+  await shows('ready')
+  const keys = { 'Control+C': '\x03', Escape: '\x1b', ArrowUp: '\x1b[A', Enter: '\r', 'Shift+Tab': '\t' }
+  for (const [key, sent] of Object.entries(keys)) {
+    await keyboard.press(key)
+    await shows(JSON.stringify(sent))
+  }
+
+  await page.evaluate(`new OffscreenCanvas(9, 9).convertToBlob()
+    .then((picture) => navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]))`)
+  await keyboard.press('Shift+Insert')
+  await expect.poll(screen).toMatch(/"\\u001b\[200~\S+\.png\\u001b\[201~"/)
+
+  await all.locator('.xterm-screen').hover()
+  await page.mouse.wheel(0, 120)
+  await expect.poll(screen).toMatch(/"(\\u001b\[<65;\d+;\d+M){3}"/)
+
+  // The program follows the mouse, and its text can be selected all the same.
+  await all.getByText('ready').dblclick()
+  await keyboard.press('Control+Shift+C')
+  await keyboard.press('Control+Shift+V')
+  await shows('"ready"')
+
+  await keyboard.press('Control+F6')
+  await keyboard.type('z')
+  await keyboard.press('Tab')
+  await keyboard.type('q')
+  await shows('"q"')
+  expect(await screen()).not.toContain('"z"')
+
+  // Whoever opens the pane last has it.
+  await page.getByRole('button', { name: 'Pin', exact: true }).click()
+  await open('again')
+  await all.first().getByText('superseded').or(all.last().getByText('superseded')).waitFor()
+  await keyboard.press('Control+W')
+  await expect.poll(() => all.count()).toBe(1)
+  await all.getByRole('button', { name: 'Close' }).click()
+
+  await open('build')
+  await keyboard.type('echo before\r')
+  await shows('before')
+  await herdr.stop('SIGKILL')
+  await all.getByText('reconnecting…').waitFor()
+  // The application has started another server, and somebody brings the session back.
+  await expect.poll(() => herdr.ask('server.status').catch(() => undefined)).toBeDefined()
+  const { pid } = await herdr.ask('server.status')
+  try {
+    expect((await makePane()).pane_id).toBe(pane.pane_id)
+    await all.getByText(/reconnecting…|pane closed/).waitFor({ state: 'detached' })
+    await keyboard.type('echo after\r')
+    await shows('after')
+
+    await herdr.ask('pane.close', pane)
+    await all.getByText('The pane is gone from its host.').waitFor()
+    expect(app.complaints()).toBe('')
+  } finally {
+    process.kill(pid)
+  }
+})
