@@ -29,11 +29,15 @@ import { mainAuthoringGate } from './canvas/authoring-gate.ts'
 import { CanvasesService } from './canvas/canvases-service.ts'
 import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
 import { stateDatabasePath } from './state/state-path.ts'
+import { STATE_UPDATE_PREFLIGHT_SWITCH } from './update/receipt.ts'
+import { provePreflight } from './update/state-preflight.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
 
 const installation = locateInstallation(import.meta.filename)
 const { isPackaged } = installation
+// It owns nothing: the running version keeps its lock, its sockets and its state.
+if (process.argv.includes(STATE_UPDATE_PREFLIGHT_SWITCH)) await provePreflight(isPackaged)
 const platform = createPlatform({ name: 'Orlend Ruvoded', ...installation })
 const { app } = platform
 app.appendSwitch('no-proxy-server')

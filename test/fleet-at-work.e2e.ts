@@ -22,11 +22,6 @@ test('an agent of another machine works for the canvas, also when the line is cu
   await becomeCenter(page)
   await stations.enrol()
   await writeAside(page, plant(here.path, there.path))
-  const add = (brief: string) =>
-    page.evaluate(async (brief) => {
-      const task = await orlend.workTaskCreate('factory', 'q', brief)
-      return task.ok ? task.data.id : task.message
-    }, brief)
   const board = async () => {
     const { doc } = await page.evaluate(() => orlend.readCanvas('factory'))
     const tasks = tasksOf(doc)
@@ -41,18 +36,28 @@ test('an agent of another machine works for the canvas, also when the line is cu
       .split('\n')
       .filter((line) => line.includes('"event":"prompt"') && line.includes(`[factory ${kind}`))
 
-  const first = await add('make a chair')
-  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
-  await expect.poll(async () => (await board()).tasks).toEqual([[first, 'working']])
+  const pause = (paused: boolean) =>
+    page.evaluate((paused) => orlend.factoryPauseSet('factory', { kind: 'canvas' }, paused), paused)
+  const write = async (text: string) => {
+    await page.keyboard.type(`/run orlend msg send --target near --text "${text}"`)
+    await page.keyboard.press('Enter')
+  }
+
+  const task = await page.evaluate(async () => {
+    const created = await orlend.workTaskCreate('factory', 'q', 'make a chair')
+    return created.ok ? created.data.id : created.message
+  })
+  await pause(false)
+  await expect.poll(async () => (await board()).tasks).toEqual([[task, 'working']])
   await expect.poll(() => promptsOf(there, 'claim')).toHaveLength(1)
   stations.server.line.cut()
   await expect
     .poll(async () => tasksOf(await stations.remote.canvas()))
     .toMatchObject([{ state: 'completed' }])
-  expect((await board()).tasks).toEqual([[first, 'working']])
+  expect((await board()).tasks).toEqual([[task, 'working']])
   stations.server.line.mend()
   await expect.poll(board).toEqual({
-    tasks: [[first, 'completed']],
+    tasks: [[task, 'completed']],
     messages: [{ kind: 'text', text: '[factory mail from far] Nearly done.' }],
     results: [{ kind: 'text', text: 'make a chair' }],
   })
@@ -61,9 +66,14 @@ test('an agent of another machine works for the canvas, also when the line is cu
   // Its terminal is on the canvas like that of any other agent.
   await page.getByRole('group', { name: 'far' }).dblclick()
   await expect.poll(() => screen(page)).toContain('make a chair')
-  await page.keyboard.type('/run orlend msg send --target near --text "It is done."')
-  await page.keyboard.press('Enter')
+  await write('It is done.')
   await expect.poll(() => promptsOf(here, 'mail from far] It is done.')).toHaveLength(1)
+
+  // A pause is one for all machines.
+  await pause(true)
+  await page.evaluate(() => orlend.hostsTest('box'))
+  await write('One more thing.')
+  await expect.poll(() => screen(page)).toContain('"error": "Paused"')
 })
 
 const tasksOf = ({ nodes }: CanvasDoc) => nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])

@@ -47,13 +47,13 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await card.waitFor()
   await page.getByText(`Attached herdr · local · ${paneId}`).waitFor()
 
-  // By mouse, with a place that is not there yet. One press of the button does one step.
+  // By mouse. A double-click is one step, and does nothing to the canvas under the last one.
   await openWizard(page)
-  for (const name of [/local/, /default/]) await wizard.getByRole('button', { name }).click()
-  await wizard.getByRole('textbox', { name: 'cwd' }).fill(home.path)
-  await wizard.getByRole('textbox', { name: 'label' }).fill('billing')
-  await wizard.getByRole('button', { name: 'create workspace' }).click()
-  await page.getByRole('group', { name: 'billing' }).waitFor()
+  for (const name of [/local/, /default/, /docs/, /shell/, /p\d+ /]) {
+    await wizard.getByRole('button', { name }).dblclick()
+    await page.waitForTimeout(400)
+  }
+  await page.getByRole('group', { name: /^w\d+:p/ }).waitFor()
   await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
 
   const mark = (name: string | RegExp) => card.getByRole('status', { name })

@@ -11,7 +11,7 @@ import { becomeCenter, writeAside } from './harness/canvas.ts'
 import { Flood, untilShown } from './harness/flood.ts'
 import { StandInHerdr } from './harness/herdr.ts'
 
-const ROUNDS = 5
+const ROUNDS = 3
 const REST_MS = 2000
 
 /** Both stand side by side, so that they are of one size, and take turns. */

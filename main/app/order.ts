@@ -40,7 +40,7 @@ export const END_ORDER = [
 ] as const
 
 /** In which order the doctor report lists what it found. */
-export const CHECK_ORDER: readonly string[] = [
+export const CHECK_ORDER = [
   'folder',
   'tavik',
   'codex',
@@ -52,10 +52,13 @@ export const CHECK_ORDER: readonly string[] = [
   'browser-readiness',
   'settings',
   'remote-hosts',
-]
+  'terminal',
+  'station',
+] as const
 
 export type StartName = (typeof START_ORDER)[number]
 export type EndName = (typeof END_ORDER)[number]
+export type CheckName = (typeof CHECK_ORDER)[number]
 
 export const inOrder = <Name extends string, Item extends { readonly name: Name }>(
   order: readonly Name[],

@@ -4,6 +4,7 @@ import type { MemberActivity } from '../../shared/canvas/region-rollups.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { Calls, Push } from '../ipc/calls.ts'
+import type { Check } from './checks.ts'
 import type { Installation } from './installation.ts'
 import type { EndName, StartName } from './order.ts'
 import type { QuitComponent } from './quit/drains.ts'
@@ -44,7 +45,7 @@ export interface OpenSubsystem {
   readonly start?: readonly (StartStep & { readonly name: StartName })[]
   readonly end?: readonly (QuitComponent & { readonly name: EndName })[]
   /** Whether it works, for the doctor report. */
-  readonly checks?: readonly (() => Promise<DoctorResult>)[]
+  readonly checks?: readonly Check[]
   /** What the agents are doing that a canvas shows. */
   readonly memberActivity?: (doc: CanvasDoc) => MemberActivity | Promise<MemberActivity>
   /** The page's last saves go over its own road: other programs are refused from now on. */

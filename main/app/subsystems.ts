@@ -19,6 +19,7 @@ import { ssh } from '../ssh/subsystem.ts'
 import { fleet, station, stationControl } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
+import { runChecks } from './checks.ts'
 import type { Installation } from './installation.ts'
 import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from './order.ts'
 import { assessLiveWork } from './quit/live-work.ts'
@@ -89,12 +90,13 @@ export function openSubsystems({ platform, installation, runtime, controlHome, s
     messages: channels,
     push: createPush(platform),
     run: (operation) => runtime.runPromise(operation),
-    checkAll: async () => {
-      const checks = parts.flatMap((part) => part.checks ?? [])
-      return (await Promise.all(checks.map((check) => check()))).toSorted(
-        (a, b) => CHECK_ORDER.indexOf(a.id) - CHECK_ORDER.indexOf(b.id),
-      )
-    },
+    checkAll: () =>
+      runChecks(
+        inOrder(
+          CHECK_ORDER,
+          parts.flatMap(({ checks = [] }) => checks),
+        ),
+      ),
     memberActivity: async (doc) =>
       Object.assign({}, ...(await Promise.all(parts.map((part) => part.memberActivity?.(doc))))),
   }

@@ -9,6 +9,7 @@ import { releasePolicyHealth } from './authority/release-policy.ts'
 import { type BrowserComposition, startBrowserComposition } from './composition.ts'
 import { makeBrowserCompositionHost } from './host/composition-host.ts'
 import { readStationOf } from './profiles/station-admission.ts'
+import { installedBrowserProbe } from './readiness/installed-probe.ts'
 import { makeBrowserReadinessProbe, type ReadinessFacts, readinessRow } from './readiness/readiness-probe.ts'
 import { browserCalls } from './sessions/browser-calls.ts'
 import { makePageTargetResolver, type PageTargetResolver } from './sessions/page-target.ts'
@@ -69,6 +70,10 @@ export const webPages = {
       makeBrowserReadinessProbe({ readFacts: () => readFacts(running), adapter: attachments.adapter }),
     )
 
+    void readiness.then(({ probe }) => {
+      installedBrowserProbe.probe = probe
+    })
+
     const drain = async (reason: string) => {
       const receipt = await composition?.drainOnQuit(reason)
       if (receipt?.clean === false) {
@@ -98,8 +103,8 @@ export const webPages = {
       ],
       end: [{ name: 'web pages', beginShutdown: () => composition?.beginShutdown(), drain }],
       checks: [
-        async () => (await started.promise).profiles.doctor(),
-        async () => readinessRow(await (await readiness).probe()),
+        { name: 'browser-profiles', run: async () => (await started.promise).profiles.doctor() },
+        { name: 'browser-readiness', run: async () => readinessRow(await (await readiness).probe()) },
       ],
       browserHost: {
         bindVisibleWindow: async (window) => host.bindVisibleWindow(window),

@@ -109,7 +109,8 @@ function decodePause(value: unknown, documents: CanvasDocuments): PortfolioPause
   if (!paused.ok) refuse('decode', `projection pause ${paused.message}`)
   const states = pauseStatesOf(paused.value)
   const canonical = pauseOfPortfolio(documents.keys(), (name) => states.get(name) ?? PLAYING_CANVAS)
-  if (JSON.stringify(canonical) !== JSON.stringify(value)) refuse('decode', 'projection pause is not canonical')
+  if (JSON.stringify(canonical) !== JSON.stringify(value))
+    refuse('decode', 'projection pause is not canonical')
   return paused.value
 }
 

@@ -50,7 +50,7 @@ export const canvases = {
 
     return {
       calls: canvasCalls({ run, snapshots, memberActivity }),
-      checks: [async () => run((await run(CanvasesService)).doctor)],
+      checks: [{ name: 'canvases', run: async () => run((await run(CanvasesService)).doctor) }],
       start: [
         { name: 'canvases', run: startStore },
         {

@@ -36,7 +36,10 @@ export class ClaimRound {
   readonly #typed = new Set<string>()
   /** Which installation owns a task, as long as the task stays the same. */
   readonly #homes = new WeakMap<Task, InstallationId | undefined>()
-  readonly #seatHomes = new WeakMap<CanvasNode, { readonly actor: ActorRef; readonly home?: InstallationId }>()
+  readonly #seatHomes = new WeakMap<
+    CanvasNode,
+    { readonly actor: ActorRef; readonly home?: InstallationId }
+  >()
 
   constructor(factory: Factory, services: Services) {
     this.#factory = factory

@@ -45,16 +45,18 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
     const lock = Semaphore.makeUnsafe(1)
     let fault: PauseStateError | undefined
     let center: ReadonlyMap<string, PauseState> | undefined
-    const canvases = yield* state.read('factory-pause.load-all', (db) => {
-      center = readProjectedPause(db)
-      return loadPauseStates(db)
-    }).pipe(
-      Effect.catch(({ message }) => {
-        fault = new PauseStateError({ message: `pause state unreadable: ${message}` })
-        console.error(`[pause] ${fault.message} — every canvas reads paused; writes refused`)
-        return Effect.succeed(new Map<string, PauseState>())
-      }),
-    )
+    const canvases = yield* state
+      .read('factory-pause.load-all', (db) => {
+        center = readProjectedPause(db)
+        return loadPauseStates(db)
+      })
+      .pipe(
+        Effect.catch(({ message }) => {
+          fault = new PauseStateError({ message: `pause state unreadable: ${message}` })
+          console.error(`[pause] ${fault.message} — every canvas reads paused; writes refused`)
+          return Effect.succeed(new Map<string, PauseState>())
+        }),
+      )
 
     const followed = (canvasName: string) => center && (center.get(canvasName) ?? PLAYING_CANVAS)
 

@@ -44,7 +44,7 @@ export const snapshots = {
       await run(service.start())
     }
     const check = () => run(Effect.flatMap(SnapshotsService, ({ doctor }) => doctor))
-    return { calls, start: [{ name: 'snapshots', run: start }], checks: [check] }
+    return { calls, start: [{ name: 'snapshots', run: start }], checks: [{ name: 'snapshots', run: check }] }
   },
 }
 
@@ -76,7 +76,7 @@ export const kernel = {
     return {
       calls,
       start: [{ name: 'kernel', run: start, failure: { message: '[kernel] start() failed:' } }],
-      checks: [async () => (await run(KernelService)).doctor],
+      checks: [{ name: 'kernel', run: async () => (await run(KernelService)).doctor }],
       liveWork: () => (started ? { armed: started.armed, nextFire: started.nextFire } : {}),
     }
   },

@@ -4,6 +4,7 @@ import { SERVICE_CHILD_PLANE_QUIESCING_ERROR, spawnServiceChild } from './servic
 
 export interface RunProcessOptions {
   readonly cwd?: string
+  readonly env?: NodeJS.ProcessEnv | undefined
   readonly timeoutMs?: number
   /** For each of the two output streams. */
   readonly maxOutputBytes?: number
@@ -27,7 +28,7 @@ export async function runProcess(
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<RunProcessResult> {
-  const { cwd, timeoutMs, maxOutputBytes = DEFAULT_PROCESS_OUTPUT_LIMIT_BYTES } = options
+  const { cwd, env, timeoutMs, maxOutputBytes = DEFAULT_PROCESS_OUTPUT_LIMIT_BYTES } = options
   if (appProcessPlane.isQuiescing()) throw new Error(SERVICE_CHILD_PLANE_QUIESCING_ERROR)
   if (!Number.isSafeInteger(maxOutputBytes) || maxOutputBytes <= 0) {
     throw new Error('maxOutputBytes must be a positive safe integer')
@@ -38,6 +39,7 @@ export async function runProcess(
     command,
     args,
     cwd,
+    env,
   })
   const { io } = child
   const failure = Promise.withResolvers<never>()

@@ -3,7 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import { failure, openTemporaryState, readAll, write } from './home.fixture.ts'
 import { makeSettingsService, SettingsError } from './settings-service.ts'
-import type { SupervisedRuntime } from './supervised-runtime.ts'
+import type { SupervisedRuntime } from '../supervision/supervised-runtime.ts'
 
 function open(supervision?: SupervisedRuntime) {
   const { engine, path, close } = openTemporaryState()

@@ -3,6 +3,8 @@ import { Context, Effect, Layer } from 'effect'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import { defaultSection, defaultSettings } from '../../shared/settings/defaults.ts'
 import type { Settings, SettingsSectionKey } from '../../shared/settings/types.ts'
+import { supervisedRuntime } from '../supervision/supervised-runtime.ts'
+import type { SupervisedRuntime } from '../supervision/supervised-runtime.ts'
 import { SettingsError } from './settings-error.ts'
 import { applyAndValidatePatch, decodePatchInput, decodeStationTopologyPatch } from './settings-record.ts'
 import { readSettings, writeFirstSettings, writeSettings } from './settings-store.ts'
@@ -10,8 +12,6 @@ import { StateEngine } from './state-engine.ts'
 import type { StateEngineError, StateEngineShape, StateWriter } from './state-engine.ts'
 import { writeStationConfiguration } from './station-configuration.ts'
 import { topologyRefusal } from './station-topology.ts'
-import { unobservedRuntime } from './supervised-runtime.ts'
-import type { SupervisedRuntime } from './supervised-runtime.ts'
 
 export { SettingsError } from './settings-error.ts'
 
@@ -42,7 +42,7 @@ export const SettingsLive = makeSettingsLive()
 
 export const makeSettingsService = Effect.fnUntraced(function* (
   state: StateEngineShape,
-  supervision: SupervisedRuntime = unobservedRuntime,
+  supervision: SupervisedRuntime = supervisedRuntime,
 ): Effect.fn.Return<SettingsServiceShape, SettingsError> {
   yield* state.transaction('settings.initialize', initialize).pipe(Effect.mapError(toSettingsError))
 

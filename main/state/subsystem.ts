@@ -10,7 +10,7 @@ export const state = {
 
   open: ({ run, push, platform }: Shell<SettingsService>): OpenSubsystem => ({
     calls: settingsCalls({ run, dialogs: platform.dialogs, loginItems: platform.loginItems }),
-    checks: [async () => run((await run(SettingsService)).doctor)],
+    checks: [{ name: 'settings', run: async () => run((await run(SettingsService)).doctor) }],
     start: [
       {
         name: 'settings',

@@ -1,7 +1,5 @@
 import { Layer } from 'effect'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
-import { HostsService } from '../hosts/hosts-service.ts'
-import { Ssh } from '../ssh/ssh-service.ts'
 import { workControlReadiness } from '../work/control-readiness.ts'
 import type { WorkRepository } from '../work/work-repository.ts'
 import type { StateEngine } from '../state/state-engine.ts'
@@ -11,8 +9,8 @@ import { startStationControlServer } from './control/control-server.ts'
 import type { StationControlServer } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
 import type { StationRemoteReportPump } from './control/report-pump.ts'
+import { checkStation, type DoctorServices, remoteHostsNow } from './doctor/station-check.ts'
 import { connectedStations } from './fleet/live-registry.ts'
-import { checkRemoteHosts } from './fleet/host-check.ts'
 import { StationFleet, StationFleetLive } from './fleet/station-fleet.ts'
 import { ensureInstallation } from './installation.ts'
 import { StationLivePeerRegistry } from './live-peers.ts'
@@ -41,7 +39,7 @@ export const station = {
 export const fleet = {
   services: StationFleetLive,
 
-  open: ({ run }: Shell<StationFleet | Ssh | HostsService>): OpenSubsystem => {
+  open: ({ run }: Shell<DoctorServices>): OpenSubsystem => {
     let running: StationFleet['Service'] | undefined
     const start = async () => {
       running = await run(StationFleet)
@@ -58,13 +56,9 @@ export const fleet = {
         },
       ],
       checks: [
-        async () => {
-          const [ssh, { supervisor }, hosts] = [
-            await run(Ssh),
-            await run(StationFleet),
-            await run(HostsService),
-          ]
-          return checkRemoteHosts(ssh, supervisor, await run(hosts.list))
+        {
+          name: 'remote-hosts',
+          run: async () => (await remoteHostsNow(run)).row,
         },
       ],
     }
@@ -82,7 +76,7 @@ export const stationControl = {
     installation,
     controlHome,
     startAgain,
-  }: Shell<StationApiService | StationRepository | WorkRepository>): OpenSubsystem => {
+  }: Shell<StationApiService | WorkRepository | DoctorServices>): OpenSubsystem => {
     let control: StationControlServer | undefined
     let pump: StationRemoteReportPump | undefined
     let pumpEnd: Promise<void> | undefined
@@ -115,6 +109,7 @@ export const stationControl = {
       control?.beginShutdown()
     }
     return {
+      checks: [{ name: 'station', run: () => checkStation(run, () => control?.sessionReady() ?? false) }],
       start: [
         {
           name: 'station control',

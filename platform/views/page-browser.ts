@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Browser, type OpenPage } from '../browser/browser.ts'
-import { nameInWindow } from './browser-name.ts'
+import { type BrowserName, NAME_PAGE, nameInWindow } from './browser-name.ts'
 import type { View } from './view.ts'
 
 const SWITCHES = [
@@ -32,9 +32,8 @@ const PREFERENCES = {
 
 /** A hidden browser for web pages. They open no others, save no files and get no permissions. */
 export class PageBrowser {
-  /** To be given to every frame. */
-  readonly name: Awaited<ReturnType<typeof nameInWindow>>
   readonly #browser: Browser
+  #name: Promise<BrowserName> | undefined
   readonly #views = new Map<string, View>()
   /** Frames inside the pages; the frame of a page itself has the page's name. */
   readonly #frames = new Map<string, View>()
@@ -52,14 +51,15 @@ export class PageBrowser {
       // With the certificates of its user it would ask which one to show to a site.
       environment: process.platform === 'linux' ? { HOME: profile } : {},
     })
-    const pages = new PageBrowser(browser, await nameInWindow(browser))
+    const pages = new PageBrowser(browser)
     await pages.#prepare()
+    pages.#name = nameInWindow(browser)
+    pages.#name.catch(() => {})
     return pages
   }
 
-  private constructor(browser: Browser, name: PageBrowser['name']) {
+  private constructor(browser: Browser) {
     this.#browser = browser
-    this.name = name
     void browser.ended.then(() => {
       for (const view of this.#views.values()) view.gone()
     })
@@ -67,6 +67,11 @@ export class PageBrowser {
 
   get ended(): Promise<void> {
     return this.#browser.ended
+  }
+
+  /** Under which every frame is to appear. */
+  get name(): Promise<BrowserName> {
+    return this.#name!
   }
 
   get session(): Browser['session'] {
@@ -80,7 +85,7 @@ export class PageBrowser {
   async #prepare(): Promise<void> {
     const { session } = this
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
-      if (type !== 'page' || url === this.#blank) return
+      if (type !== 'page' || url === this.#blank || url === NAME_PAGE) return
       this.#unwanted.add(targetId)
       session.post('Target.closeTarget', { targetId })
     })

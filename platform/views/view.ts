@@ -76,7 +76,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => browser.sessionOf(sessionId).end())
     await Promise.all([
-      session.send('Emulation.setUserAgentOverride', browser.name),
+      browser.name.then((name) => session.send('Emulation.setUserAgentOverride', name)),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD }),

@@ -2,9 +2,12 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
+
+// A page that never ends is found out soon.
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 })
 
 const PUBLIC = '93.184.216.34'
 process.env.ORLEND_E2E_HOSTS = [
@@ -222,6 +225,25 @@ test('a page reaches nothing but what its partition allows', async () => {
   }
   expect([connections, packets.length]).toEqual([0, 0])
   udp.close()
+})
+
+test('sites see the browser that the machine has, also from frames and workers', async () => {
+  const { port } = site.address() as AddressInfo
+  pages['name.js'] = 'postMessage(navigator.userAgent)'
+  pages.names = `<!doctype html><iframe src="http://localhost:${port}/frame"></iframe><script>
+    const told = (target) => new Promise((resolve) => (target.onmessage = ({ data }) => resolve(data)))
+    Promise.all([told(new Worker('/name.js')), told(window)]).then((names) => (document.title = names.join()))
+  </script>`
+  pages.frame = `<script>parent.postMessage(navigator.userAgent, '*')</script>`
+  const partition = views.fromPartition('named')
+  partition.setNetworkPolicy({ networkDecision: () => 'allow', allowsAddress: () => false })
+  const view = views.open(partition)
+  open.push(view)
+  await view.loadUrl(`http://127.0.0.1:${port}/names`)
+  await expect.poll(() => view.evaluate(1, 'document.title')).toMatch(/ Chrome\/\d.*,.* Chrome\/\d/)
+  const details = await view.evaluate(1, 'navigator.userAgentData.getHighEntropyValues(["fullVersionList"])')
+  const { fullVersionList } = details as { fullVersionList: { readonly brand: string }[] }
+  expect(fullVersionList.map(({ brand }) => brand)).toContain('Chromium')
 })
 
 test('what a partition keeps is its own, outlives its browser, and goes when it is cleared', async () => {

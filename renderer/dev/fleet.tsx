@@ -10,7 +10,17 @@ import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 // The page with a fleet: "#30" has thirty Remotes, "#5,7" also seven machines that were only seen.
 const [remotes = 0, seen = 0] = location.hash.slice(1).split(',').map(Number)
 
-const NAMES = ['atlas', 'borealis', 'mac-mini', 'forge', 'lighthouse', 'macbook-pro', 'mac-studio', 'tavik', 'vault']
+const NAMES = [
+  'atlas',
+  'borealis',
+  'mac-mini',
+  'forge',
+  'lighthouse',
+  'macbook-pro',
+  'mac-studio',
+  'tavik',
+  'vault',
+]
 const hosts = Array.from({ length: remotes }, (_, i): RemoteHost => {
   const label = `${NAMES[i % NAMES.length]}${i < NAMES.length ? '' : `-${Math.floor(i / NAMES.length) + 1}`}`
   const glyph = label.startsWith('mac') ? undefined : FLEET_MACHINE_MODELS[1 + ((i * 5) % 11)]
@@ -36,7 +46,7 @@ replaceOrlendApi({
   hostsDiscoverPeers: async () => ({ ok: true, peers }),
   hostsTest: (id) => {
     const at = hosts.findIndex((host) => host.id === id)
-    if (at % 7 === 5) return new Promise<HostTestResult>(() => undefined)
+    if (at % 7 === 5) return new Promise<HostTestResult>((done) => setTimeout(done, 2000, { ok: true, detail: '' }))
     if (at % 7 === 3) return Promise.resolve({ ok: false, detail: 'connection refused' })
     return Promise.resolve({ ok: true, detail: 'up', latencyMs: 8 + at * 3 })
   },

@@ -27,7 +27,8 @@ export const FLEET_MACHINE_MODELS: readonly FleetMachineModel[] = FLEET_MACHINE_
 
 const MODEL_IDS: ReadonlySet<string> = new Set(FLEET_MACHINE_MODELS)
 
-export const isFleetMachineModel = (id: string | undefined): id is FleetMachineModel => MODEL_IDS.has(id ?? '')
+export const isFleetMachineModel = (id: string | undefined): id is FleetMachineModel =>
+  MODEL_IDS.has(id ?? '')
 
 export const FLEET_COLORS = [
   HUE.amber,

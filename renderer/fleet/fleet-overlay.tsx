@@ -36,11 +36,7 @@ export function FleetOverlay({ onClose }: { onClose: () => void }) {
 
   return (
     <FocusSurface label="Fleet manager" panelClassName={css.panel} onClose={onClose}>
-      <FleetHeader
-        onBox={() => setBoxOpen(true)}
-        onAddHost={() => setHostRequest({})}
-        onClose={onClose}
-      />
+      <FleetHeader onBox={() => setBoxOpen(true)} onAddHost={() => setHostRequest({})} onClose={onClose} />
       <div className={css.stage}>
         <FleetMap
           hosts={hosts}

@@ -111,6 +111,8 @@ function Title({ node, herdr, selected, onRename, children }: TitleProps) {
         event.stopPropagation()
         if (!selected && event.button === 0) open()
       }}
+      // The keyboard belongs to the view that has just opened.
+      onMouseDown={(event) => !selected && event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation()
         // A key press on a button counts as no click.

@@ -51,6 +51,8 @@ function open(node: CanvasNode): void {
 }
 
 function useLabel(id: string): string {
-  const nodeId = parseHerdrSurfaceId(id)
-  return nodeId ? `herdr · ${nodeId.slice(0, LABEL_CHARS)}` : 'herdr'
+  const nodeId = parseHerdrSurfaceId(id) ?? ''
+  const view = useStore(herdr$, ({ terminals }) => terminals[nodeId])
+  if (!nodeId || view) return view?.title || 'herdr'
+  return `herdr · ${nodeId.slice(0, LABEL_CHARS)}`
 }

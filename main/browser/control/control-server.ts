@@ -52,7 +52,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
   const pictureFolder = join(folder, 'shots')
   const routes = routesTo(new AgentPages({ ...options, pictureFolder }))
   const token = randomBytes(32).toString('hex')
-  const ending = new AbortController()
+  const running = new Set<AbortController>()
   let underWay = 0
 
   await preparePictureFolder(pictureFolder)
@@ -91,29 +91,34 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     })
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const gone = new AbortController()
-    response.once('close', () => gone.abort())
-    const left = AbortSignal.any([gone.signal, ending.signal])
-    let deadline: AbortSignal | undefined
+    if (control.closing) return void response.destroy()
+    const stop = new AbortController()
+    running.add(stop)
+    response.once('close', () => stop.abort())
+    let deadline: NodeJS.Timeout | undefined
+    let isLate = false
     let isUnderstood = false
     let reply: ControlReply
     try {
       const perform = await admit(request)
       if (underWay >= BROWSER_MAX_ACTIVE_HTTP_HANDLERS) throw full()
       underWay++
-      try {
-        deadline = AbortSignal.timeout(BROWSER_CONTROL_HANDLER_TIMEOUT_MS)
-        const body = await readBody(request)
-        isUnderstood = true
-        reply = replyWith(await perform(body, AbortSignal.any([left, deadline])))
-      } finally {
-        underWay--
-      }
+      deadline = setTimeout(() => {
+        isLate = true
+        stop.abort()
+      }, BROWSER_CONTROL_HANDLER_TIMEOUT_MS)
+      const body = await readBody(request)
+      isUnderstood = true
+      reply = replyWith(await perform(body, stop.signal))
     } catch (error) {
-      reply = replyToRefusal(deadline?.aborted ? late() : refusalOf(error))
+      reply = replyToRefusal(isLate ? late() : refusalOf(error))
+    } finally {
+      if (deadline) underWay--
+      clearTimeout(deadline)
+      running.delete(stop)
     }
-    if (left.aborted) response.destroy()
-    else send(response, reply, !isUnderstood || deadline?.aborted === true)
+    if (stop.signal.aborted && !isLate) response.destroy()
+    else send(response, reply, isLate || !isUnderstood)
   }
 
   /** Finds out who asks for what. Answers how to do it, once its details are read. */
@@ -155,7 +160,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     if (control.closing) return
     control.beginShutdown()
     edgeGrant.clear()
-    ending.abort()
+    for (const stop of running) stop.abort()
   }
   return {
     socketPath: join(folder, 'control.sock'),

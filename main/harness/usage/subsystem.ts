@@ -14,7 +14,7 @@ export const usage = {
       getUsage: () => run(Effect.flatMap(UsageService, ({ current }) => current)),
       refreshUsage: () => run(Effect.flatMap(UsageService, ({ refresh }) => refresh())),
     } satisfies CallsOf<UsageApi>,
-    checks: [() => run(Effect.flatMap(UsageService, ({ doctor }) => doctor))],
+    checks: [{ name: 'usage', run: () => run(Effect.flatMap(UsageService, ({ doctor }) => doctor)) }],
     start: [
       {
         name: 'usage',

@@ -45,10 +45,10 @@ export const doctor = {
       tavikDryRun: () => run(Effect.flatMap(TavikService, (tavik) => tavik.dryRunCodexCompile)),
     }
     const checks = [
-      () => run(Effect.flatMap(FolderService, ({ doctor }) => doctor)),
-      () => run(Effect.flatMap(TavikService, ({ doctor }) => doctor)),
-      () => run(Effect.flatMap(CodexService, ({ doctor }) => doctor)),
-    ]
+      { name: 'folder', run: () => run(Effect.flatMap(FolderService, ({ doctor }) => doctor)) },
+      { name: 'tavik', run: () => run(Effect.flatMap(TavikService, ({ doctor }) => doctor)) },
+      { name: 'codex', run: () => run(Effect.flatMap(CodexService, ({ doctor }) => doctor)) },
+    ] as const
     return { calls, checks }
   },
 }

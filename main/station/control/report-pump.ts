@@ -72,7 +72,9 @@ export async function startStationRemoteReportPump({
   /** Answers whether there is more to tell. */
   async function report(): Promise<boolean> {
     const [stored, pairing] = [await run(station.configuration), await run(station.pairing)]
-    if (stored?.configuration.role !== 'remote' || !pairing) return false
+    // Before it shows canvases nobody here can have done anything.
+    const isAtWork = stored?.configuration.role === 'remote' && (await run(station.projectionHead))
+    if (!isAtWork || !pairing) return false
     const center = pairing.commandCenterInstallationId
     for (let round = 0; round < MAX_REPORT_ROUNDS_PER_WAKE; round++) {
       if (!control.sessionReady()) return false

@@ -52,7 +52,13 @@ async function measure() {
   try {
     const [ids] = (await once(remotes, 'message')) as [[string, InstallationId][]]
     setHostsSnapshot(
-      [...HOSTS, BROKEN].map((id) => ({ id, label: id, kind: 'remote', sshEndpoint: id, capabilities: ['terminal'] })),
+      [...HOSTS, BROKEN].map((id) => ({
+        id,
+        label: id,
+        kind: 'remote',
+        sshEndpoint: id,
+        capabilities: ['terminal'],
+      })),
     )
     const enrol = (hostId: string, stationInstallationId: InstallationId) =>
       center.run(center.targets.bind({ hostId, stationInstallationId }))
@@ -106,10 +112,7 @@ async function measure() {
       }
       return median(times)
     }
-    const c0 = process.cpuUsage()
     const alone = await timeOfEdit()
-    const c1 = process.cpuUsage(c0)
-    console.log('cpu per edit', (c1.user + c1.system) / 1000 / EDITS, alone)
     await enrol(BROKEN, 'silent')
     const beside = await timeOfEdit()
     await stop()

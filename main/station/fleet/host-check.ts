@@ -25,6 +25,22 @@ interface Finding {
 
 interface HostProbe extends Omit<HostTestResult, 'ok'> {
   readonly status: 'ok' | 'warning' | 'error'
+  /** What the Remote says of itself, or why nobody knows. */
+  readonly station?: StatusResponse
+  readonly failure?: string
+}
+
+export interface RemoteHostObservation extends Pick<
+  HostProbe,
+  'reachability' | 'protocol' | 'station' | 'failure'
+> {
+  readonly hostId: string
+  readonly endpoint: string
+}
+
+export interface RemoteHostsCheck {
+  readonly row: DoctorResult
+  readonly observations: readonly RemoteHostObservation[]
 }
 
 /** Whether the operator can work with the machine now, and what he should know of it. Never rejects. */
@@ -37,8 +53,8 @@ export async function testHostConnection(
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
-  const { status, ...result } = await probeSshHost(ssh, fleet, host)
-  return { ok: status === 'ok', ...result }
+  const { status, detail, reachability, protocol } = await probeSshHost(ssh, fleet, host)
+  return { ok: status === 'ok', detail, reachability, ...(protocol && { protocol }) }
 }
 
 /** All machines side by side, so that the report takes as long as the slowest of them. */
@@ -46,7 +62,7 @@ export async function checkRemoteHosts(
   ssh: SshTransport,
   fleet: Fleet,
   hosts: readonly RemoteHost[],
-): Promise<DoctorResult> {
+): Promise<RemoteHostsCheck> {
   const remotes = hosts.filter(({ kind }) => kind === 'remote')
   const [local, probes] = await Promise.all([
     localFindings(),
@@ -57,7 +73,11 @@ export async function checkRemoteHosts(
     ...probes.map(({ status }) => status),
   ]
   const browsers = hosts.filter((host) => hostHasCapability(host, 'browser'))
-  return {
+  const observations = remotes.map((host, index) => {
+    const { reachability, protocol, station, failure } = probes[index]!
+    return { hostId: host.id, endpoint: host.sshEndpoint ?? '', reachability, protocol, station, failure }
+  })
+  const row: DoctorResult = {
     id: 'remote-hosts',
     label: 'Remote hosts',
     status: severities.includes('error') ? 'error' : severities.includes('warning') ? 'warning' : 'ok',
@@ -76,6 +96,7 @@ export async function checkRemoteHosts(
       browserHostIds: browsers.map(({ id }) => id).join(', '),
     },
   }
+  return { row, observations }
 }
 
 const localFindings = (): Promise<readonly Finding[]> =>
@@ -109,20 +130,22 @@ async function boundedProbe(ssh: SshTransport, fleet: Fleet, host: RemoteHost): 
     status: 'error',
     detail: message,
     reachability: 'unreachable',
+    failure: message,
   }))
 }
 
 async function probeSshHost(ssh: SshTransport, fleet: Fleet, host: RemoteHost): Promise<HostProbe> {
   const { id, label, sshEndpoint } = host
   if (!sshEndpoint) {
-    return { status: 'error', detail: `${id}: remote host missing endpoint`, reachability: 'unknown' }
+    const failure = 'remote host missing endpoint'
+    return { status: 'error', detail: `${id}: ${failure}`, reachability: 'unknown', failure }
   }
   let result: StationFleetResult
   try {
     result = await fleet.synchronize(id)
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error)
-    return { status: 'error', detail: `${label}: ${why}`, reachability: 'unreachable' }
+    const failure = error instanceof Error ? error.message : String(error)
+    return { status: 'error', detail: `${label}: ${failure}`, reachability: 'unreachable', failure }
   }
   if (!result.ok) return unavailable(label, result)
 
@@ -139,6 +162,7 @@ async function probeSshHost(ssh: SshTransport, fleet: Fleet, host: RemoteHost): 
     status: severity,
     detail: `${label} (${sshEndpoint}): ${[...parts, ...findings.map(({ detail }) => detail)].join(' · ')}`,
     reachability: 'reachable',
+    station: remoteStatus,
     ...(status.protocol && { protocol: status.protocol }),
   }
 }
@@ -152,6 +176,7 @@ function unavailable(
   return {
     status: reason === 'update-required' ? 'warning' : 'error',
     detail: `${label}: ${text}`,
+    failure: text,
     reachability:
       reason === 'update-required' ? 'reachable' : reason === 'not-enrolled' ? 'unknown' : 'unreachable',
     ...(status?.protocol && { protocol: status.protocol }),

@@ -1,7 +1,9 @@
 import { HUE, blend } from '../../ui/palette.ts'
 import type { FleetMachineModel } from '../catalog.ts'
 import { Motion } from './motion.ts'
-import { MOST_AT_ONCE, MachinePainter } from './painter.ts'
+import type { PaintAnswer, PaintRequest } from './painter-worker.ts'
+import { MOST_AT_ONCE } from './painter.ts'
+import type { PaintedRow } from './painter.ts'
 
 /** In units of the map, from its top left corner. */
 export interface ShownMachine {
@@ -39,32 +41,45 @@ interface Picture {
   paintedAt: number
 }
 
+/** In device pixels of the sheet. */
+interface Placed {
+  readonly machine: ShownMachine
+  readonly picture: Picture
+  readonly look: string
+  readonly isStill: boolean
+  readonly isInSight: boolean
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
 /** Keeps the machines of a map moving while somebody can see it. */
 export class MachineShow {
   #scene: Scene = { machines: [], cellSize: 1, isCovered: false }
   #pictures = new Map<string, Picture>()
-  #painter: MachinePainter | undefined
+  #painter: Worker | undefined
+  #isPainting = false
   #sheet = document.createElement('canvas')
   #size = { width: 0, height: 0 }
   #stillness = matchMedia('(prefers-reduced-motion: reduce)')
   #frame = 0
-  #drawnAt = 0
+  #paintedAt = 0
   #mustDraw = false
 
   /** Draws in an element of the map's size, and answers how to stop. */
-  open(place: HTMLElement, onDrawn: (isDrawn: boolean) => void): () => void {
-    const lost = () => {
-      this.#painter = undefined
-      this.#sheet.remove()
-      onDrawn(false)
+  open(place: HTMLElement, onFailure: () => void): () => void {
+    this.#painter = new Worker(new URL('./painter-worker.ts', import.meta.url), { type: 'module' })
+    const fail = () => {
+      this.#close()
+      onFailure()
     }
-    try {
-      this.#painter = new MachinePainter(lost)
-    } catch {
-      return () => undefined
-    }
+    this.#painter.addEventListener('error', fail)
+    this.#painter.addEventListener('message', ({ data }: MessageEvent<PaintAnswer>) => {
+      if (data.painted) this.#take(data.painted)
+      else fail()
+    })
     place.append(this.#sheet)
-    onDrawn(true)
     const look = () => this.redraw()
     const sizes = new ResizeObserver(([entry]) => {
       this.#size = entry!.contentRect
@@ -76,15 +91,20 @@ export class MachineShow {
     document.addEventListener('visibilitychange', look)
     this.#stillness.addEventListener('change', look)
     return () => {
-      cancelAnimationFrame(this.#frame)
-      this.#frame = 0
       sizes.disconnect()
       document.removeEventListener('visibilitychange', look)
       this.#stillness.removeEventListener('change', look)
-      this.#painter?.close()
-      this.#painter = undefined
-      this.#sheet.remove()
+      this.#close()
     }
+  }
+
+  #close(): void {
+    cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+    this.#painter?.terminate()
+    this.#painter = undefined
+    this.#isPainting = false
+    this.#sheet.remove()
   }
 
   change(scene: Scene): void {
@@ -95,93 +115,126 @@ export class MachineShow {
   /** With the next frame of the page. */
   redraw(): void {
     this.#mustDraw = true
-    this.#frame ||= requestAnimationFrame(this.#onFrame)
+    this.#next()
+  }
+
+  #next(): void {
+    if (this.#painter) this.#frame ||= requestAnimationFrame(this.#onFrame)
   }
 
   #onFrame = (now: number) => {
     this.#frame = 0
-    if (document.hidden || !this.#painter) return
+    if (document.hidden) return
+    if (this.#mustDraw) this.#draw()
+    if (this.#isPainting) return
     // A little early counts: the next frame would be late.
-    const isDue = now - this.#drawnAt > FRAME_MS - 4
-    const goesOn = !isDue || this.#paint(now)
-    if (isDue) this.#drawnAt = now
-    if (isDue || this.#mustDraw) this.#draw()
-    if (goesOn) this.#frame ||= requestAnimationFrame(this.#onFrame)
+    if (now - this.#paintedAt < FRAME_MS - 4) return this.#next()
+    this.#paintedAt = now
+    this.#paint(now)
   }
 
-  /** Those that look different by now come first, then those that stood still the longest. Whether any is left. */
-  #paint(now: number): boolean {
-    const machines = this.#scene.machines.map((machine) => this.#placed(machine)).filter(({ isInSight }) => isInSight)
+  /** Those that look different by now come first, then those that stood still the longest. */
+  #paint(now: number): void {
+    const machines = this.#placed().filter(({ isInSight }) => isInSight)
     const changed = machines.filter(({ picture, look }) => picture.look !== look)
     const moving = machines.filter(({ isStill, picture, look }) => !isStill && picture.look === look)
     const oldest = moving.toSorted((a, b) => a.picture.paintedAt - b.picture.paintedAt)
-    const batch = [...changed.slice(0, MOST_AT_ONCE), ...oldest.slice(0, MOVED_AT_ONCE)].slice(0, MOST_AT_ONCE)
-    if (batch.length === 0) return false
-    for (const { picture, isStill } of batch) {
+    this.#batch = [...changed, ...oldest.slice(0, MOVED_AT_ONCE)].slice(0, MOST_AT_ONCE)
+    if (this.#batch.length === 0) return
+    for (const { picture, isStill } of this.#batch) {
       if (isStill) picture.motion.rest()
       else picture.motion.advance((now - picture.paintedAt) / 1000)
+      picture.paintedAt = now
     }
-    const { picture: painted, step } = this.#painter!.paint(
-      batch.map(({ machine, picture, width, height }) => ({
+    const request: PaintRequest = {
+      machines: this.#batch.map(({ machine, picture, width, height }) => ({
         model: machine.model,
         pose: picture.motion.pose,
         ink: [...channels(machine.color), machine.opacity],
         width,
         height,
       })),
-      this.#cellSize(),
-    )
-    batch.forEach(({ picture, look, width, height }, i) => {
-      const { canvas } = picture
-      Object.assign(canvas, { width, height })
-      canvas.getContext('2d')!.drawImage(painted, -i * step, height - painted.height)
-      Object.assign(picture, { look, paintedAt: now })
+      cellSize: this.#cellSize(),
+    }
+    this.#isPainting = true
+    this.#painter!.postMessage(request)
+  }
+  #batch: readonly Placed[] = []
+
+  #take({ pixels, step }: PaintedRow): void {
+    this.#isPainting = false
+    this.#batch.forEach(({ picture, look, width, height }, i) => {
+      Object.assign(picture.canvas, { width, height })
+      // The lower edges are in line.
+      picture.canvas.getContext('2d')!.putImageData(pixels, -i * step, height - pixels.height)
+      picture.look = look
     })
-    painted.close()
-    return moving.length > 0 || changed.length > batch.length
+    this.redraw()
   }
 
   #draw(): void {
     this.#mustDraw = false
-    const [width, height] = [this.#size.width, this.#size.height].map((side) => Math.round(side * pixelRatio()))
+    const [width, height] = [this.#size.width, this.#size.height].map((side) =>
+      Math.round(side * pixelRatio()),
+    )
     const sheet = this.#sheet
     if (sheet.width !== width || sheet.height !== height) Object.assign(sheet, { width, height })
     const context = sheet.getContext('2d')!
     context.clearRect(0, 0, sheet.width, sheet.height)
     context.imageSmoothingEnabled = false
-    for (const machine of this.#scene.machines) {
-      const { picture, isInSight, left, top, width, height } = this.#placed(machine)
+    for (const { picture, isInSight, left, top, width, height } of this.#placed()) {
       if (isInSight && picture.look) context.drawImage(picture.canvas, left, top, width, height)
     }
   }
 
-  /** Where a machine is on the sheet at this moment, and how it looks there. */
-  #placed(machine: ShownMachine) {
-    const { a: zoom, e: x, f: y } = this.#view()
+  /** Where the machines are on the sheet at this moment, and how they look there. */
+  #placed(): readonly Placed[] {
+    // The map's own record of its view may be a frame ahead of the cards.
+    const viewport = this.#sheet
+      .closest('[data-distance]')
+      ?.querySelector<HTMLElement>('.react-flow__viewport')
+    const { a: zoom, e: x, f: y } = new DOMMatrix(viewport?.style.transform)
     const ratio = pixelRatio()
-    const scale = zoom * ratio * (machine.isSelected ? SELECTED_SCALE : 1)
-    const [width, height] = [Math.round(machine.width * scale), Math.round(machine.height * scale)]
-    const left = Math.round((x + (machine.x + machine.width / 2) * zoom) * ratio - width / 2)
-    const top = Math.round((y + (machine.y + machine.height) * zoom) * ratio - height)
-    const isStill = machine.isSelected || this.#scene.isCovered || this.#stillness.matches
-    const { model, color, opacity } = machine
-    return {
-      machine,
-      picture: this.#pictureOf(machine),
-      look: [model, color, opacity, width, height, this.#cellSize(), machine.isSelected].join(' '),
-      isStill,
-      isInSight: left < this.#sheet.width && top < this.#sheet.height && left + width > 0 && top + height > 0,
-      left,
-      top,
-      width,
-      height,
-    }
+    const rests = this.#scene.isCovered || this.#stillness.matches
+    return this.#scene.machines.map((machine) => {
+      const scale = zoom * ratio * (machine.isSelected ? SELECTED_SCALE : 1)
+      const [width, height] = [Math.round(machine.width * scale), Math.round(machine.height * scale)]
+      const left = Math.round((x + (machine.x + machine.width / 2) * zoom) * ratio - width / 2)
+      const top = Math.round((y + (machine.y + machine.height) * zoom) * ratio - height)
+      const { model, color, opacity, isSelected } = machine
+      return {
+        machine,
+        picture: this.#pictureOf(machine),
+        look: [
+          model,
+          color,
+          opacity,
+          width,
+          height,
+          this.#cellSize(),
+          isSelected,
+          this.#stillness.matches,
+        ].join(),
+        isStill: isSelected || rests,
+        isInSight:
+          left < this.#sheet.width && top < this.#sheet.height && left + width > 0 && top + height > 0,
+        left,
+        top,
+        width,
+        height,
+      }
+    })
   }
 
   #pictureOf({ id, motionSeed }: ShownMachine): Picture {
     const known = this.#pictures.get(id)
     if (known) return known
-    const picture = { motion: new Motion(motionSeed), canvas: new OffscreenCanvas(1, 1), look: '', paintedAt: 0 }
+    const picture = {
+      motion: new Motion(motionSeed),
+      canvas: new OffscreenCanvas(1, 1),
+      look: '',
+      paintedAt: 0,
+    }
     this.#pictures.set(id, picture)
     return picture
   }
@@ -189,12 +242,6 @@ export class MachineShow {
   /** Cells of whole device pixels: others would make stripes. */
   #cellSize(): number {
     return Math.floor(this.#scene.cellSize * pixelRatio()) + 1
-  }
-
-  /** Where the cards are at this moment. The map's own record may be a frame ahead of them. */
-  #view(): DOMMatrix {
-    const viewport = this.#sheet.closest('[data-drawn]')?.querySelector<HTMLElement>('.react-flow__viewport')
-    return new DOMMatrix(viewport?.style.transform)
   }
 }
 

@@ -79,7 +79,9 @@ export function turned(outline: readonly (readonly [number, number])[], shape: T
     const normal = (side: number) => at([Math.cos(slope), Math.sin(slope)], side)
     for (let side = 0; side < sides; side++) {
       const isRound = sides > 8
-      const [left, right] = isRound ? [normal(side), normal(side + 1)] : [normal(side + 0.5), normal(side + 0.5)]
+      const [left, right] = isRound
+        ? [normal(side), normal(side + 1)]
+        : [normal(side + 0.5), normal(side + 0.5)]
       const corners = [at(low, side), at(low, side + 1), at(high, side + 1), at(high, side)] as const
       for (const corner of [0, 1, 2, 0, 2, 3] as const) {
         addCorner(mesh, corners[corner], corner === 0 || corner === 3 ? left : right, shape)
@@ -100,7 +102,15 @@ export function ring(radius: number, rod: number, shape: TurnedShape = {}): Mesh
 }
 
 export const rod = (radius: number, height: number, shape: TurnedShape = {}): Mesh =>
-  turned([[0, 0], [radius, 0], [radius, height], [0, height]], { sides: 9, ...shape })
+  turned(
+    [
+      [0, 0],
+      [radius, 0],
+      [radius, height],
+      [0, height],
+    ],
+    { sides: 9, ...shape },
+  )
 
 export function ball(radius: number, shape: TurnedShape = {}): Mesh {
   const steps = radius < 0.15 ? 4 : 6
@@ -111,8 +121,10 @@ export function ball(radius: number, shape: TurnedShape = {}): Mesh {
   return turned(outline, { sides: steps + 5, ...shape })
 }
 
-/** A pool of light on the ground, which ends nowhere in particular. */
-export function pool(radius: number, y: number): Mesh {
+/** A pool of light on the ground under a machine, which ends nowhere in particular. */
+export function poolUnder(machine: Mesh, radius: number): Mesh {
+  let y = 0
+  for (let i = 1; i < machine.length; i += CORNER_NUMBERS) y = Math.min(y, machine[i]!)
   const [steps, sides] = [3, 12]
   const mesh: number[] = []
   const add = (step: number, side: number) => {
@@ -134,22 +146,22 @@ export function pool(radius: number, y: number): Mesh {
 }
 
 export const moved = (mesh: Mesh, x: number, y: number, z = 0): Mesh =>
-  mapped(mesh, ([px, py, pz], isPlace) => (isPlace ? [px + x, py + y, pz + z] : [px, py, pz]))
+  changed(mesh, [1, 0, 0, 0, 1, 0, 0, 0, 1], [x, y, z])
 
 /** Degrees around an axis. */
 export function tilted(mesh: Mesh, axis: 'x' | 'y' | 'z', degrees: number): Mesh {
   const [sin, cos] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)]
-  return mapped(mesh, ([x, y, z]) => {
-    if (axis === 'x') return [x, y * cos - z * sin, y * sin + z * cos]
-    if (axis === 'y') return [x * cos + z * sin, y, z * cos - x * sin]
-    return [x * cos - y * sin, x * sin + y * cos, z]
-  })
+  if (axis === 'x') return changed(mesh, [1, 0, 0, 0, cos, -sin, 0, sin, cos])
+  if (axis === 'y') return changed(mesh, [cos, 0, sin, 0, 1, 0, -sin, 0, cos])
+  return changed(mesh, [cos, -sin, 0, sin, cos, 0, 0, 0, 1])
 }
 
 /** Around the origin, its largest side as long as asked. */
 export function fitted(mesh: Mesh, size: number): Mesh {
-  const low = [Infinity, Infinity, Infinity]
-  const high = [-Infinity, -Infinity, -Infinity]
+  const [low, high] = [
+    [Infinity, Infinity, Infinity],
+    [-Infinity, -Infinity, -Infinity],
+  ]
   for (let i = 0; i < mesh.length; i += CORNER_NUMBERS) {
     for (let axis = 0; axis < 3; axis++) {
       low[axis] = Math.min(low[axis]!, mesh[i + axis]!)
@@ -157,19 +169,19 @@ export function fitted(mesh: Mesh, size: number): Mesh {
     }
   }
   const scale = size / Math.max(...high.map((end, axis) => end - low[axis]!))
-  const middle = high.map((end, axis) => (end + low[axis]!) / 2)
-  return mapped(mesh, (vector, isPlace) =>
-    isPlace ? (vector.map((value, axis) => (value - middle[axis]!) * scale) as [number, number, number]) : vector,
-  )
+  const shift = high.map((end, axis) => (-(end + low[axis]!) / 2) * scale)
+  return changed(mesh, [scale, 0, 0, 0, scale, 0, 0, 0, scale], shift)
 }
 
-function mapped(mesh: Mesh, change: (vector: Vector, isPlace: boolean) => Vector): Mesh {
-  const result: number[] = []
-  for (let i = 0; i < mesh.length; i += CORNER_NUMBERS) {
-    const [x, y, z, nx, ny, nz, tone, glow] = mesh.slice(i, i + CORNER_NUMBERS) as [
-      number, number, number, number, number, number, number, number,
-    ]
-    result.push(...change([x, y, z], true), ...change([nx, ny, nz], false), tone, glow)
+/** Row by row: how each corner's place comes from the old one. Normals turn along. */
+function changed(mesh: Mesh, rows: readonly number[], shift: readonly number[] = [0, 0, 0]): Mesh {
+  const result = mesh.slice()
+  for (let at = 0; at < mesh.length; at += CORNER_NUMBERS) {
+    for (let axis = 0; axis < 3; axis++) {
+      const [x, y, z] = [rows[3 * axis]!, rows[3 * axis + 1]!, rows[3 * axis + 2]!]
+      result[at + axis] = x * mesh[at]! + y * mesh[at + 1]! + z * mesh[at + 2]! + shift[axis]!
+      result[at + 3 + axis] = x * mesh[at + 3]! + y * mesh[at + 4]! + z * mesh[at + 5]!
+    }
   }
   return result
 }

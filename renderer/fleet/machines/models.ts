@@ -1,5 +1,5 @@
 import type { FleetMachineModel } from '../catalog.ts'
-import { CORNER_NUMBERS, ball, box, fitted, moved, pool, ring, rod, tilted, turned } from './mesh.ts'
+import { ball, box, fitted, moved, ring, rod, tilted, turned } from './mesh.ts'
 import type { Mesh } from './mesh.ts'
 
 const SIZE = 2.55
@@ -13,9 +13,33 @@ const SCREEN = { tone: 0.4, glow: 0.5 }
 /** How each machine is built, standing on the ground and looking forward. */
 const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
   'command-core': () => [
-    turned([[0, 0], [1.3, 0], [1.3, 0.16], [1.12, 0.26], [0, 0.26]], { sides: 6, ...BODY }),
-    turned([[0, 0.26], [0.86, 0.26], [0.74, 0.46], [0, 0.46]], { sides: 6, ...LIGHT }),
-    turned([[0, 0.5], [0.62, 1.18], [0, 1.86]], { sides: 6, ...LIGHT }),
+    turned(
+      [
+        [0, 0],
+        [1.3, 0],
+        [1.3, 0.16],
+        [1.12, 0.26],
+        [0, 0.26],
+      ],
+      { sides: 6, ...BODY },
+    ),
+    turned(
+      [
+        [0, 0.26],
+        [0.86, 0.26],
+        [0.74, 0.46],
+        [0, 0.46],
+      ],
+      { sides: 6, ...LIGHT },
+    ),
+    turned(
+      [
+        [0, 0.5],
+        [0.62, 1.18],
+        [0, 1.86],
+      ],
+      { sides: 6, ...LIGHT },
+    ),
     moved(tilted(ring(0.98, 0.055, LAMP), 'z', 18), 0, 1.18),
     moved(tilted(ring(1.16, 0.03, BODY), 'z', -24), 0, 1.18),
     ...[0, 120, 240].map((angle) => tilted(moved(rod(0.05, 0.62, LIGHT), 1.05, 0.2), 'y', angle + 30)),
@@ -35,7 +59,14 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
   'relay-obelisk': () => [
     box(1.2, 0.16, 1.2, BODY),
     moved(box(0.92, 0.14, 0.92, LIGHT), 0, 0.16),
-    turned([[0.46, 0.3], [0.26, 2.3], [0, 2.66]], { sides: 4, ...BODY }),
+    turned(
+      [
+        [0.46, 0.3],
+        [0.26, 2.3],
+        [0, 2.66],
+      ],
+      { sides: 4, ...BODY },
+    ),
     moved(ring(0.62, 0.045, LAMP), 0, 1.72),
     moved(ring(0.5, 0.035, LIGHT), 0, 2.06),
     moved(ring(0.74, 0.035, LIGHT), 0, 1.36),
@@ -56,7 +87,24 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
   'artifact-vault': () => [
     box(2, 0.14, 1.7, DARK),
     moved(box(1.9, 1.7, 1.5, { ...BODY, bevel: 0.1 }), 0, 0.14),
-    moved(tilted(turned([[0.72, 0], [0.72, 0.1], [0.6, 0.16], [0, 0.16]], LIGHT), 'x', 90), 0, 1, 0.74),
+    moved(
+      tilted(
+        turned(
+          [
+            [0.72, 0],
+            [0.72, 0.1],
+            [0.6, 0.16],
+            [0, 0.16],
+          ],
+          LIGHT,
+        ),
+        'x',
+        90,
+      ),
+      0,
+      1,
+      0.74,
+    ),
     moved(tilted(ring(0.72, 0.05, DARK), 'x', 90), 0, 1, 0.8),
     moved(tilted(ring(0.32, 0.05, LAMP), 'x', 90), 0, 1, 1.02),
     ...[0, 60, 120].map((angle) =>
@@ -65,21 +113,84 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     moved(tilted(rod(0.1, 0.2, LAMP), 'x', 90), 0, 1, 0.9),
   ],
   'browser-lens': () => [
-    turned([[0, 0], [0.8, 0], [0.8, 0.1], [0.3, 0.22], [0, 0.22]], BODY),
+    turned(
+      [
+        [0, 0],
+        [0.8, 0],
+        [0.8, 0.1],
+        [0.3, 0.22],
+        [0, 0.22],
+      ],
+      BODY,
+    ),
     moved(rod(0.1, 0.5, LIGHT), 0, 0.2),
     moved(tilted(ring(0.92, 0.11, LIGHT), 'x', 82), 0, 1.5),
-    moved(tilted(turned([[0, -0.05], [0.84, 0], [0.5, 0.13], [0, 0.18]], SCREEN), 'x', 82), 0, 1.5),
+    moved(
+      tilted(
+        turned(
+          [
+            [0, -0.05],
+            [0.84, 0],
+            [0.5, 0.13],
+            [0, 0.18],
+          ],
+          SCREEN,
+        ),
+        'x',
+        82,
+      ),
+      0,
+      1.5,
+    ),
     moved(tilted(ring(0.5, 0.025, LAMP), 'x', 82), 0, 1.52, 0.16),
     moved(tilted(ring(1.12, 0.03, BODY), 'x', 82), 0, 1.5),
     moved(ball(0.09, LAMP), 0.8, 2.28),
   ],
   'watch-beacon': () => [
-    turned([[0, 0], [0.85, 0], [0.85, 0.14], [0.62, 0.2], [0, 0.2]], BODY),
-    turned([[0.5, 0.2], [0.32, 1.7], [0, 1.7]], LIGHT),
+    turned(
+      [
+        [0, 0],
+        [0.85, 0],
+        [0.85, 0.14],
+        [0.62, 0.2],
+        [0, 0.2],
+      ],
+      BODY,
+    ),
+    turned(
+      [
+        [0.5, 0.2],
+        [0.32, 1.7],
+        [0, 1.7],
+      ],
+      LIGHT,
+    ),
     ...[0.5, 0.95, 1.4].map((y) => moved(ring(0.5 - (y - 0.2) * 0.12, 0.05, DARK), 0, y)),
-    turned([[0, 1.7], [0.52, 1.7], [0.52, 1.8], [0, 1.8]], BODY),
-    turned([[0.3, 1.8], [0.3, 2.2], [0, 2.2]], { tone: 1, glow: 1 }),
-    turned([[0, 2.2], [0.44, 2.2], [0, 2.56]], BODY),
+    turned(
+      [
+        [0, 1.7],
+        [0.52, 1.7],
+        [0.52, 1.8],
+        [0, 1.8],
+      ],
+      BODY,
+    ),
+    turned(
+      [
+        [0.3, 1.8],
+        [0.3, 2.2],
+        [0, 2.2],
+      ],
+      { tone: 1, glow: 1 },
+    ),
+    turned(
+      [
+        [0, 2.2],
+        [0.44, 2.2],
+        [0, 2.56],
+      ],
+      BODY,
+    ),
     moved(ring(0.5, 0.02, LIGHT), 0, 1.96),
     moved(ball(0.06, LAMP), 0, 2.6),
   ],
@@ -87,10 +198,49 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     box(1.5, 0.14, 1.4, BODY),
     moved(box(0.2, 0.5, 1.1, DARK), -0.55, 0.14),
     moved(box(0.2, 0.5, 1.1, DARK), 0.55, 0.14),
-    moved(tilted(turned([[0, -0.6], [0.92, -0.6], [0.92, 0.5], [0.82, 0.6], [0, 0.6]], BODY), 'x', 90), 0, 1.2),
-    moved(tilted(turned([[0, 0], [0.76, 0], [0.76, 0.03], [0, 0.03]], DARK), 'x', 90), 0, 1.2, 0.6),
+    moved(
+      tilted(
+        turned(
+          [
+            [0, -0.6],
+            [0.92, -0.6],
+            [0.92, 0.5],
+            [0.82, 0.6],
+            [0, 0.6],
+          ],
+          BODY,
+        ),
+        'x',
+        90,
+      ),
+      0,
+      1.2,
+    ),
+    moved(
+      tilted(
+        turned(
+          [
+            [0, 0],
+            [0.76, 0],
+            [0.76, 0.03],
+            [0, 0.03],
+          ],
+          DARK,
+        ),
+        'x',
+        90,
+      ),
+      0,
+      1.2,
+      0.6,
+    ),
     ...Array.from({ length: 12 }, (_, hour) =>
-      moved(tilted(moved(box(0.06, hour % 3 === 0 ? 0.18 : 0.09, 0.04, LAMP), 0, 0.54), 'z', hour * 30), 0, 1.2, 0.64),
+      moved(
+        tilted(moved(box(0.06, hour % 3 === 0 ? 0.18 : 0.09, 0.04, LAMP), 0, 0.54), 'z', hour * 30),
+        0,
+        1.2,
+        0.64,
+      ),
     ),
     moved(tilted(box(0.07, 0.5, 0.05, LAMP), 'z', -50), 0, 1.2, 0.66),
     moved(tilted(box(0.08, 0.36, 0.05, LAMP), 'z', 40), 0, 1.2, 0.66),
@@ -115,14 +265,44 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     ),
     ...[-0.7, 0, 0.7].map((x) => moved(box(0.42, 0.34, 0.05, LAMP), x, 0.42, 0.7)),
     ...[-0.62, 0.1].flatMap((x, i) => [
-      moved(turned([[0.2, 0], [0.14, 1.5 - i * 0.3], [0, 1.5 - i * 0.3]], BODY), x, 0.9, -0.4),
+      moved(
+        turned(
+          [
+            [0.2, 0],
+            [0.14, 1.5 - i * 0.3],
+            [0, 1.5 - i * 0.3],
+          ],
+          BODY,
+        ),
+        x,
+        0.9,
+        -0.4,
+      ),
       moved(ring(0.15, 0.04, LAMP), x, 2.3 - i * 0.3, -0.4),
     ]),
     moved(box(0.5, 0.5, 0.05, DARK), 0, 0.1, 0.7),
   ],
   'agent-tavik': () => [
-    turned([[0, 0], [0.62, 0], [0.62, 0.08], [0.4, 0.14], [0, 0.14]], BODY),
-    turned([[0, 0.2], [0.34, 0.24], [0.56, 0.62], [0.5, 0.98], [0, 1.04]], BODY),
+    turned(
+      [
+        [0, 0],
+        [0.62, 0],
+        [0.62, 0.08],
+        [0.4, 0.14],
+        [0, 0.14],
+      ],
+      BODY,
+    ),
+    turned(
+      [
+        [0, 0.2],
+        [0.34, 0.24],
+        [0.56, 0.62],
+        [0.5, 0.98],
+        [0, 1.04],
+      ],
+      BODY,
+    ),
     moved(tilted(ring(0.16, 0.04, LAMP), 'x', 80), 0, 0.68, 0.52),
     rod(0.12, 1.2, DARK),
     moved(box(1.3, 0.9, 0.95, { ...LIGHT, round: 0.28, bevel: 0.12 }), 0, 1.12),
@@ -134,14 +314,39 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     ...[-0.72, 0.72].map((x) => moved(ball(0.16, LIGHT), x, 0.68)),
   ],
   'remote-anchor': () => [
-    turned([[0, 0], [1.1, 0], [1.1, 0.1], [0.95, 0.18], [0, 0.18]], { sides: 8, ...BODY }),
+    turned(
+      [
+        [0, 0],
+        [1.1, 0],
+        [1.1, 0.1],
+        [0.95, 0.18],
+        [0, 0.18],
+      ],
+      { sides: 8, ...BODY },
+    ),
     ...[0, 120, 240].map((angle) =>
       tilted(moved(tilted(rod(0.06, 1.35, LIGHT), 'z', 30), 0.78, 0.16), 'y', angle + 30),
     ),
     moved(ball(0.17, LIGHT), 0, 1.36),
     moved(
-      tilted(turned([[0, 0], [0.4, 0.08], [0.82, 0.34], [0.78, 0.38], [0.38, 0.13], [0, 0.06]], LIGHT), 'x', 48),
-      0, 1.46, 0.06,
+      tilted(
+        turned(
+          [
+            [0, 0],
+            [0.4, 0.08],
+            [0.82, 0.34],
+            [0.78, 0.38],
+            [0.38, 0.13],
+            [0, 0.06],
+          ],
+          LIGHT,
+        ),
+        'x',
+        48,
+      ),
+      0,
+      1.46,
+      0.06,
     ),
     moved(tilted(rod(0.03, 0.56, BODY), 'x', 48), 0, 1.5, 0.1),
     moved(ball(0.1, LAMP), 0, 1.9, 0.55),
@@ -152,7 +357,18 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     moved(box(2, 0.72, 2, { ...LIGHT, round: 0.46, bevel: 0.05 }), 0, 0.05),
     ...[-0.5, -0.28].map((x) => moved(box(0.12, 0.05, 0.04, DARK), x, 0.3, 0.99)),
     moved(ball(0.035, LAMP), 0.56, 0.32, 1),
-    moved(turned([[0.3, 0], [0.3, 0.012], [0, 0.012]], { tone: 0.35 }), 0, 0.77),
+    moved(
+      turned(
+        [
+          [0.3, 0],
+          [0.3, 0.012],
+          [0, 0.012],
+        ],
+        { tone: 0.35 },
+      ),
+      0,
+      0.77,
+    ),
   ],
   'mac-studio': () => [
     box(1.7, 0.06, 1.7, { ...DARK, round: 0.4 }),
@@ -160,35 +376,38 @@ const PARTS: Record<FleetMachineModel, () => readonly Mesh[]> = {
     ...[-0.56, -0.34].map((x) => moved(box(0.13, 0.05, 0.04, DARK), x, 0.34, 0.99)),
     moved(box(0.4, 0.045, 0.04, DARK), 0.06, 0.34, 0.99),
     moved(ball(0.04, LAMP), 0.58, 0.36, 1),
-    moved(turned([[0.34, 0], [0.34, 0.012], [0, 0.012]], { tone: 0.35 }), 0, 1.22),
+    moved(
+      turned(
+        [
+          [0.34, 0],
+          [0.34, 0.012],
+          [0, 0.012],
+        ],
+        { tone: 0.35 },
+      ),
+      0,
+      1.22,
+    ),
   ],
   'macbook-pro': () => [
     box(2.3, 0.1, 1.56, { ...LIGHT, round: 0.14, bevel: 0.02 }),
     moved(box(1.96, 0.012, 0.66, { ...DARK, bevel: 0.004 }), 0, 0.1, -0.2),
-    ...[0, 1, 2, 3].map((row) => moved(box(1.86, 0.02, 0.1, { ...BODY, bevel: 0.005 }), 0, 0.105, -0.44 + row * 0.16)),
-    moved(box(0.8, 0.01, 0.42, { tone: 0.7, bevel: 0.003 }), 0, 0.1, 0.46),
-    moved(
-      tilted(box(2.3, 1.5, 0.06, { ...LIGHT, bevel: 0.02 }), 'x', -14),
-      0, 0.1, -0.76,
+    ...[0, 1, 2, 3].map((row) =>
+      moved(box(1.86, 0.02, 0.1, { ...BODY, bevel: 0.005 }), 0, 0.105, -0.44 + row * 0.16),
     ),
+    moved(box(0.8, 0.01, 0.42, { tone: 0.7, bevel: 0.003 }), 0, 0.1, 0.46),
+    moved(tilted(box(2.3, 1.5, 0.06, { ...LIGHT, bevel: 0.02 }), 'x', -14), 0, 0.1, -0.76),
     moved(tilted(box(2.16, 1.36, 0.02, { ...SCREEN, bevel: 0.005 }), 'x', -14), 0, 0.18, -0.74),
     ...[1.2, 0.7, 0.95].map((width, row) =>
-      moved(tilted(moved(box(width, 0.08, 0.02, LAMP), width / 2 - 0.86, 1.04 - row * 0.22), 'x', -14), 0, 0.18, -0.71),
+      moved(
+        tilted(moved(box(width, 0.08, 0.02, LAMP), width / 2 - 0.86, 1.04 - row * 0.22), 'x', -14),
+        0,
+        0.18,
+        -0.71,
+      ),
     ),
   ],
 }
 
-const built = new Map<FleetMachineModel, Mesh>()
-
 /** Of one size, around the origin. */
-export function machineMesh(model: FleetMachineModel): Mesh {
-  const mesh = built.get(model) ?? fitted(PARTS[model]().flat(), SIZE)
-  built.set(model, mesh)
-  return mesh
-}
-
-/** The light that it stands in. */
-export function machinePool(model: FleetMachineModel): Mesh {
-  const ground = machineMesh(model).reduce((lowest, value, i) => (i % CORNER_NUMBERS === 1 ? Math.min(lowest, value) : lowest), 0)
-  return pool(1.6, ground)
-}
+export const machineMesh = (model: FleetMachineModel): Mesh => fitted(PARTS[model]().flat(), SIZE)

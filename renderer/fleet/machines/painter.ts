@@ -1,7 +1,7 @@
 import type { FleetMachineModel } from '../catalog.ts'
 import { cameraFor } from './camera.ts'
-import { CORNER_NUMBERS } from './mesh.ts'
-import { machineMesh, machinePool } from './models.ts'
+import { CORNER_NUMBERS, poolUnder } from './mesh.ts'
+import { machineMesh } from './models.ts'
 import type { Pose } from './motion.ts'
 import { DITHER, MACHINE_CORNERS, MACHINE_LIGHT, SCREEN_CORNERS } from './shaders.ts'
 
@@ -15,55 +15,61 @@ export interface PaintedMachine {
   readonly height: number
 }
 
-/** More at once would only make the picture larger that must come back from WebGL. */
 export const MOST_AT_ONCE = 8
+
+/** The machines side by side, each as far from the next as the widest is wide. */
+export interface PaintedRow {
+  readonly pixels: ImageData
+  readonly step: number
+}
 
 /**
  * Draws all machines with one WebGL context, of which a page may have 16. First each is lit, one texel for a cell;
  * then the cells are inked.
  */
 export class MachinePainter {
-  #canvas = new OffscreenCanvas(1, 1)
   #gl: WebGL2RenderingContext
   #lit: Program
   #inked: Program
-  #cells: WebGLTexture
-  #depth: WebGLRenderbuffer
-  #frame: WebGLFramebuffer
+  #cells: Target
+  #row: Target
   #meshes = new Map<FleetMachineModel, { readonly corners: WebGLVertexArrayObject; readonly count: number }>()
 
   constructor(onLost: () => void) {
-    const gl = this.#canvas.getContext('webgl2', { antialias: false, depth: false })
-    if (!gl) throw new Error('This page cannot draw with WebGL.')
-    this.#canvas.addEventListener('webglcontextlost', onLost)
+    const canvas = new OffscreenCanvas(1, 1)
+    const gl = canvas.getContext('webgl2', { antialias: false, depth: false })
+    if (!gl) throw new Error('WebGL is not there.')
+    canvas.addEventListener('webglcontextlost', onLost)
     this.#gl = gl
     this.#lit = new Program(gl, MACHINE_CORNERS, MACHINE_LIGHT)
     this.#inked = new Program(gl, SCREEN_CORNERS, DITHER)
-    this.#cells = gl.createTexture()
-    this.#depth = gl.createRenderbuffer()
-    this.#frame = gl.createFramebuffer()
+    this.#cells = new Target(gl)
+    this.#row = new Target(gl)
     gl.enable(gl.CULL_FACE)
   }
 
-  /** One picture with the machines side by side, each as far from the next as the widest is wide. */
-  paint(machines: readonly PaintedMachine[], cellSize: number): { picture: ImageBitmap; step: number } {
-    const step = Math.ceil(Math.max(...machines.map(({ width }) => width)) / cellSize) * cellSize
-    const height = Math.ceil(Math.max(...machines.map((one) => one.height)) / cellSize) * cellSize
-    this.#resize(step * MOST_AT_ONCE, height, cellSize)
-    this.#light(machines, step / cellSize, cellSize)
-    this.#ink(machines, step, cellSize)
-    return { picture: this.#canvas.transferToImageBitmap(), step }
+  paint(machines: readonly PaintedMachine[], cellSize: number): PaintedRow {
+    const gl = this.#gl
+    const columns = Math.ceil(Math.max(...machines.map(({ width }) => width)) / cellSize)
+    const rows = Math.ceil(Math.max(...machines.map(({ height }) => height)) / cellSize)
+    this.#cells.begin(columns * machines.length, rows)
+    this.#light(machines, columns, cellSize)
+    const [step, height] = [columns * cellSize, rows * cellSize]
+    const width = step * machines.length
+    this.#row.begin(width, height)
+    this.#ink(machines, step, height, cellSize)
+    const pixels = new ImageData(width, height)
+    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels.data)
+    return { pixels, step }
   }
 
-  #light(machines: readonly PaintedMachine[], step: number, cellSize: number): void {
+  #light(machines: readonly PaintedMachine[], columns: number, cellSize: number): void {
     const gl = this.#gl
-    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#frame)
-    gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT)
     gl.enable(gl.DEPTH_TEST)
     gl.useProgram(this.#lit.program)
     machines.forEach(({ model, pose, width, height }, i) => {
       const { corners, count } = this.#mesh(model)
-      gl.viewport(i * step, 0, Math.ceil(width / cellSize), Math.ceil(height / cellSize))
+      gl.viewport(i * columns, 0, Math.ceil(width / cellSize), Math.ceil(height / cellSize))
       gl.uniformMatrix4fv(this.#lit.at('camera'), false, cameraFor(width / height))
       gl.uniform3fv(this.#lit.at('pose'), pose)
       gl.bindVertexArray(corners)
@@ -73,42 +79,25 @@ export class MachinePainter {
     gl.disable(gl.DEPTH_TEST)
   }
 
-  #ink(machines: readonly PaintedMachine[], step: number, cellSize: number): void {
+  #ink(machines: readonly PaintedMachine[], step: number, height: number, cellSize: number): void {
     const gl = this.#gl
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-    gl.clear(gl.COLOR_BUFFER_BIT)
+    gl.bindTexture(gl.TEXTURE_2D, this.#cells.texture)
     gl.useProgram(this.#inked.program)
     gl.uniform1i(this.#inked.at('cellSize'), cellSize)
-    machines.forEach(({ ink, width, height }, i) => {
-      gl.viewport(i * step, 0, width, height)
+    gl.uniform1i(this.#inked.at('height'), height)
+    machines.forEach(({ ink }, i) => {
+      gl.viewport(i * step, 0, step, height)
       gl.uniform4fv(this.#inked.at('ink'), ink)
       gl.drawArrays(gl.TRIANGLES, 0, 3)
     })
   }
 
-  #resize(width: number, height: number, cellSize: number): void {
-    const gl = this.#gl
-    const [columns, rows] = [width / cellSize, height / cellSize]
-    if (this.#canvas.width === width && this.#canvas.height === height && this.#columns === columns) return
-    this.#columns = columns
-    this.#canvas.width = width
-    this.#canvas.height = height
-    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#frame)
-    gl.bindTexture(gl.TEXTURE_2D, this.#cells)
-    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, columns, rows, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
-    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST)
-    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.#cells, 0)
-    gl.bindRenderbuffer(gl.RENDERBUFFER, this.#depth)
-    gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT16, columns, rows)
-    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, this.#depth)
-  }
-  #columns = 0
-
   #mesh(model: FleetMachineModel) {
     const known = this.#meshes.get(model)
     if (known) return known
     const gl = this.#gl
-    const numbers = new Float32Array([...machinePool(model), ...machineMesh(model)])
+    const machine = machineMesh(model)
+    const numbers = new Float32Array(machine.concat(poolUnder(machine, 1.6)))
     const corners = gl.createVertexArray()
     gl.bindVertexArray(corners)
     gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
@@ -123,10 +112,45 @@ export class MachinePainter {
     this.#meshes.set(model, mesh)
     return mesh
   }
+}
 
-  /** Gives everything back at once, and not when the browser gets round to it. */
-  close(): void {
-    this.#gl.getExtension('WEBGL_lose_context')?.loseContext()
+/** A picture that WebGL draws for itself. It only ever grows: another size would be made anew each time. */
+class Target {
+  readonly texture: WebGLTexture
+  #gl: WebGL2RenderingContext
+  #frame: WebGLFramebuffer
+  #depth: WebGLRenderbuffer
+  #width = 0
+  #height = 0
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#gl = gl
+    this.texture = gl.createTexture()
+    this.#frame = gl.createFramebuffer()
+    this.#depth = gl.createRenderbuffer()
+  }
+
+  begin(width: number, height: number): void {
+    const gl = this.#gl
+    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#frame)
+    if (width > this.#width || height > this.#height) this.#grow(width, height)
+    gl.enable(gl.SCISSOR_TEST)
+    gl.scissor(0, 0, width, height)
+    gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT)
+    gl.disable(gl.SCISSOR_TEST)
+  }
+
+  #grow(width: number, height: number): void {
+    const gl = this.#gl
+    this.#width = Math.max(width, this.#width)
+    this.#height = Math.max(height, this.#height)
+    gl.bindTexture(gl.TEXTURE_2D, this.texture)
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, this.#width, this.#height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST)
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.texture, 0)
+    gl.bindRenderbuffer(gl.RENDERBUFFER, this.#depth)
+    gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT16, this.#width, this.#height)
+    gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, this.#depth)
   }
 }
 

@@ -27,7 +27,11 @@ function lightOf(mesh: Mesh): Float32Array {
   const light = new Float32Array(COLUMNS * ROWS)
   const nearest = new Float32Array(COLUMNS * ROWS).fill(Infinity)
   for (let i = 0; i < mesh.length; i += 3 * CORNER_NUMBERS) {
-    const [a, b, c] = [0, 1, 2].map((corner) => onPicture(mesh, i + corner * CORNER_NUMBERS)) as [Spot, Spot, Spot]
+    const [a, b, c] = [0, 1, 2].map((corner) => onPicture(mesh, i + corner * CORNER_NUMBERS)) as [
+      Spot,
+      Spot,
+      Spot,
+    ]
     const area = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y)
     if (area === 0) continue
     const [left, right] = [Math.min(a.x, b.x, c.x), Math.max(a.x, b.x, c.x)]
@@ -59,7 +63,14 @@ interface Spot {
 
 function onPicture(mesh: Mesh, at: number): Spot {
   const [x, y, z, nx, ny, nz, tone, glow] = mesh.slice(at, at + CORNER_NUMBERS) as [
-    number, number, number, number, number, number, number, number,
+    number,
+    number,
+    number,
+    number,
+    number,
+    number,
+    number,
+    number,
   ]
   const row = (i: number) => CAMERA[i]! * x + CAMERA[4 + i]! * y + CAMERA[8 + i]! * z + CAMERA[12 + i]!
   const distance = row(3)

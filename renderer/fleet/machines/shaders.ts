@@ -58,6 +58,7 @@ export const DITHER = `#version 300 es
 precision highp float;
 uniform sampler2D cells;
 uniform int cellSize;
+uniform int height;
 uniform vec4 ink;
 out vec4 color;
 
@@ -69,10 +70,11 @@ const float PATTERN[16] = float[16](
 );
 
 void main() {
-  ivec2 cell = ivec2(gl_FragCoord.xy) / cellSize;
+  // Images begin at the top, WebGL at the bottom.
+  ivec2 cell = ivec2(gl_FragCoord.x, height - 1 - int(gl_FragCoord.y)) / cellSize;
   vec4 found = texelFetch(cells, cell, 0);
   float threshold = PATTERN[(cell.y & 3) * 4 + (cell.x & 3)] / 17.0;
   float inked = found.a * step(threshold, 1.16 * found.r);
   float lift = 0.54 + 0.46 * smoothstep(0.12, 0.92, found.r);
-  color = vec4(ink.rgb * lift, 1) * inked * ink.a;
+  color = vec4(ink.rgb * lift, inked * ink.a);
 }`

@@ -29,7 +29,13 @@ export function FleetLinks({ center, links }: FleetLinksProps) {
   )
 }
 
-function Link({ center, remote, routeIndex, status, isEmphasized }: FleetLink & { center: Box; routeIndex: number }) {
+function Link({
+  center,
+  remote,
+  routeIndex,
+  status,
+  isEmphasized,
+}: FleetLink & { center: Box; routeIndex: number }) {
   const { color, dash, moves, width } = EDGE_PHASE[status]
   const { path, end } = linkBetween(center, remote, routeIndex)
   const opacity = isEmphasized ? 1 : status === 'unknown' ? 0.48 : 0.82

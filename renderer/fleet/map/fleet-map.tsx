@@ -1,6 +1,6 @@
 import { ReactFlow, ReactFlowProvider, ViewportPortal, useReactFlowStoreApi } from '@xyflow/react'
 import '@xyflow/react/base.css'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { MouseEvent, PointerEvent, RefObject } from 'react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { PageState } from '../../app/state.ts'
@@ -43,7 +43,9 @@ export function FleetMap(props: FleetMapProps) {
         <Field {...props} remotes={remotes} peers={peers} />
       </ReactFlowProvider>
       {machines.length === 0 && (
-        <p className={css.alone}>No other machine works with this one yet. Add a host, or rent one with Box.</p>
+        <p className={css.alone}>
+          No other machine works with this one yet. Add a host, or rent one with Box.
+        </p>
       )}
       <div className={css.context}>
         <Eyebrow>Ruvoded Center routes</Eyebrow>
@@ -68,15 +70,16 @@ function Field({
   ditherLevel,
   isCovered,
 }: FleetMapProps & { remotes: readonly RemoteHost[] }) {
-  const [isDrawn, setDrawn] = useState(false)
+  const [needsPictures, setNeedsPictures] = useState(false)
+  const onFailure = useCallback(() => setNeedsPictures(true), [])
   const field = useRef<HTMLDivElement>(null)
   const { nodes, machines, center, links } = useMemo(
-    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId }),
-    [remotes, peers, probes, ccHostId, selectedId],
+    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, needsPictures }),
+    [remotes, peers, probes, ccHostId, selectedId, needsPictures],
   )
   useDistance(field)
   return (
-    <div ref={field} className={css.field} data-drawn={isDrawn} {...useSelecting(onSelect)}>
+    <div ref={field} className={css.field} {...useSelecting(onSelect)}>
       <ReactFlow nodes={nodes} nodeTypes={NODE_TYPES} {...SETTINGS}>
         <ViewportPortal>
           <FleetLinks center={center} links={links} />
@@ -86,7 +89,7 @@ function Field({
         machines={machines}
         cellSize={ditherPixelSize(ditherLevel)}
         isCovered={isCovered}
-        onDrawn={setDrawn}
+        onFailure={onFailure}
       />
     </div>
   )
@@ -166,7 +169,12 @@ function DitherSwitch({
     <div role="group" aria-label="Dither detail" className={css.dither}>
       <Eyebrow>dither</Eyebrow>
       {FLEET_DITHER_LEVELS.map(({ id, label }) => (
-        <button key={id} type="button" aria-pressed={id === level} {...activateOnPointerUp(() => onChange(id))}>
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === level}
+          {...activateOnPointerUp(() => onChange(id))}
+        >
           {label}
         </button>
       ))}

@@ -36,6 +36,7 @@ export interface MachineCardData extends Record<string, unknown> {
   readonly model: FleetMachineModel
   readonly color: string
   readonly isSelected: boolean
+  readonly needsPicture: boolean
   /** For who cannot see the card. */
   readonly name: string
   readonly title: string
@@ -60,23 +61,30 @@ interface Fleet {
   readonly probes: PageState['fleetProbe']
   readonly ccHostId: string
   readonly selectedId: string
+  /** The machines cannot be drawn as models. */
+  readonly needsPictures: boolean
 }
 
 const CENTER_BOX: Box = { x: 0, y: 0, width: CENTER_WIDTH, height: CARD_HEIGHT }
 
 /** Everything that the map draws, from what is known of the fleet. */
-export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId }: Fleet) {
+export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, needsPictures }: Fleet) {
   const places = orbitPositions(remotes.map(({ id }) => id))
   const startX = discoveryStart(places.values())
-  const ghostPlaces = discoveryLayout(peers.map(({ name }) => name), startX)
+  const ghostPlaces = discoveryLayout(
+    peers.map(({ name }) => name),
+    startX,
+  )
 
   const cards = [
     card(COMMAND_CENTER_ID, CENTER_BOX, centerData(ccHostId)),
-    ...remotes.map((host) => card(stationNodeId(host.id), places.get(host.id)!, stationData(host, probes[host.id]))),
+    ...remotes.map((host) =>
+      card(stationNodeId(host.id), places.get(host.id)!, stationData(host, probes[host.id])),
+    ),
     ...peers.map((peer) => card(ghostNodeId(peer.name), ghostPlaces.get(peer.name)!, ghostData(peer))),
   ]
 
-  function card(id: string, { x, y }: Point, data: Omit<MachineCardData, 'isSelected'>) {
+  function card(id: string, { x, y }: Point, data: Omit<MachineCardData, 'isSelected' | 'needsPicture'>) {
     const isSelected = id === selectedId
     const width = data.kind === 'center' ? CENTER_WIDTH : CARD_WIDTH
     return {
@@ -85,18 +93,16 @@ export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId }: Fle
       position: { x, y },
       width,
       height: CARD_HEIGHT,
-      data: { ...data, isSelected } as MachineCardData,
+      data: { ...data, isSelected, needsPicture: needsPictures } as MachineCardData,
     } satisfies Node
   }
 
-  const links = remotes.map(
-    ({ id }): FleetLink => ({
-      id: `fleet-${id}`,
-      remote: { ...places.get(id)!, width: CARD_WIDTH, height: CARD_HEIGHT },
-      status: probes[id]?.status ?? 'unknown',
-      isEmphasized: selectedId === COMMAND_CENTER_ID || selectedId === stationNodeId(id),
-    }),
-  )
+  const links = remotes.map(({ id }): FleetLink => ({
+    id: `fleet-${id}`,
+    remote: { ...places.get(id)!, width: CARD_WIDTH, height: CARD_HEIGHT },
+    status: probes[id]?.status ?? 'unknown',
+    isEmphasized: selectedId === COMMAND_CENTER_ID || selectedId === stationNodeId(id),
+  }))
 
   return {
     nodes: peers.length > 0 ? [bandNode([...ghostPlaces.values()], startX), ...cards] : cards,

@@ -8,7 +8,20 @@ import type { MachineCardData } from './fleet-nodes.ts'
 
 /** A machine on the map. Its moving model is drawn on a sheet above; a still picture stands in for it. */
 export const MachineCard = memo(function MachineCard({ id, data }: { id: string; data: MachineCardData }) {
-  const { kind, model, color, isSelected, name, title, place, signal, route, routeTitle, capabilities = [] } = data
+  const {
+    kind,
+    model,
+    color,
+    isSelected,
+    name,
+    title,
+    place,
+    needsPicture,
+    signal,
+    route,
+    routeTitle,
+    capabilities = [],
+  } = data
   return (
     <button
       type="button"
@@ -20,7 +33,7 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
       style={{ '--machine': color } as CSSProperties}
     >
       <span role="img" aria-label={machineLabel(model)} className={css.view}>
-        <img src={machinePicture(model, color)} alt="" draggable={false} />
+        {needsPicture && <img src={machinePicture(model, color)} alt="" draggable={false} />}
         {route && (
           <span className={css.pip}>
             <ProbePip route={route} title={routeTitle} />

@@ -9,24 +9,24 @@ interface MachineLayerProps {
   /** Of one cell, in pixels of the page. */
   cellSize: number
   isCovered: boolean
-  /** Whether the machines are drawn. Their cards show pictures otherwise. */
-  onDrawn: (isDrawn: boolean) => void
+  /** The machines cannot be drawn here: their cards have to show pictures. */
+  onFailure: () => void
 }
 
 /** All machines of the map on one sheet above its cards. */
-export function MachineLayer({ machines, cellSize, isCovered, onDrawn }: MachineLayerProps) {
+export function MachineLayer({ machines, cellSize, isCovered, onFailure }: MachineLayerProps) {
   const place = useRef<HTMLDivElement>(null)
   const { viewportStore } = useReactFlowStoreApi()
   const [show] = useState(() => new MachineShow())
 
   useEffect(() => {
-    const close = show.open(place.current!, onDrawn)
+    const close = show.open(place.current!, onFailure)
     const unsubscribe = viewportStore.subscribe(() => show.redraw())
     return () => {
       unsubscribe()
       close()
     }
-  }, [show, viewportStore, onDrawn])
+  }, [show, viewportStore, onFailure])
   useEffect(() => show.change({ machines, cellSize, isCovered }), [show, machines, cellSize, isCovered])
 
   return <div ref={place} aria-hidden="true" className={css.machines} />

@@ -39,13 +39,15 @@ test.each<[string, DataTransfer | null, unknown]>([
 ])('takes %s', async (_, data, expected) => expect(await extractHerdrClipboardImage(data)).toEqual(expected))
 
 test('takes pictures up to the limit, whole', async () => {
-  const bytes = randomBytes(LIMIT + 1)
-  const largest = await extractHerdrClipboardImage(transfer([file('image/png', 'a', bytes.subarray(1))]))
-  expect(largest).toMatchObject({ extension: 'png', byteLength: LIMIT })
-  expect(
-    Buffer.from((largest as { dataBase64: string }).dataBase64, 'base64').equals(bytes.subarray(1)),
-  ).toBe(true)
-  expect(await extractHerdrClipboardImage(transfer([file('image/png', 'a', bytes)]))).toEqual({
+  const bytes = randomBytes(100_001)
+  const ofSize = (size: number) =>
+    transfer([Object.defineProperty(file('image/png', 'a', bytes), 'size', { value: size })])
+  expect(await extractHerdrClipboardImage(ofSize(LIMIT))).toEqual({
+    extension: 'png',
+    dataBase64: bytes.toString('base64'),
+    byteLength: bytes.length,
+  })
+  expect(await extractHerdrClipboardImage(ofSize(LIMIT + 1))).toEqual({
     error: 'image too large (16777217 bytes; max 16777216)',
   })
 })

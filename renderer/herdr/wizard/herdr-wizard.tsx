@@ -58,7 +58,7 @@ export function HerdrWizard() {
 }
 
 function Header() {
-  const { step, seedApplied } = useStore(wizard$)
+  const { step, seedApplied, loading } = useStore(wizard$)
   const seed = useStore(herdr$, (state) => state.wizardSeed)
   const region = seedApplied &&
     seed && [seed.host, seed.session === null ? 'default' : seed.session, seed.workspaceId, seed.tabId]
@@ -66,7 +66,11 @@ function Header() {
     <OverlayHeader
       eyebrow="herdr · attach"
       title={TITLES[step]}
-      status={region && `region · ${region.filter(Boolean).join(' · ')}`}
+      status={
+        region
+          ? `region · ${region.filter(Boolean).join(' · ')}`
+          : loading && seed && 'looking up the region’s defaults…'
+      }
       actions={
         <>
           {seedApplied && (
@@ -137,7 +141,13 @@ function Rows() {
             type="button"
             data-row=""
             className={css.row}
-            onPointerDown={(event) => event.button === 0 && answer(pickFromPointer, row)}
+            onMouseDown={(event) => {
+              if (event.button !== 0) return
+              // The keyboard belongs to the next step.
+              event.preventDefault()
+              holdRestOfDoubleClick(event)
+              answer(pickFromPointer, row)
+            }}
             onClick={() => answer(pickFromClick, row)}
           >
             <strong>{row.label}</strong>
@@ -198,4 +208,21 @@ function moveAlongRows(event: KeyboardEvent<HTMLElement>): void {
   event.preventDefault()
   const stops = [event.currentTarget.querySelector('input')!, ...rowButtons(event.currentTarget)]
   stops[stops.indexOf(document.activeElement as HTMLInputElement) + step]?.focus()
+}
+
+/** Nobody reads the next step faster. */
+const DOUBLE_CLICK_MS = 300
+const DOUBLE_CLICK_PX = 6
+
+/** It would reach the next step, or the canvas under a wizard that is done: there a double-click makes a note. */
+function holdRestOfDoubleClick({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): void {
+  const hold = (event: MouseEvent) => {
+    if (Math.hypot(event.clientX - clientX, event.clientY - clientY) > DOUBLE_CLICK_PX) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  for (const type of ['pointerdown', 'mousedown', 'click', 'dblclick'] as const) {
+    window.addEventListener(type, hold, true)
+    setTimeout(() => window.removeEventListener(type, hold, true), DOUBLE_CLICK_MS)
+  }
 }

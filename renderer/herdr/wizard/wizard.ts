@@ -47,19 +47,19 @@ export async function startWizard(): Promise<void> {
   subscribeHerdrBrowseInvalidation()
   const { wizardEpoch, wizardSeed } = herdr$.getState()
   epoch = wizardEpoch
-  loads++
-  const own = epoch
+  const [own, ownLoad] = [epoch, ++loads]
+  // Whoever picks a host meanwhile has chosen for himself.
+  const isWanted = () => isCurrent(own) && ownLoad === loads
   const api = getOrlendApi()
   // The hosts of the last time stay until the new ones are there.
   wizard$.setState((last) => ({ ...emptyResult(last.hosts), loading: true, creating: false, filter: '' }))
   if (!api?.herdrHosts) return wizard$.setState({ error: NO_API, loading: false })
   try {
     const snapshot = await bootstrapHerdrWizard(api as Required<PageBridge>, wizardSeed)
-    if (isCurrent(own)) wizard$.setState(snapshot)
+    if (isWanted()) wizard$.setState({ ...snapshot, loading: false })
   } catch (cause) {
-    if (isCurrent(own)) wizard$.setState({ error: messageOf(cause) })
+    if (isWanted()) wizard$.setState({ error: messageOf(cause), loading: false })
   }
-  if (isCurrent(own)) wizard$.setState({ loading: false })
 }
 
 /** The operator chooses everything, whatever the region offers. */

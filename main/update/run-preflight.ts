@@ -1,0 +1,48 @@
+import { decode } from '../../shared/work/strict-decoder.ts'
+import { parseJson } from '../process/cli.ts'
+import { runProcess } from '../process/run-process.ts'
+import {
+  STATE_UPDATE_PREFLIGHT_PROTOCOL,
+  STATE_UPDATE_PREFLIGHT_SWITCH,
+  stateUpdatePreflightReceipt,
+  type StateUpdatePreflightReceipt,
+} from './receipt.ts'
+import { UpdateError } from './update-error.ts'
+
+const TIMEOUT_MS = 120_000
+/** The new version must run as it would once it is installed, whatever this one was started with. */
+const PASSED_ON = ['HOME', 'USER', 'LOGNAME', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'LANG', 'LC_ALL']
+
+interface Options {
+  readonly timeoutMs?: number
+  readonly source?: NodeJS.ProcessEnv
+}
+
+/** Has another version of the application prove that it can read the state of this one. */
+export async function runCandidateStatePreflight(
+  executablePath: string,
+  { timeoutMs = TIMEOUT_MS, source = process.env }: Options = {},
+): Promise<StateUpdatePreflightReceipt> {
+  const env = Object.fromEntries(PASSED_ON.flatMap((name) => (source[name] ? [[name, source[name]]] : [])))
+  try {
+    return receiptOf(await runProcess(executablePath, [STATE_UPDATE_PREFLIGHT_SWITCH], { env, timeoutMs }))
+  } catch (error) {
+    throw new UpdateError('readiness-failed', `candidate readiness failed: ${(error as Error).message}`)
+  }
+}
+
+function receiptOf({ code, stdout, stderr }: Awaited<ReturnType<typeof runProcess>>) {
+  const complaint = stderr.trim()
+  if (code !== 0) {
+    throw new Error(`state preflight exited ${code}: ${complaint || stdout.trim() || 'no output'}`)
+  }
+  const line = stdout
+    .split('\n')
+    .find((text) => text.trim().startsWith('{') && text.includes(STATE_UPDATE_PREFLIGHT_PROTOCOL))
+  if (line === undefined) {
+    throw new Error(`state preflight produced no receipt (stderr: ${complaint || 'empty'})`)
+  }
+  const receipt = decode(stateUpdatePreflightReceipt, parseJson(line))
+  if (!receipt.ok) throw new Error(`state preflight receipt failed schema decode: ${receipt.message}`)
+  return receipt.value
+}

@@ -1,0 +1,23 @@
+import { inPlainWords } from '../app/plain-words.ts'
+import { stateDatabasePath } from '../state/state-path.ts'
+import { inspectStateUpdateCandidate } from './inspect-state.ts'
+import { withStateUpdateCandidate } from './state-candidate.ts'
+
+/**
+ * All that a new version does while the one before still runs: it proves itself on a copy of the state, says so in
+ * one line, and ends.
+ */
+export async function provePreflight(isPackaged: boolean): Promise<never> {
+  if (!isPackaged) {
+    console.error('[state-preflight] packaged candidate execution is required')
+    process.exit(1)
+  }
+  try {
+    const receipt = await withStateUpdateCandidate(stateDatabasePath(), inspectStateUpdateCandidate)
+    await new Promise((written) => process.stdout.write(`${JSON.stringify(receipt)}\n`, written))
+  } catch (error) {
+    console.error('[state-preflight] candidate readiness failed:', inPlainWords(error))
+    process.exit(1)
+  }
+  process.exit(0)
+}

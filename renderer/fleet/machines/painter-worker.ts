@@ -1,0 +1,28 @@
+import { MachinePainter } from './painter.ts'
+import type { PaintedMachine, PaintedRow } from './painter.ts'
+
+// Drawing without a graphics card takes its time, and the page must not wait for it.
+
+export interface PaintRequest {
+  readonly machines: readonly PaintedMachine[]
+  readonly cellSize: number
+}
+
+/** Without a picture nothing can be drawn any more. */
+export interface PaintAnswer {
+  readonly painted?: PaintedRow
+}
+
+let painter: MachinePainter | undefined
+
+addEventListener('message', ({ data }: MessageEvent<PaintRequest>) => {
+  try {
+    painter ??= new MachinePainter(() => answer({}))
+    const painted = painter.paint(data.machines, data.cellSize)
+    answer({ painted }, [painted.pixels.data.buffer])
+  } catch {
+    answer({})
+  }
+})
+
+const answer = (message: PaintAnswer, transfer: Transferable[] = []) => postMessage(message, { transfer })

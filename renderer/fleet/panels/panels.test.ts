@@ -1,0 +1,186 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/browser/find-browser.ts'
+import type { BoxResourceRow, BoxResult } from '../../../shared/ipc/records/hosts.ts'
+import type { PageBridge } from '../../app/bridge.ts'
+import type { HostProbe } from '../../app/state.ts'
+import type { FakeStation } from '../../dev/fake-bridge.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+import { reachabilityLine } from './station/reachability.ts'
+
+declare const station: FakeStation
+declare const bridge: { -readonly [Name in keyof PageBridge]: PageBridge[Name] }
+/** The provider's machines, and how a call that waits is answered. */
+declare const provider: { boxes: BoxResourceRow[]; asked: string[]; answer: (result: BoxResult) => void }
+
+let page: Page
+let errors: string[]
+let close: () => Promise<void>
+
+beforeAll(async () => {
+  ;({ page, errors, close } = await openDevPage({ name: 'shell', executablePath: findBrowser() }))
+  await page.evaluate(() => {
+    station.hosts = [
+      ...station.hosts,
+      {
+        id: 'mac-mini',
+        label: 'Mac mini',
+        kind: 'remote',
+        sshEndpoint: 'op@mini',
+        capabilities: ['terminal'],
+      },
+    ]
+    Object.assign(window, { provider: { boxes: [], asked: [] } })
+    const wait = (what: string) => () => {
+      provider.asked.push(what)
+      return new Promise<BoxResult>((done) => (provider.answer = done))
+    }
+    const known = {
+      available: true,
+      authenticated: true,
+      healthy: true,
+      detail: 'Box CLI 1.4.0 is authenticated',
+    }
+    bridge.boxAvailability = async () => ({ ok: true, ...known })
+    bridge.boxListOwned = async () => ({ ok: true, boxes: provider.boxes })
+    bridge.boxCreate = wait('create')
+    bridge.boxResume = wait('resume')
+  })
+  await page.getByRole('button', { name: 'Open fleet manager' }).click()
+})
+afterAll(async () => {
+  await close()
+  expect(errors).toEqual([])
+})
+afterEach(async () => {
+  while ((await page.getByRole('dialog').count()) > 1) await page.keyboard.press('Escape')
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const endpoints = () => page.evaluate(() => station.hosts.map(({ sshEndpoint }) => sshEndpoint))
+const box = (fields: Partial<BoxResourceRow>): BoxResourceRow => ({
+  boxId: 'bx_aaaaaaaa',
+  name: 'rented',
+  ip: null,
+  state: 'provisioning',
+  createdAt: null,
+  updatedAt: null,
+  enrolledAt: new Date().toISOString(),
+  ...fields,
+})
+const provide = (fields: Partial<BoxResourceRow>) =>
+  page.evaluate((one) => void (provider.boxes = [one]), box(fields))
+
+test('a new machine never takes the place of another, also of one that the page has not seen yet', async () => {
+  await page.evaluate(() => {
+    station.hosts = [
+      ...station.hosts,
+      { ...station.hosts[1]!, id: 'attic', label: 'Attic', sshEndpoint: 'op@attic' },
+    ]
+  })
+  const before = await endpoints()
+  await button('Add host').click()
+  for (const label of ['Mac Mini', 'Attic']) {
+    await page.getByRole('textbox', { name: 'Host label' }).fill(label)
+    await page.getByRole('textbox', { name: 'Host endpoint' }).fill('elsewhere')
+    await page.keyboard.press('Enter')
+    await page.getByText(`duplicate host id: ${label.toLowerCase().replace(' ', '-')}`).waitFor()
+  }
+  expect(await endpoints()).toEqual(before)
+
+  await page.getByRole('textbox', { name: 'Host label' }).fill(' Cellar ')
+  for (const capability of ['hermes', 'terminal', 'browser', 'terminal']) await button(capability).click()
+  await button('save host').click()
+  await page.getByRole('dialog', { name: 'Add remote host' }).waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => station.hosts.at(-1))).toEqual({
+    id: 'cellar',
+    label: 'Cellar',
+    kind: 'remote',
+    sshEndpoint: 'elsewhere',
+    capabilities: ['hermes', 'terminal'],
+  })
+})
+
+test('a double click removes no machine', async () => {
+  await page.evaluate(() => {
+    bridge.hostsRemove = async (id) => {
+      station.hosts = station.hosts.filter((host) => host.id !== id)
+      return { ok: true, hosts: station.hosts }
+    }
+  })
+  await page.getByRole('button', { name: /^Mac mini, enrolled machine/ }).press('Enter')
+  await button('Remove host').dblclick()
+  const confirm = button('Confirm remove mac-mini')
+  await confirm.waitFor()
+  expect(await endpoints()).toContain('op@mini')
+  await expect
+    .poll(async () => {
+      if ((await confirm.count()) > 0) await confirm.press('Enter')
+      return endpoints()
+    })
+    .not.toContain('op@mini')
+  await page.getByRole('complementary', { name: 'Fleet node detail' }).waitFor({ state: 'detached' })
+})
+
+test('a machine is rented once, and its name is told although nobody looks', async () => {
+  await button('Box').click()
+  await button('New Box').click()
+  await page.getByText('Asking Box for a machine…').waitFor()
+  await provide({})
+  await page.getByText('bx_aaaaaaaa is created. Waiting until it runs…').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Box').click()
+  expect(await button('Creating…').isDisabled()).toBe(true)
+  await page.keyboard.press('Escape')
+  await page.evaluate(() =>
+    provider.answer({
+      ok: false,
+      code: 'io',
+      message: 'no key today.',
+      recoveryBoxId: 'bx_aaaaaaaa',
+      provisioningStage: 'prepare-ssh',
+    }),
+  )
+  const failure = 'no key today. Box bx_aaaaaaaa exists; retry from stage prepare-ssh.'
+  await page.getByRole('alert').getByText(failure).waitFor()
+  await button('Box').click()
+  await page.getByRole('status').getByText(failure).waitFor()
+  expect(await page.evaluate(() => provider.asked)).toEqual(['create'])
+})
+
+test('a machine that was woken up and cannot be reached is shown running', async () => {
+  await provide({ state: 'stopped' })
+  await button('Box').click()
+  await button('Resume').click()
+  await provide({ state: 'running', ip: '127.0.0.1' })
+  await page.evaluate(() => provider.answer({ ok: false, code: 'io', message: 'the line is dead' }))
+  await page.getByText('the line is dead').waitFor()
+  await button('Stop').waitFor()
+  await button('Prepare SSH').waitFor()
+})
+
+const protocol = { compatibility: 'compatible', negotiatedProtocol: 3, legacy: false } as const
+test.each<[string, string, HostProbe | undefined]>([
+  ['link untested', 'dim', undefined],
+  ['probing link…', 'cyan', { status: 'probing' }],
+  ['reachable · 0 ms', 'green', { status: 'reachable', latencyMs: 0, protocol }],
+  ['reachable', 'green', { status: 'reachable' }],
+  [
+    'reachable · protocol 3 deprecated',
+    'amber',
+    { status: 'reachable', protocol: { ...protocol, compatibility: 'deprecated' } },
+  ],
+  [
+    'reachable · protocol 3 legacy',
+    'amber',
+    { status: 'reachable', latencyMs: 4, protocol: { ...protocol, legacy: true } },
+  ],
+  [
+    'reachable · update required',
+    'amber',
+    { status: 'reachable', protocol: { compatibility: 'update-required' } },
+  ],
+  ['unreachable', 'crimson', { status: 'unreachable', protocol: { compatibility: 'update-required' } }],
+])('%s', (text, tone, probe) => {
+  expect(reachabilityLine(probe)).toEqual({ text, tone })
+})
