@@ -28,7 +28,9 @@ import { classifyBrowserTarget } from './browser/browser-target.ts'
 import { mainAuthoringGate } from './canvas/authoring-gate.ts'
 import { CanvasesService } from './canvas/canvases-service.ts'
 import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
+import { SettingsService } from './state/settings-service.ts'
 import { stateDatabasePath } from './state/state-path.ts'
+import { ensureSupervised } from './supervision/ensure-supervised.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH } from './update/receipt.ts'
 import { provePreflight } from './update/state-preflight.ts'
 
@@ -63,7 +65,7 @@ let productStarted = false
 let origin: TrustedRendererOrigin | undefined
 
 const runtime = createAppRuntime(app)
-const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain })
+const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain, quitTo })
 
 const arbiter = createQuitPreparationArbiter()
 const signalState = createSignalQuitState()
@@ -185,6 +187,15 @@ installProcessSignalTermination({
 })
 
 async function start(): Promise<void> {
+  const readSettings = Effect.flatMap(SettingsService, ({ get }) => get)
+  const staysHere =
+    !isPackaged ||
+    (await ensureSupervised({
+      app,
+      station: async () => (await runtime.runPromise(readSettings)).station,
+      exit: (reason) => teardown.exitAfterDetach(0, reason),
+    }))
+  if (!staysHere || teardown.shutdownAdmissionClosed()) return
   const servePage = {
     name: 'page',
     run: async () => {
@@ -220,6 +231,10 @@ async function start(): Promise<void> {
   if (headless) return
   windows.admit()
   windows.createWindow()
+}
+
+function quitTo(lastAct: () => void): Promise<boolean> {
+  return quit.quitTo(lastAct)
 }
 
 /** A service manager starts its own program again after a failure, and would end one that we start. */

@@ -17,6 +17,9 @@ const BINARY_PACKAGES = [
   `@koromix/koffi-${process.platform}-${process.arch}`,
 ]
 
+/** Where an installed application finds updates, and who must have signed them. Its own environment has no say in it. */
+const RELEASE_SETTINGS = ['ORLEND_UPDATE_FEED', 'ORLEND_UPDATE_REQUIREMENT']
+
 /** Starts the program from wherever its folder is, also through a link. */
 const LAUNCHER = `#!/bin/sh
 self=$0
@@ -94,6 +97,9 @@ async function buildMain(outDir: string): Promise<void> {
     configFile: false,
     logLevel: 'warn',
     publicDir: false,
+    define: Object.fromEntries(
+      RELEASE_SETTINGS.map((name) => [`process.env.${name}`, JSON.stringify(process.env[name] ?? '')]),
+    ),
     plugins: [workers],
     ssr: { noExternal: true, external: BINARY_PACKAGES },
     build: {

@@ -22,6 +22,7 @@ export const START_ORDER = [
   'station control',
   'fleet',
   'web pages',
+  'updates',
 ] as const
 
 /** In which order they end: first what runs for the operator, last what all the others stand on. */

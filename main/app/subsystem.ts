@@ -29,6 +29,8 @@ export interface Shell<Services> {
   readonly run: Run<Services>
   /** Ends this run in good order, and has another one begin. */
   readonly startAgain: (reason: string) => void
+  /** Quits without a question, with this as the last act. False when it was given up, and everything goes on. */
+  readonly quitTo: (lastAct: () => void) => Promise<boolean>
   /** Asks every subsystem whether it works. */
   readonly checkAll: () => Promise<readonly DoctorResult[]>
   /** What all of them know of the members of a canvas. */

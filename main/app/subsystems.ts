@@ -18,6 +18,7 @@ import { state } from '../state/subsystem.ts'
 import { ssh } from '../ssh/subsystem.ts'
 import { fleet, station, stationControl } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
+import { updates } from '../update/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
 import { runChecks } from './checks.ts'
 import type { Installation } from './installation.ts'
@@ -47,6 +48,7 @@ const subsystems = [
   terminals,
   webPages,
   herdr,
+  updates,
   absent,
 ] as const
 
@@ -77,16 +79,25 @@ interface Options {
   readonly runtime: AppRuntime
   readonly controlHome: string
   readonly startAgain: Shell<Services>['startAgain']
+  readonly quitTo: Shell<Services>['quitTo']
 }
 
 /** What the application does when it starts, when it ends, and when the page calls. */
-export function openSubsystems({ platform, installation, runtime, controlHome, startAgain }: Options) {
+export function openSubsystems({
+  platform,
+  installation,
+  runtime,
+  controlHome,
+  startAgain,
+  quitTo,
+}: Options) {
   const channels = trustedRendererIpc(platform.channels)
   const shell: Shell<Services> = {
     platform,
     installation,
     controlHome,
     startAgain,
+    quitTo,
     messages: channels,
     push: createPush(platform),
     run: (operation) => runtime.runPromise(operation),

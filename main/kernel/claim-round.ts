@@ -22,6 +22,12 @@ import type { KernelServices } from './kernel.ts'
 
 type Services = Pick<KernelServices, 'canvases' | 'work' | 'repository' | 'seats' | 'remotes'>
 
+interface Seat {
+  readonly actor: ActorRef
+  /** Nothing when no station that is known runs it. */
+  readonly home: InstallationId | undefined
+}
+
 /** Somebody else was faster, and that is all. */
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
 const MAX_RECEIPT_TRIES = 8
@@ -36,10 +42,7 @@ export class ClaimRound {
   readonly #typed = new Set<string>()
   /** Which installation owns a task, as long as the task stays the same. */
   readonly #homes = new WeakMap<Task, InstallationId | undefined>()
-  readonly #seatHomes = new WeakMap<
-    CanvasNode,
-    { readonly actor: ActorRef; readonly home?: InstallationId }
-  >()
+  readonly #seats = new WeakMap<CanvasNode, Seat>()
 
   constructor(factory: Factory, services: Services) {
     this.#factory = factory
@@ -157,18 +160,18 @@ export class ClaimRound {
   }
 
   /** The seat behind a node, and the installation that runs it. */
-  #seatOf(canvasName: string, node: CanvasNode) {
-    const { actor } = this.#factory.authorityFor(canvasName, node) ?? {}
+  #seatOf(canvasName: string, node: CanvasNode): Seat | undefined {
+    const actor = this.#factory.authorityFor(canvasName, node)?.actor
     if (!actor) return undefined
-    const known = this.#seatHomes.get(node)
+    const known = this.#seats.get(node)
     if (known?.actor === actor) return known
-    const hostId = actorDeliverySurfaceOf(node)?.hostId
-    const home = hostId === undefined ? undefined : this.#factory.station.homes.get(hostId)
+    const { hostId = '' } = actorDeliverySurfaceOf(node) ?? {}
+    const installationId = this.#factory.station.homes.get(hostId)
     const runsThere =
-      home !== undefined &&
-      this.#services.seats.isLocal(canvasName, node, { actor, installationId: home, hostId: hostId! })
-    const seat = { actor, ...(runsThere && { home }) }
-    this.#seatHomes.set(node, seat)
+      installationId !== undefined &&
+      this.#services.seats.isLocal(canvasName, node, { actor, installationId, hostId })
+    const seat = { actor, home: runsThere ? installationId : undefined }
+    this.#seats.set(node, seat)
     return seat
   }
 

@@ -58,7 +58,8 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
         }),
       )
 
-    const followed = (canvasName: string) => center && (center.get(canvasName) ?? PLAYING_CANVAS)
+    const followed = (canvasName: string) =>
+      fault || !center ? undefined : (center.get(canvasName) ?? PLAYING_CANVAS)
 
     const change = Effect.fnUntraced(function* (
       operation: string,

@@ -7,7 +7,7 @@ const CLEANUP_GRACE_MS = 400
 const LATE = 'native-terminal-readiness-timeout'
 
 export interface NativeTerminalFault {
-  readonly code: 'native_spawn_failed' | 'native_probe_timeout' | 'native_backend_error' | 'native_probe_exit'
+  readonly code: 'native_spawn_failed' | 'native_probe_timeout' | 'native_probe_exit'
   readonly detail: string
 }
 
@@ -30,9 +30,7 @@ export async function probeNativeTerminal(
   } catch (error) {
     return { code: 'native_spawn_failed', detail: (error as Error).message }
   }
-  const { exited, onError } = lease.io
-  const errors: Error[] = []
-  onError((error) => errors.push(error))
+  const { exited } = lease.io
   if (!(await within(exited, PROBE_TIMEOUT_MS))) {
     plane.terminate(lease, LATE)
     if (!(await within(exited, CLEANUP_GRACE_MS))) plane.forceTerminate(lease, LATE)
@@ -41,7 +39,6 @@ export async function probeNativeTerminal(
       detail: 'native PTY probe did not exit inside its bounded deadline',
     }
   }
-  if (errors[0]) return { code: 'native_backend_error', detail: errors[0].message }
   const { code, signal = 0 } = await exited
   if (code === 0 && signal === 0) return undefined
   return { code: 'native_probe_exit', detail: `native PTY probe exited code=${code} signal=${signal}` }

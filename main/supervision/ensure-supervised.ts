@@ -1,9 +1,11 @@
 import type { Application } from '../../platform/index.ts'
+import type { StationSettings } from '../../shared/settings/types.ts'
 import { platformSupervisor } from './supervisor.ts'
 import type { Supervisor } from './supervisor.ts'
 
 interface Options {
   readonly app: Pick<Application, 'requestSingleInstanceLock' | 'releaseSingleInstanceLock' | 'quit'>
+  readonly station: () => Promise<Pick<StationSettings, 'role' | 'supervisedPreferred'>>
   readonly exit: (reason: string) => Promise<void>
   readonly supervisor?: Supervisor | undefined
 }
@@ -11,11 +13,14 @@ interface Options {
 /** Leaves the run to the service of the system, where there is one that waits for it. Answers whether to go on here. */
 export async function ensureSupervised({
   app,
+  station,
   exit,
   supervisor = platformSupervisor(),
 }: Options): Promise<boolean> {
-  const state = await supervisor?.observe()
-  if (supervisor === undefined || (state !== 'stopped' && state !== 'other')) return true
+  if (supervisor === undefined) return true
+  if (supervisor.name === 'systemd-user' && !(await isWantedService(station))) return true
+  const state = await supervisor.observe()
+  if (state !== 'stopped' && state !== 'other') return true
   app.releaseSingleInstanceLock()
   if (await supervisor.start()) {
     await exit(`${supervisor.name}-handoff`)
@@ -28,3 +33,10 @@ export async function ensureSupervised({
   console.error(`[${supervisor.name}] handoff failed — running unsupervised this session`)
   return true
 }
+
+/** On Linux only a Remote is a service. */
+const isWantedService = (station: Options['station']): Promise<boolean> =>
+  station().then(
+    ({ role, supervisedPreferred }) => role === 'remote' && supervisedPreferred,
+    () => false,
+  )

@@ -12,6 +12,7 @@ import { Button } from '../ui/button.tsx'
 import { ActivityMarkFromSpec } from '../ui/marks/activity-mark.tsx'
 import { browserActivity } from '../ui/marks/activity.ts'
 import { CardBody, CardLine, oneLine } from '../canvas/cards/card-body.tsx'
+import { inPlainWords } from './load-failures.ts'
 import css from './page-card.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -52,7 +53,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
   const isWarm = WARM.includes(state)
   const host = hostOf(node.url)
   const activity = browserActivity({ state, attaching: docked && !attached })
-  const spec = state === 'failed' && lastError ? { ...activity, label: lastError } : activity
+  const spec = state === 'failed' && lastError ? { ...activity, label: inPlainWords(lastError) } : activity
   const error = stopError || lastError
   const open = () =>
     void openDockBrowser(ref, { nodeId: node.id, browser, url: node.url, title: title || host })
@@ -96,7 +97,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
         )}
         {error && (
           <span className={css.error} data-tooltip={error} role={stopError ? 'alert' : undefined}>
-            {error}
+            {inPlainWords(error)}
           </span>
         )}
       </div>

@@ -10,6 +10,7 @@ import { classNames } from '../ui/class-names.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
 import { followPlace } from './follow-place.ts'
+import { inPlainWords, isWithoutPage } from './load-failures.ts'
 import css from './page-slot.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -49,7 +50,9 @@ function BoundSlot({
   }
 
   const isPinned = zone === 'pinned'
-  const error = stopError || lastError
+  const isMissing = session !== undefined && isWithoutPage(session)
+  const error = stopError || (!isMissing && lastError)
+  const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (
     <section
       className={classNames('dock-slot', css.slot)}
@@ -71,7 +74,7 @@ function BoundSlot({
               <span className={css.status}>{`${session?.url || payload.url} · ${state}`}</span>
               {error && (
                 <span role="alert" className={classNames(css.status, css.error)} data-tooltip={error}>
-                  {error}
+                  {inPlainWords(error)}
                 </span>
               )}
             </>
@@ -106,10 +109,18 @@ function BoundSlot({
       {hasEnded ? (
         <div className={css.ended}>
           <p>This page has ended.</p>
-          <Button onClick={() => void openDockBrowser(ref, payload, zone)}>Open it again</Button>
+          <Button onClick={openAgain}>Open it again</Button>
         </div>
       ) : (
-        <div ref={box} className={css.page} data-embedded-view tabIndex={0} />
+        <div className={css.place}>
+          <div ref={box} className={css.page} data-embedded-view tabIndex={0} />
+          {isMissing && (
+            <div className={classNames(css.ended, css.failed)}>
+              <p>{inPlainWords(lastError!)}</p>
+              <Button onClick={openAgain}>Try again</Button>
+            </div>
+          )}
+        </div>
       )}
     </section>
   )

@@ -8,7 +8,8 @@ import { FLEET_MACHINE_MODELS } from '../fleet/catalog.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 
 // The page with a fleet: "#30" has thirty Remotes, "#5,7" also seven machines that were only seen.
-const [remotes = 0, seen = 0] = location.hash.slice(1).split(',').map(Number)
+// With "#5,7,60" some answer only after a minute.
+const [remotes = 0, seen = 0, seconds = 2] = location.hash.slice(1).split(',').map(Number)
 
 const NAMES = [
   'atlas',
@@ -46,7 +47,8 @@ replaceOrlendApi({
   hostsDiscoverPeers: async () => ({ ok: true, peers }),
   hostsTest: (id) => {
     const at = hosts.findIndex((host) => host.id === id)
-    if (at % 7 === 5) return new Promise<HostTestResult>((done) => setTimeout(done, 2000, { ok: true, detail: '' }))
+    if (at % 7 === 5)
+      return new Promise<HostTestResult>((done) => setTimeout(done, seconds * 1000, { ok: true, detail: '' }))
     if (at % 7 === 3) return Promise.resolve({ ok: false, detail: 'connection refused' })
     return Promise.resolve({ ok: true, detail: 'up', latencyMs: 8 + at * 3 })
   },

@@ -97,20 +97,24 @@ export function createQuit(options: Options) {
     }
   }
 
-  const prepare = async (durableGeneration?: number) => {
-    if (teardown.disposed() || preparation !== undefined) return
+  /** Answers whether the application has come to its last act. */
+  const prepare = async (durableGeneration?: number, lastAct = options.quitApp) => {
+    if (teardown.disposed() || preparation !== undefined) return false
     const generation = arbiter.beginNormal()
-    if (generation === undefined) return
+    if (generation === undefined) return false
     const mine = { generation }
     preparation = mine
     try {
       if (await runPreparation(generation, durableGeneration)) {
         teardown.markDisposed()
-        options.quitApp()
-      } else if (preparation === mine) preparation = undefined
+        lastAct()
+        return true
+      }
+      if (preparation === mine) preparation = undefined
     } catch (error) {
       onPreparationFailed(mine, error)
     }
+    return false
   }
 
   const runPreparation = async (generation: number, durableGeneration?: number) => {
@@ -216,6 +220,12 @@ export function createQuit(options: Options) {
     onBeforeQuit,
     signalTerminationCleanup,
     forgetConfirmation,
+    /** Quits without a question. False when the quit was given up, and everything goes on. */
+    quitTo(lastAct: () => void): Promise<boolean> {
+      invalidateQuitConfirm()
+      confirmed = true
+      return prepare(undefined, lastAct)
+    },
     /** The next quit asks nothing. */
     skipNextConfirmation(): void {
       skipConfirm = true

@@ -9,7 +9,10 @@ import { invariant } from './failures.ts'
 
 type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepository | StationRepository
 
-/** What every Remote should show: all canvases, and which of them play. Made once for all Remotes whenever something has changed. */
+/**
+ * What every Remote should show: all canvases, and what of them plays. Made once for all Remotes whenever something has
+ * changed.
+ */
 export class ProjectionSource {
   readonly #run: Run<ProjectionServices>
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined

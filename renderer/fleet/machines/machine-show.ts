@@ -1,6 +1,7 @@
 import { HUE, blend } from '../../ui/palette.ts'
 import type { FleetMachineModel } from '../catalog.ts'
 import { Motion } from './motion.ts'
+import { dismissPainter, machinePainter } from './painter-door.ts'
 import type { PaintAnswer, PaintRequest } from './painter-worker.ts'
 import { MOST_AT_ONCE } from './painter.ts'
 import type { PaintedRow } from './painter.ts'
@@ -32,6 +33,8 @@ const FRAME_MS = 1000 / 30
 const MOVED_AT_ONCE = 4
 const SELECTED_SCALE = 1.08
 
+let requests = 0
+
 /** A machine as it was last painted. */
 interface Picture {
   readonly motion: Motion
@@ -59,7 +62,8 @@ export class MachineShow {
   #scene: Scene = { machines: [], cellSize: 1, isCovered: false }
   #pictures = new Map<string, Picture>()
   #painter: Worker | undefined
-  #isPainting = false
+  /** The number of the request that is being painted, or 0. */
+  #awaited = 0
   #sheet = document.createElement('canvas')
   #size = { width: 0, height: 0 }
   #stillness = matchMedia('(prefers-reduced-motion: reduce)')
@@ -69,17 +73,22 @@ export class MachineShow {
 
   /** Draws in an element of the map's size, and answers how to stop. */
   open(place: HTMLElement, onFailure: () => void): () => void {
-    this.#painter = new Worker(new URL('./painter-worker.ts', import.meta.url), { type: 'module' })
+    const painter = machinePainter()
+    const ended = new AbortController()
+    const until = { signal: ended.signal }
+    const close = () => {
+      ended.abort()
+      sizes.disconnect()
+      cancelAnimationFrame(this.#frame)
+      this.#frame = 0
+      this.#painter = undefined
+      this.#sheet.remove()
+    }
     const fail = () => {
-      this.#close()
+      close()
+      dismissPainter()
       onFailure()
     }
-    this.#painter.addEventListener('error', fail)
-    this.#painter.addEventListener('message', ({ data }: MessageEvent<PaintAnswer>) => {
-      if (data.painted) this.#take(data.painted)
-      else fail()
-    })
-    place.append(this.#sheet)
     const look = () => this.redraw()
     const sizes = new ResizeObserver(([entry]) => {
       this.#size = entry!.contentRect
@@ -87,24 +96,22 @@ export class MachineShow {
       this.#draw()
       this.redraw()
     })
+    painter.addEventListener('error', fail, until)
+    painter.addEventListener(
+      'message',
+      ({ data }: MessageEvent<PaintAnswer>) => {
+        if (!data.painted) fail()
+        else if (data.number === this.#awaited) this.#take(data.painted)
+      },
+      until,
+    )
+    document.addEventListener('visibilitychange', look, until)
+    this.#stillness.addEventListener('change', look, until)
+    this.#painter = painter
+    this.#awaited = 0
+    place.append(this.#sheet)
     sizes.observe(place)
-    document.addEventListener('visibilitychange', look)
-    this.#stillness.addEventListener('change', look)
-    return () => {
-      sizes.disconnect()
-      document.removeEventListener('visibilitychange', look)
-      this.#stillness.removeEventListener('change', look)
-      this.#close()
-    }
-  }
-
-  #close(): void {
-    cancelAnimationFrame(this.#frame)
-    this.#frame = 0
-    this.#painter?.terminate()
-    this.#painter = undefined
-    this.#isPainting = false
-    this.#sheet.remove()
+    return close
   }
 
   change(scene: Scene): void {
@@ -126,7 +133,7 @@ export class MachineShow {
     this.#frame = 0
     if (document.hidden) return
     if (this.#mustDraw) this.#draw()
-    if (this.#isPainting) return
+    if (this.#awaited) return
     // A little early counts: the next frame would be late.
     if (now - this.#paintedAt < FRAME_MS - 4) return this.#next()
     this.#paintedAt = now
@@ -146,7 +153,9 @@ export class MachineShow {
       else picture.motion.advance((now - picture.paintedAt) / 1000)
       picture.paintedAt = now
     }
+    this.#awaited = ++requests
     const request: PaintRequest = {
+      number: this.#awaited,
       machines: this.#batch.map(({ machine, picture, width, height }) => ({
         model: machine.model,
         pose: picture.motion.pose,
@@ -156,13 +165,12 @@ export class MachineShow {
       })),
       cellSize: this.#cellSize(),
     }
-    this.#isPainting = true
     this.#painter!.postMessage(request)
   }
   #batch: readonly Placed[] = []
 
   #take({ pixels, step }: PaintedRow): void {
-    this.#isPainting = false
+    this.#awaited = 0
     this.#batch.forEach(({ picture, look, width, height }, i) => {
       Object.assign(picture.canvas, { width, height })
       // The lower edges are in line.

@@ -4,22 +4,24 @@ import type { PaintedMachine, PaintedRow } from './painter.ts'
 // Drawing without a graphics card takes its time, and the page must not wait for it.
 
 export interface PaintRequest {
+  readonly number: number
   readonly machines: readonly PaintedMachine[]
   readonly cellSize: number
 }
 
-/** Without a picture nothing can be drawn any more. */
+/** Without a painted row nothing can be drawn any more. */
 export interface PaintAnswer {
+  readonly number?: number
   readonly painted?: PaintedRow
 }
 
 let painter: MachinePainter | undefined
 
-addEventListener('message', ({ data }: MessageEvent<PaintRequest>) => {
+addEventListener('message', ({ data: { number, machines, cellSize } }: MessageEvent<PaintRequest>) => {
   try {
     painter ??= new MachinePainter(() => answer({}))
-    const painted = painter.paint(data.machines, data.cellSize)
-    answer({ painted }, [painted.pixels.data.buffer])
+    const painted = painter.paint(machines, cellSize)
+    answer({ number, painted }, [painted.pixels.data.buffer])
   } catch {
     answer({})
   }

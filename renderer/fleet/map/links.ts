@@ -25,7 +25,7 @@ export function boundaryPoint(from: Box, toward: Box): Point {
 }
 
 /** A slightly bent line. Neighbours bow to opposite sides. */
-export function linkBetween(center: Box, remote: Box, routeIndex: number) {
+export function linkBetween(center: Box, remote: Box, routeIndex: number): string {
   const [start, end] = [boundaryPoint(center, remote), boundaryPoint(remote, center)]
   const length = Math.max(Math.hypot(end.x - start.x, end.y - start.y), 1)
   const [ux, uy] = [(end.x - start.x) / length, (end.y - start.y) / length]
@@ -38,7 +38,7 @@ export function linkBetween(center: Box, remote: Box, routeIndex: number) {
     control(end, -0.34 * length),
     `${round(end.x)},${round(end.y)}`,
   ]
-  return { path: path.join(' '), end }
+  return path.join(' ')
 }
 
 const round = (value: number) => Math.round(value * 10) / 10

@@ -22,7 +22,9 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
   }, [removal])
   const said = useRef<HTMLParagraphElement>(null)
   // It stands at the very end of the panel.
-  useEffect(() => void said.current!.scrollIntoView({ block: 'nearest' }), [line])
+  useEffect(() => {
+    if (line) void said.current!.scrollIntoView({ block: 'nearest' })
+  }, [line])
   const start = (operation: HostOperation) =>
     void runHostOperation(hostId, operation).then(() => setRemoval('unasked'))
   const remove = () => {

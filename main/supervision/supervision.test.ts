@@ -1,0 +1,130 @@
+import { expect, test, vi } from 'vitest'
+import { ensureSupervised } from './ensure-supervised.ts'
+import { launchAgentState, launchd } from './launchd.ts'
+import { assessSupervisedRuntime, probeSupervisedRuntime } from './supervised-runtime.ts'
+import type { ServiceState } from './supervisor.ts'
+import { systemdUser, unitState } from './systemd-user.ts'
+
+const target = 'gui/501/brannoc.orlendcommand'
+const printed = (state: string) => `${target} = {
+	active count = 1
+	path = /Users/ada/Library/LaunchAgents/brannoc.orlendcommand.plist
+	type = LaunchAgent
+${state}
+	program = /Applications/Orlend Ruvoded.app/Contents/MacOS/Orlend Ruvoded
+	arguments = {
+		/Applications/Orlend Ruvoded.app/Contents/MacOS/Orlend Ruvoded
+	}
+
+	endpoints = {
+		"brannoc.orlendcommand" = {
+			state = active
+			pid = 7
+		}
+	}
+	properties = runatload | inferred program
+}
+`
+
+test.each([
+  [printed('\tstate = running\n\tpid = 4242'), 'current'],
+  [printed('\tstate = running\n\tpid = 99'), 'other'],
+  [printed('\tstate = not running'), 'stopped'],
+  [printed('\tstate = running'), 'unknown'],
+  [printed('\tstate = waiting\n\tpid = 4242'), 'unknown'],
+  [printed('\tstate = running\n\tstate = waiting'), 'unknown'],
+  [printed('\tstate = running\n\tpid = 0'), 'unknown'],
+  [printed('\tstate = not running').slice(0, -4), 'unknown'],
+  ['Bad request.\n', 'unknown'],
+])('launchctl prints %#', (text, state) => {
+  expect(launchAgentState(text, target, 4242)).toBe(state)
+})
+
+const shown = (values: Record<string, string | number>) =>
+  Object.entries({
+    MainPID: 0,
+    LoadState: 'loaded',
+    ActiveState: 'inactive',
+    SubState: 'dead',
+    ControlGroup: '',
+    InvocationID: '',
+    ...values,
+  })
+    .map(([name, value]) => `${name}=${value}\n`)
+    .join('')
+const running = {
+  MainPID: 812,
+  ActiveState: 'active',
+  SubState: 'running',
+  ControlGroup: '/user.slice/user-1000.slice/user@1000.service/app.slice/orlend-remote.service',
+  InvocationID: 'c0ffee00c0ffee00c0ffee00c0ffee00',
+}
+
+test.each([
+  [shown({ LoadState: 'not-found' }), 'absent'],
+  [shown({}), 'stopped'],
+  [shown(running), 'current'],
+  [shown({ ...running, InvocationID: 'another' }), 'other'],
+  [shown({ ...running, ActiveState: 'activating', SubState: 'start' }), 'unknown'],
+  [shown({ LoadState: 'masked' }), 'unknown'],
+  ['Failed to connect to bus: No medium found\n', 'unknown'],
+])('systemctl shows %#', (text, state) => {
+  expect(unitState(text, (id) => id === running.InvocationID)).toBe(state)
+})
+
+test('a tool that is missing or refuses tells nothing; only launchd has a status for what it does not know', async () => {
+  const missing = () => Promise.reject(new Error('spawn ENOENT'))
+  const ending = (code: number) => async () => ({ code, stdout: '', stderr: 'Could not find service' })
+  expect(await launchd(missing, 501).observe()).toBe('unknown')
+  expect(await launchd(ending(113), 501).observe()).toBe('absent')
+  expect(await launchd(ending(1), 501).observe()).toBe('unknown')
+  expect(await systemdUser(missing).observe()).toBe('unknown')
+  expect(await systemdUser(missing).start()).toBe(false)
+})
+
+test.each([
+  { state: 'absent', goesOn: true, asked: [] },
+  { state: 'unknown', goesOn: true, asked: [] },
+  { state: 'current', goesOn: true, asked: [] },
+  { state: 'stopped', starts: true, goesOn: false, asked: ['unlock', 'start', 'exit launchd-handoff'] },
+  { state: 'other', starts: false, goesOn: true, asked: ['unlock', 'start', 'lock'] },
+  { state: 'other', starts: false, isTaken: true, goesOn: false, asked: ['unlock', 'start', 'lock', 'quit'] },
+] as const)('a start with the service $state', async (given) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const asked: string[] = []
+  const log = (what: string) => void asked.push(what)
+  const goesOn = await ensureSupervised({
+    app: {
+      releaseSingleInstanceLock: () => log('unlock'),
+      requestSingleInstanceLock: () => {
+        log('lock')
+        return !('isTaken' in given)
+      },
+      quit: () => log('quit'),
+    },
+    station: () => Promise.reject(new Error('not asked for on macOS')),
+    exit: async (reason) => log(`exit ${reason}`),
+    supervisor: {
+      name: 'launchd',
+      observe: async () => given.state,
+      start: async () => {
+        log('start')
+        return 'starts' in given && given.starts === true
+      },
+    },
+  })
+  expect({ goesOn, asked }).toEqual({ goesOn: given.goesOn, asked: given.asked })
+})
+
+test.each([
+  [true, 'unknown', { aligned: false, status: 'warning' }],
+  [false, 'unknown', { aligned: true, status: 'ok' }],
+  [true, 'current', { aligned: true, status: 'ok' }],
+  [false, 'other', { aligned: false, status: 'ok' }],
+  [true, 'absent', { aligned: false, status: 'warning' }],
+  [false, 'stopped', { aligned: true, status: 'ok' }],
+] as const)('preferred: %s, service %s', async (supervisedPreferred, state, expected) => {
+  const supervisedInstalled = await probeSupervisedRuntime({ observe: async (): Promise<ServiceState> => state })
+  const given = { role: 'remote', hostId: 'box', supervisedPreferred, supervisedInstalled } as const
+  expect(assessSupervisedRuntime(given)).toMatchObject(expected)
+})

@@ -1,0 +1,132 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { AvailableRelease, UpdateDownloadProgress } from '../../shared/ipc/records/application.ts'
+import { boundedText, decoded, matching, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import { exchange } from './exchange.ts'
+import { expandMacUpdateZip, type MacTools, runTool } from './staged-app.ts'
+import { UpdateError } from './update-error.ts'
+import type { StagedUpdate, UpdateProvider } from './update-service.ts'
+
+/** The feed is a folder on a web server: this file in it names the newest version, and its ZIP file beside it. */
+const NEWEST = 'latest.json'
+const ANSWER_MS = 30_000
+
+interface FeedEntry extends AvailableRelease {
+  readonly file: string
+  readonly sha256: string
+}
+
+const feedEntry = record<FeedEntry>({
+  version: matching(/^\d{1,9}\.\d{1,9}\.\d{1,9}$/, 'a version of three numbers'),
+  releaseDate: optional(text),
+  releaseName: optional(text),
+  releaseNotes: optional(text),
+  file: boundedText(1, 1024),
+  sha256: matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits'),
+})
+
+interface Options {
+  readonly currentVersion: string
+  /** The address of the feed; empty in a build that is no release. */
+  readonly feed: string
+  /** The application that runs; nothing when it is not installed as one. */
+  readonly bundle: string | undefined
+  readonly tools: MacTools
+}
+
+export function macProvider({ currentVersion, feed, bundle, tools }: Options): UpdateProvider {
+  let newest: FeedEntry | undefined
+  const ask = async (path: string, signal?: AbortSignal) => {
+    const response = await fetch(`${feed.replace(/\/+$/, '')}/${path}`, { signal: signal ?? null })
+    if (!response.ok) throw new Error(`the release feed answered ${response.status} for ${path}`)
+    return response
+  }
+
+  return {
+    findRelease: async () => {
+      if (bundle === undefined || feed === '') {
+        throw new UpdateError('not-packaged', 'updates are only available in packaged builds')
+      }
+      try {
+        newest = decoded(feedEntry, await (await ask(NEWEST, AbortSignal.timeout(ANSWER_MS))).json())
+      } catch (error) {
+        throw new UpdateError('check-failed', (error as Error).message || 'update check failed')
+      }
+      const { file: _file, sha256: _sha256, ...release } = newest
+      return isNewer(release.version, currentVersion) ? release : undefined
+    },
+
+    fetch: async (_release, onProgress) => {
+      const { file, sha256 } = newest!
+      const folder = mkdtempSync(join(tmpdir(), 'orlend-update-proof-'))
+      const discard = () => rmSync(folder, { recursive: true, force: true })
+      const zip = join(folder, 'update.zip')
+      const expanded = join(folder, 'expanded')
+      try {
+        await download(await ask(file), zip, onProgress)
+        if ((await sha256Of(zip)) !== sha256) {
+          throw new UpdateError('download-failed', 'the download is not what the release feed announced')
+        }
+        mkdirSync(expanded)
+        const { appPath, executablePath } = await expandMacUpdateZip(zip, expanded, tools)
+        const prepareInstall = async () => {
+          if ((await sha256Of(zip)) !== sha256) {
+            throw new UpdateError('candidate-mismatch', 'downloaded update ZIP changed after readiness mint')
+          }
+          return bringBeside(appPath, bundle!, tools)
+        }
+        return { executablePath, prepareInstall, discard } satisfies StagedUpdate
+      } catch (error) {
+        discard()
+        throw error
+      }
+    },
+  }
+}
+
+/** All is copied before; the running application and the new one then change places. */
+export async function bringBeside(appPath: string, bundle: string, tools: MacTools): Promise<() => void> {
+  const beside = join(dirname(bundle), `.${basename(bundle)}.new`)
+  const remove = () => rmSync(beside, { recursive: true, force: true })
+  remove()
+  const { code, stderr } = await runTool(tools, 'ditto', [appPath, beside])
+  if (code !== 0) throw new UpdateError('install-refused', `${dirname(bundle)} takes no update: ${stderr}`)
+  return () => {
+    exchange(beside, bundle)
+    remove()
+  }
+}
+
+async function download(
+  response: Response,
+  path: string,
+  onProgress: (progress: UpdateDownloadProgress) => void,
+): Promise<void> {
+  const total = Number(response.headers.get('content-length')) || 0
+  const start = performance.now()
+  let transferred = 0
+  let told = -1
+  const counted = async function* (pieces: AsyncIterable<Uint8Array>) {
+    for await (const piece of pieces) {
+      transferred += piece.length
+      const percent = total === 0 ? 0 : Math.min(100, Math.floor((100 * transferred) / total))
+      const bytesPerSecond = (1000 * transferred) / (performance.now() - start)
+      if (percent !== told) onProgress({ percent: (told = percent), bytesPerSecond, transferred, total })
+      yield piece
+    }
+  }
+  await pipeline(Readable.fromWeb(response.body as never), counted, createWriteStream(path, { flags: 'wx' }))
+}
+
+async function sha256Of(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
+}
+
+const isNewer = (version: string, than: string): boolean =>
+  version.localeCompare(than, 'en', { numeric: true }) > 0

@@ -1,0 +1,29 @@
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/ERR_(CERT|SSL)_/, 'The site cannot prove that it is the one in the address.'],
+  [/ERR_(EMPTY|CONNECTION_(RESET|CLOSED|ABORTED))/, 'The site broke off the connection.'],
+  [/ERR_TOO_MANY_REDIRECTS/, 'The site sends its visitors round in circles.'],
+  [
+    /ERR_(SOCKS|NAME|ADDRESS|CONNECTION|PROXY|INTERNET|TIMED)_/,
+    'The site cannot be reached: it does not exist, does not answer, or is in a private network, where pages may not go.',
+  ],
+  [/ERR_/, 'The page could not be loaded.'],
+  [/^navigation blocked by browser policy/, 'The page wanted to go where pages may not go.'],
+  [/^navigation timed out/, 'The site takes too long to answer.'],
+]
+
+/** What the browser says, in plain words. */
+export const inPlainWords = (error: string): string =>
+  REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error
+
+/** Whether the browser has nothing to show in place of the page. Others leave the page before it where it was. */
+export const isWithoutPage = ({
+  state,
+  lastError = '',
+  title,
+}: {
+  readonly state?: string
+  readonly lastError?: string
+  readonly title?: string
+}): boolean =>
+  state === 'failed' &&
+  (/ERR_(?!ABORTED)/.test(lastError) || (!title && lastError.includes('browser policy')))
