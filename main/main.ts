@@ -28,6 +28,8 @@ import { classifyBrowserTarget } from './browser/browser-target.ts'
 import { mainAuthoringGate } from './canvas/authoring-gate.ts'
 import { CanvasesService } from './canvas/canvases-service.ts'
 import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
+import { isDemoMode } from './demo/demo-mode.ts'
+import { isolateDemo } from './demo/isolation.ts'
 import { SettingsService } from './state/settings-service.ts'
 import { stateDatabasePath } from './state/state-path.ts'
 import { ensureSupervised } from './supervision/ensure-supervised.ts'
@@ -40,6 +42,7 @@ const installation = locateInstallation(import.meta.filename)
 const { isPackaged } = installation
 // It owns nothing: the running version keeps its lock, its sockets and its state.
 if (process.argv.includes(STATE_UPDATE_PREFLIGHT_SWITCH)) await provePreflight(isPackaged)
+if (isDemoMode()) isolateDemo()
 const platform = createPlatform({ name: 'Orlend Ruvoded', ...installation })
 const { app } = platform
 app.appendSwitch('no-proxy-server')

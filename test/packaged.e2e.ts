@@ -1,4 +1,11 @@
-import { expect, test } from 'vitest'
+import { spawn } from 'node:child_process'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { tamper } from '../main/state/home.fixture.ts'
+import { runCandidateStatePreflight } from '../main/update/run-preflight.ts'
+import { done, openFactory } from '../main/work/factory.fixture.ts'
 import { packageApplication } from '../scripts/package.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { startApplication } from './harness/application.ts'
@@ -6,8 +13,13 @@ import { addNote, becomeCenter } from './harness/canvas.ts'
 
 declare const orlend: OrlendRendererApi
 
+let program: string
+beforeAll(async () => {
+  program = await packageApplication()
+})
+
 test('the application that npm packages has everything in it', async () => {
-  await using app = await startApplication({ program: await packageApplication() })
+  await using app = await startApplication({ program })
   const { page } = app
   await becomeCenter(page)
   await addNote(page, 'packaged')
@@ -20,6 +32,45 @@ test('the application that npm packages has everything in it', async () => {
   await expect.poll(async () => JSON.stringify(await screen())).toContain('up')
   expect(await page.evaluate(() => orlend.stateBackupsList())).toMatchObject({ outcome: 'listed' })
 
+  // Another version would be asked like this, while this one runs.
+  const proof = await runCandidateStatePreflight(program, { source: { ...process.env, HOME: app.home } })
+  expect(proof).toMatchObject({ source: 'installed', role: 'command-center', canvasCount: 1 })
+  expect((await app.canvas()).nodes).toHaveLength(1)
+
   expect(await app.stop()).toEqual({ code: 0, signal: null })
   expect(app.complaints()).toBe('')
+})
+
+test('a new version proves itself on a copy of a used state, and can be killed at it', async () => {
+  const home = mkdtempSync('/tmp/or-')
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const folder = join(home, '.orlend', 'state')
+  const database = join(folder, 'orlend.db')
+  const env = { ...process.env, HOME: home }
+  const { work, close } = await openFactory(folder)
+  for (let n = 0; n < 300; n++) await done(work.workTaskCreate('factory', 'todo', `Task ${n}`))
+  await close()
+  const before = readFileSync(database)
+
+  const start = performance.now()
+  const prove = () => runCandidateStatePreflight(program, { source: env })
+  expect(await prove()).toMatchObject({ source: 'installed', canvasCount: 1, workSnapshotCount: 1 })
+  const seconds = (performance.now() - start) / 1000
+  for (let part = 1; part <= 8; part++) {
+    const child = spawn(program, ['--orlend-state-preflight'], { env, stdio: 'ignore' })
+    await sleep((seconds * 1000 * part) / 8)
+    child.kill('SIGKILL')
+  }
+  expect(await prove()).toMatchObject({ ready: true })
+  expect(readdirSync(join(folder, 'update-candidates'))).toEqual([])
+  expect(readFileSync(database)).toEqual(before)
+
+  copyFileSync(database, join(home, 'kept.db'))
+  tamper(database, (db) => db.exec('PRAGMA user_version = 99'))
+  await expect(prove()).rejects.toThrow(/state schema version 99 is newer than supported version \d/)
+  copyFileSync(join(home, 'kept.db'), database)
+
+  await using app = await startApplication({ program, home })
+  const { nodes } = await app.canvas()
+  expect(JSON.stringify(nodes)).toContain('Task 299')
 })

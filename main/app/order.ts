@@ -8,6 +8,7 @@ export const START_ORDER = [
   // Opens the database as well: without it nothing below makes sense.
   'installation',
   'hosts',
+  'demo',
   'seats',
   'settings',
   'snapshots',

@@ -5,9 +5,9 @@ import { canvases } from '../canvas/subsystem.ts'
 import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
 import { chats } from '../chat/subsystem.ts'
+import { demo } from '../demo/subsystem.ts'
 import { herdr } from '../herdr/subsystem.ts'
 import { hosts } from '../hosts/subsystem.ts'
-import { absent } from '../ipc/absent.ts'
 import { answerCalls } from '../ipc/calls.ts'
 import { createPush } from '../ipc/push.ts'
 import { trustedRendererIpc } from '../ipc/trusted-sender.ts'
@@ -49,7 +49,7 @@ const subsystems = [
   webPages,
   herdr,
   updates,
-  absent,
+  demo,
 ] as const
 
 type Services = Layer.Success<Extract<(typeof subsystems)[number], WithServices>['services']>

@@ -3,6 +3,7 @@ import type {
   HerdrSession,
   HerdrStreamEvent,
 } from '../../shared/ipc/records/herdr.ts'
+import { isDemoMode } from '../demo/demo-mode.ts'
 import { parseCliEnvelope } from './envelopes.ts'
 import { HerdrService } from './herdr-service.ts'
 import { findHostById } from './hosts-snapshot.ts'
@@ -15,6 +16,7 @@ import { HerdrObservePool } from './observe-pool.ts'
 import { makeBoundedRemoteClose } from './receipts.ts'
 import { RemoteMirrorTransport } from './remote-mirror-transport.ts'
 import { HostServeCatalog } from './serve-catalog.ts'
+import { scriptedTransportFor } from './scripted-mirror-transport.ts'
 import { createServerStarter } from './server-starter.ts'
 import { HerdrServiceMap } from './service-map.ts'
 import {
@@ -56,10 +58,12 @@ export function createHerdrPlane({ ssh, tell }: Options) {
     tell,
   })
   const mirrors = new HerdrMirrorRegistry(
-    (hostId) =>
-      hostId === 'local'
+    (hostId) => {
+      if (isDemoMode()) return scriptedTransportFor(hostId)
+      return hostId === 'local'
         ? new LocalMirrorTransport()
-        : new RemoteMirrorTransport(() => forwards.trackOperation(openMirrorForward(hostId))),
+        : new RemoteMirrorTransport(() => forwards.trackOperation(openMirrorForward(hostId)))
+    },
     {
       detachByHost: (hostId) => streams.detachByHost(hostId),
       releaseByHost: (hostId) => observePool.releaseByHost(hostId),

@@ -7,6 +7,8 @@ import type { OwnedListenerOptions } from './owned-listener.ts'
 export const CONTROL_SILENCE_MS = 30_000
 /** A client that asks, or listens, without ever reading would fill the memory. */
 export const CONTROL_MAX_UNREAD_BYTES = 64 * 1024 * 1024
+/** What one caller may have of the places, if it is known who calls. */
+const SHARE_OF_ONE_CALLER = 1 / 4
 /** How long destroyed connections may take to close, when there is no time left. */
 const DESTROY_GRACE_MS = 100
 
@@ -31,6 +33,8 @@ export interface ControlServerOptions<Client, Kind> extends OwnedListenerOptions
   readonly operations: readonly Kind[]
   /** Serves a client that was let in. Once it has said what it must, `setTimeout(0)` lets it be silent. */
   readonly serve: (socket: Socket) => Client
+  /** Who is at the other end. With this nobody takes the places of all others. */
+  readonly callerOf?: (socket: Socket) => Promise<string>
   /** Answers a client that was not let in. Without this it is cut off. */
   readonly refuse?: (socket: Socket, reason: 'full' | 'closing') => void
 }
@@ -59,6 +63,7 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
   readonly #options: ControlServerOptions<Client, Kind>
   readonly #listener: OwnedListener
   readonly #clients = new Set<Client>()
+  readonly #callers = new WeakMap<Client, string>()
   /** Also of those who were not let in. */
   readonly #sockets = new Set<Socket>()
   readonly #flights = new Set<Flight<Kind>>()
@@ -112,6 +117,16 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
     this.#clients.add(client)
     socket.once('close', () => this.#clients.delete(client))
     socket.once('timeout', () => (client.onSilence ? client.onSilence() : socket.destroy()))
+    void this.#leaveRoom(client)
+  }
+
+  async #leaveRoom(client: Client): Promise<void> {
+    const { maxClients, callerOf } = this.#options
+    const caller = await callerOf?.(client.socket).catch(() => undefined)
+    if (caller === undefined || !this.#clients.has(client)) return
+    const held = [...this.#clients].filter((other) => this.#callers.get(other) === caller)
+    if (held.length >= maxClients * SHARE_OF_ONE_CALLER) client.socket.destroy()
+    else this.#callers.set(client, caller)
   }
 
   /** Keeps an operation on the books until it has settled: the end waits for it and can name it. */

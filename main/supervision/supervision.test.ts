@@ -124,7 +124,9 @@ test.each([
   [true, 'absent', { aligned: false, status: 'warning' }],
   [false, 'stopped', { aligned: true, status: 'ok' }],
 ] as const)('preferred: %s, service %s', async (supervisedPreferred, state, expected) => {
-  const supervisedInstalled = await probeSupervisedRuntime({ observe: async (): Promise<ServiceState> => state })
+  const supervisedInstalled = await probeSupervisedRuntime({
+    observe: async (): Promise<ServiceState> => state,
+  })
   const given = { role: 'remote', hostId: 'box', supervisedPreferred, supervisedInstalled } as const
   expect(assessSupervisedRuntime(given)).toMatchObject(expected)
 })

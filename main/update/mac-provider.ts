@@ -77,7 +77,11 @@ export function macProvider({ currentVersion, feed, bundle, tools }: Options): U
           if ((await sha256Of(zip)) !== sha256) {
             throw new UpdateError('candidate-mismatch', 'downloaded update ZIP changed after readiness mint')
           }
-          return bringBeside(appPath, bundle!, tools)
+          const install = await bringBeside(appPath, bundle!, tools)
+          return () => {
+            install()
+            discard()
+          }
         }
         return { executablePath, prepareInstall, discard } satisfies StagedUpdate
       } catch (error) {

@@ -1,4 +1,3 @@
-import { inPlainWords } from '../app/plain-words.ts'
 import { stateDatabasePath } from '../state/state-path.ts'
 import { inspectStateUpdateCandidate } from './inspect-state.ts'
 import { withStateUpdateCandidate } from './state-candidate.ts'
@@ -16,7 +15,8 @@ export async function provePreflight(isPackaged: boolean): Promise<never> {
     const receipt = await withStateUpdateCandidate(stateDatabasePath(), inspectStateUpdateCandidate)
     await new Promise((written) => process.stdout.write(`${JSON.stringify(receipt)}\n`, written))
   } catch (error) {
-    console.error('[state-preflight] candidate readiness failed:', inPlainWords(error))
+    // The operator of the running version reads it.
+    console.error('[state-preflight] candidate readiness failed:', (error as Error).message)
     process.exit(1)
   }
   process.exit(0)

@@ -24,6 +24,13 @@ export interface StagedUpdate {
   readonly discard: () => void
 }
 
+interface Staged {
+  readonly version: string
+  readonly update: StagedUpdate
+  /** Once all is ready for it. After a quit that was given up no tools can be run any more, but it can be tried again. */
+  install?: () => void
+}
+
 interface Options {
   readonly currentVersion: string
   readonly provider: UpdateProvider
@@ -48,7 +55,7 @@ const BUSY: ReadonlySet<UpdatePhase> = new Set([
 export class UpdateService {
   readonly #options: Options
   #status: UpdateStatus
-  #staged: { readonly version: string; readonly update: StagedUpdate } | undefined
+  #staged: Staged | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -99,9 +106,11 @@ export class UpdateService {
       return this.#refused('no exact downloaded candidate is ready to install')
     this.#publish('installing')
     try {
-      await this.#options.prove(staged.update.executablePath)
-      const install = await staged.update.prepareInstall()
-      if (!(await this.#options.quitTo(install))) {
+      if (!staged.install) {
+        await this.#options.prove(staged.update.executablePath)
+        staged.install = await staged.update.prepareInstall()
+      }
+      if (!(await this.#options.quitTo(staged.install))) {
         throw new UpdateError(
           'readiness-failed',
           'nothing was installed, since the open canvas could not be saved',
@@ -118,7 +127,7 @@ export class UpdateService {
     return { ...this.#status, phase: 'error', error: { code: 'not-ready', message } }
   }
 
-  #keep(staged: { readonly version: string; readonly update: StagedUpdate } | undefined): void {
+  #keep(staged: Staged | undefined): void {
     this.#staged?.update.discard()
     this.#staged = staged
   }

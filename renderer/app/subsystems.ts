@@ -2,6 +2,7 @@ import { webPages } from '../browser/subsystem.tsx'
 import { canvas } from '../canvas/subsystem.tsx'
 import { chats } from '../chat/subsystem.tsx'
 import { stationBar } from '../chrome/subsystem.tsx'
+import { demo } from '../demo/subsystem.tsx'
 import { herdrPanes } from '../herdr/subsystem.tsx'
 import { commandBar } from '../inspector/subsystem.tsx'
 import { artifacts } from '../work/artifacts/subsystem.tsx'
@@ -24,4 +25,5 @@ export const subsystems: readonly PageSubsystem[] = [
   herdrPanes,
   chats,
   workbench,
+  demo,
 ]

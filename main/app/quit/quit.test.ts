@@ -130,6 +130,21 @@ describe('an ordinary quit', () => {
     expect(errors).toEqual(['[quit] confirm dialog failed:'])
   })
 
+  test('for an update asks nothing, and installs only when all is saved and has ended', async () => {
+    const app = application({ work: { ...idle, localTerminalSessions: 1 } })
+    const install = () => void app.log.push('install')
+    const { flush } = app.page
+    app.page.flush = () => Promise.reject(new Error('renderer canvas quiesce timed out'))
+    expect(await app.quit.quitTo(install)).toBe(false)
+    await vi.waitFor(() => expect(app.log.at(-1)).toBe('window kept'))
+    expect(app.gate.phase()).toBe('open')
+
+    app.page.flush = flush
+    expect(await app.quit.quitTo(install)).toBe(true)
+    expect(app.log.slice(-4)).toEqual(['flush', 'window destroyed', 'services', 'install'])
+    expect(app.log).not.toContain('asked')
+  })
+
   test.each([
     ['a page that does not answer', new Error('renderer canvas quiesce timed out')],
     ['a page that has closed itself to edits', new QuiesceFailure('revision conflict')],

@@ -31,6 +31,7 @@ import {
   type CapabilityHandle,
   type CapabilityPrincipal,
   type CapabilitySpec,
+  type CapabilityTarget,
   type CapabilityTermination,
   type CapabilityUse,
 } from './types.ts'
@@ -108,6 +109,9 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
   }
 
   const reapExpired = () => endAll(({ isExpired }) => isExpired, 'expired', 'expired')
+
+  const areProfilesOpen = (pages: readonly CapabilityTarget[]) =>
+    pages.every(({ profile }) => profileGate.snapshot(profile))
 
   const liveOf = (handle: CapabilityHandle) =>
     [...live.values()].find((capability) => capability.handle === handle)
@@ -196,8 +200,7 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
       if (!isHealthy()) throw new BrowserCapabilityIssueDenied('credential')
       const record = principals.get(principal)
       const scope = normalizeSpec(spec)
-      const areProfilesOpen = scope?.targets.every(({ profile }) => profileGate.snapshot(profile))
-      if (!record || !scope || !areProfilesOpen) throw new BrowserCapabilityIssueDenied('invalid')
+      if (!record || !scope || !areProfilesOpen(scope.targets)) throw new BrowserCapabilityIssueDenied('invalid')
 
       reapExpired()
       const ofPrincipal = [...live.values()].filter((capability) => capability.principal === record)
@@ -227,10 +230,17 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
       return issued
     },
 
-    renew: (handle) => {
+    renew: (handle, targets) => {
       const capability = liveOf(handle)
-      if (!capability || capability.isExpired) return false
-      capability.renew()
+      const pages = normalizePages(targets)
+      if (!capability || capability.isExpired || !pages || !areProfilesOpen(pages)) return false
+      const gained = pages.filter(({ ref }) => !capability.targetOf(ref))
+      capability.renew(pages)
+      if (gained.length > 0) {
+        const { revocationGeneration } = capability
+        const targetTags = gained.map((target) => audit.tagsOf(target).targetTag!)
+        audit.add({ kind: 'issued', outcome: 'issued', ...handle, targetTags, revocationGeneration })
+      }
       return true
     },
 
@@ -295,21 +305,27 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
 
 /** Sorted, or nothing if any part of it is not allowed. */
 function normalizeSpec({ actions, targets, ttlMs, maxUses, maxInFlight }: CapabilitySpec) {
-  const pages = targets.map(normalizeTarget).filter((page) => page !== undefined)
+  const pages = normalizePages(targets)
   const isValid =
     actions.length > 0 &&
     new Set(actions).size === actions.length &&
     actions.every((action) => BROWSER_CAPABILITY_ACTIONS.includes(action)) &&
-    isCount(targets.length, BROWSER_CAPABILITY_MAX_TARGETS) &&
-    new Set(pages.map(({ ref }) => ref)).size === targets.length &&
     isCount(ttlMs, BROWSER_CAPABILITY_MAX_TTL_MS) &&
     isCount(maxUses, BROWSER_CAPABILITY_MAX_USES) &&
     isCount(maxInFlight, BROWSER_CAPABILITY_MAX_IN_FLIGHT)
-  if (!isValid) return undefined
+  if (!isValid || !pages) return undefined
   return {
     actions: BROWSER_CAPABILITY_ACTIONS.filter((action) => actions.includes(action)),
-    targets: pages.toSorted((a, b) => byCodeUnits(a.ref, b.ref)),
+    targets: pages,
   }
+}
+
+function normalizePages(targets: readonly CapabilityTarget[]): readonly CapabilityTarget[] | undefined {
+  const pages = targets.map(normalizeTarget).filter((page) => page !== undefined)
+  const isValid =
+    isCount(targets.length, BROWSER_CAPABILITY_MAX_TARGETS) &&
+    new Set(pages.map(({ ref }) => ref)).size === targets.length
+  return isValid ? pages.toSorted((a, b) => byCodeUnits(a.ref, b.ref)) : undefined
 }
 
 const isCount = (value: number, max: number): boolean =>

@@ -41,7 +41,7 @@ export class Capability {
   readonly #maxUses: number
   readonly #requestIds = new Set<string>()
   #monotonicDeadline = 0
-  #targets: readonly CapabilityTarget[]
+  #targets: readonly CapabilityTarget[] = []
   #timer: NodeJS.Timeout | undefined
 
   constructor(issued: IssuedCapability, principal: PrincipalRecord, end: End) {
@@ -51,15 +51,15 @@ export class Capability {
     this.actions = issued.actions
     this.maxInFlight = issued.maxInFlight
     this.end = end
-    this.#targets = issued.targets
     this.#ttlMs = issued.expiresAt - issued.issuedAt
     this.#maxUses = issued.maxUses
-    this.renew(issued.issuedAt)
+    this.renew(issued.targets, issued.issuedAt)
     this.#endInTime()
   }
 
-  /** Starts its time and its uses anew. */
-  renew(now = Date.now()): void {
+  /** Starts its time and its uses anew, for these pages. */
+  renew(targets: readonly CapabilityTarget[], now = Date.now()): void {
+    this.#targets = targets
     this.expiresAt = now + this.#ttlMs
     this.#monotonicDeadline = performance.now() + this.#ttlMs
     this.remainingUses = this.#maxUses

@@ -162,19 +162,39 @@ describe('an agent', () => {
     })
   })
 
-  test('whose page leads elsewhere now starts anew, without what it had', async () => {
-    const { draw, open, admit } = openCanvas()
-    const { view } = await open('shop')
+  test('keeps the pages that stay as they are when it gets another, and when one leads elsewhere', async () => {
+    const { draw, open, admit, registry } = openCanvas()
+    const [shop, news] = [await open('shop'), await open('news')]
     const { secret } = await admit()
     const elsewhere = page('shop', { url: 'https://elsewhere.example.com/' })
-    draw(
-      canvas(
-        NODES.map((node) => (node.id === 'shop' ? elsewhere : node)),
-        [SHOP, NEWS],
-      ),
-    )
-    expect((await admit()).secret).not.toBe(secret)
-    expect(view.isDestroyed).toBe(true)
+    const nodes = NODES.map((node) => (node.id === 'shop' ? elsewhere : node))
+    draw(canvas(nodes, [SHOP, NEWS, edge('ann', 'bank')]))
+    expect(await admit()).toMatchObject({ secret, targetCount: 3 })
+    expect([shop.view.isDestroyed, news.view.isDestroyed]).toEqual([true, false])
+
+    const lease = registry.authorize(secret, { action: 'open' }, { requestId: crypto.randomUUID() })
+    const use = { ref: refOf('shop'), hostId: 'local', profile: 'personal' }
+    expect(() => lease.checkTarget({ ...use, exactOrigins: ['https://elsewhere.example.com'] })).not.toThrow()
+    expect(() => lease.checkTarget({ ...use, exactOrigins: ['https://shop.example.com'] })).toThrow()
+    expect((await open('bank')).owner).toBe(news.owner)
+    expect((await open('news')).sessionId).toBe(news.sessionId)
+  })
+
+  test('gets no page whose profile is closed meanwhile', async () => {
+    const work = page('bank', {}, 'work')
+    const nodes = NODES.map((node) => (node.id === 'bank' ? work : node))
+    const { draw, admit, seen, profileGate, registry } = openCanvas(canvas(nodes, [SHOP]))
+    await admit()
+    draw(canvas(nodes, [SHOP, edge('ann', 'bank')]))
+    const station = seen.station
+    Object.defineProperty(seen, 'station', {
+      get: () => {
+        profileGate.begin('work')
+        return station
+      },
+    })
+    await expect(admit()).rejects.toThrow('could not mint')
+    expect(registry.stats().activeCapabilities).toBe(0)
   })
 
   test('goes on with its other pages when the profile of one is wiped', async () => {

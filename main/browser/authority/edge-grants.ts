@@ -106,14 +106,17 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
   }
 
   /**
-   * An agent keeps what it has, with the pages open on it, as long as it fits the canvas. Nothing is awaited here, so two
+   * An agent keeps the pages that are still as they were, and gets the others anew. Nothing is awaited here, so two
    * requests at once get the same.
    */
   const renew = (seat: Seat, scope: EdgeScope): Grant => {
-    takeAllBut(new Set(scope.targets.map(({ ref }) => ref)), seat)
+    const had = seat.grant?.scope.targets ?? []
+    const kept = scope.targets.filter((target) => had.some((old) => isDeepStrictEqual(old, target)))
+    takeAllBut(new Set(kept.map(({ ref }) => ref)), seat)
     const { grant } = seat
-    const isSame = grant && isDeepStrictEqual(grant.scope.targets, scope.targets)
-    if (isSame && capabilities.renew(grant.capability.handle)) return (seat.grant = { ...grant, scope })
+    if (grant && capabilities.renew(grant.capability.handle, scope.targets)) {
+      return (seat.grant = { ...grant, scope })
+    }
     revoke(seat)
     return (seat.grant = { capability: issue(seat, scope.targets), scope })
   }
@@ -214,6 +217,11 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
     admitSocket: async (socket) => {
       const identity = await admitProcessIdentity(socket, processes)
       return identity.ok ? admitPrincipal(identity.principal) : identity
+    },
+
+    callerOf: async (socket) => {
+      const identity = await admitProcessIdentity(socket, processes)
+      return identity.ok ? processKeyOf(identity.principal) : identity.denial
     },
 
     invalidateCanvas: (canvasName, detail) => {

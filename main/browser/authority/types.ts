@@ -25,6 +25,8 @@ export interface EdgeGrantService {
   /** Finds out which agent is at the other end, without asking it, and what it may do right now. */
   readonly admitSocket: (socket: Socket) => Promise<EdgeGrantAdmission>
   readonly admitPrincipal: (principal: ProcessPrincipal) => Promise<EdgeGrantAdmission>
+  /** The same text for all connections of one agent, and one for those that belong to none. */
+  readonly callerOf: (socket: Socket) => Promise<string>
   /** Takes from the agents what a change of their canvas has taken. Work changes come without a detail. */
   readonly invalidateCanvas: (
     canvasName: string,
@@ -83,8 +85,11 @@ export interface BrowserCapabilityRegistry {
   readonly createPrincipal: () => CapabilityPrincipal
   /** Throws a `BrowserCapabilityIssueDenied`. */
   readonly issue: (principal: CapabilityPrincipal, spec: CapabilitySpec) => IssuedCapability
-  /** Starts its time and its uses anew, so that its sessions stay open. False when it has ended. */
-  readonly renew: (handle: CapabilityHandle) => boolean
+  /**
+   * Starts its time and its uses anew, for these pages. The sessions on those that it had stay open. False when it has
+   * ended, or may not have them.
+   */
+  readonly renew: (handle: CapabilityHandle, targets: readonly CapabilityTarget[]) => boolean
   readonly revoke: (handle: CapabilityHandle, reason?: RevocationReason) => boolean
   /** Answers the pages that were really taken. */
   readonly dropTargets: (handle: CapabilityHandle, refs: readonly string[]) => readonly CapabilityTarget[]

@@ -82,7 +82,7 @@ export class AgentPages {
     const opened = await this.#sessions.openForOwner(lease.auditId, target, use.signal, resolve)
     if (!opened.ok) {
       // Without room for one more, the pages that there are do nobody harm.
-      if (opened.code !== 'resource_exhausted') this.#endAll(lease, 'browser open failed closed')
+      if (opened.code !== 'resource_exhausted') this.#end(lease, ref, 'browser open failed closed')
       return taken(opened)
     }
     try {
@@ -96,9 +96,8 @@ export class AgentPages {
       if (!isSamePage || !isAsAsked) throw denied()
       return page
     } catch (error) {
-      // What befalls a page that was open already says nothing about the others.
       const isAccident = wasOpen && error instanceof ControlRefusal && error.tag !== 'forbidden'
-      if (!isAccident) this.#endAll(lease, 'browser open authorization failed')
+      if (!isAccident) this.#end(lease, ref, 'browser open authorization failed')
       throw error
     }
   }
@@ -135,8 +134,9 @@ export class AgentPages {
     else if (known !== sessionId) lease.rollGeneration(ref, known, sessionId)
   }
 
-  #endAll({ auditId }: BrowserLease, reason: string): void {
-    this.#sessions.destroyOwnerSessions(auditId, reason)
+  /** What becomes of one page says nothing about the others. */
+  #end({ auditId }: BrowserLease, ref: string, reason: string): void {
+    this.#sessions.destroyOwnerTargetSessions(auditId, ref, reason)
   }
 
   // --------------------------------------------------------------------------------------------- in the page

@@ -3,9 +3,11 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { canvas, edge } from '../../../shared/canvas/fixtures.ts'
 import { NEWS, NODES, refOf, SHOP } from '../authority/edge-grants.fixture.ts'
+import { BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS } from '../limits.ts'
 import { pageTarget, succeeded } from '../sessions/sessions.fixture.ts'
 import { startControl } from './control.fixture.ts'
 
@@ -109,6 +111,16 @@ describe('an agent', () => {
     }
     await expect(open('shop')).rejects.toThrow()
     hooks.beforeTarget = async () => {}
+    expect(await sessionOn('news')).toBe(sessionId)
+  })
+
+  test('loses no other page when one does not open', async () => {
+    const { open, sessionOn, views, hooks } = await startControl()
+    const { sessionId } = await open('news')
+    hooks.beforeTarget = async () => views[1]?.crash()
+    await expect(open('shop')).rejects.toThrow()
+    hooks.beforeTarget = async () => {}
+    expect(views.map(({ isDestroyed }) => isDestroyed)).toEqual([false, true])
     expect(await sessionOn('news')).toBe(sessionId)
   })
 
@@ -224,6 +236,44 @@ describe('the server', () => {
     expect(endless).toMatch(/^HTTP\/1\.1 431 Request Header Fields Too Large\r\n/)
     expect(silence).toMatch(/^HTTP\/1\.1 408 Request Timeout\r\n/)
     expect(performance.now() - start).toBeLessThan(9000)
+  })
+
+  test('leaves room for others when one agent takes all it can get', async () => {
+    const { server, open, views, folder } = await startControl()
+    const { sessionId } = await open('shop')
+    const json = JSON.stringify('x'.repeat(1_000_000))
+    views[0]!.evaluate = async () => ({ __orlendEval: 1, status: 'ok', json })
+    const token = readFileSync(join(folder, 'control.token'), 'utf8').trim()
+    const ask = (route: string, body = '') =>
+      [
+        `${route} HTTP/1.1`,
+        'host: localhost',
+        `x-orlend-token: ${token}`,
+        `x-orlend-request-id: ${crypto.randomUUID()}`,
+        `content-length: ${body.length}`,
+        '',
+        body,
+      ].join('\r\n')
+    const hold = (words: string) => {
+      const socket = connect(server.socketPath).on('error', () => {})
+      socket.write(words)
+      return { socket, closed: new Promise((resolve) => socket.once('close', resolve)) }
+    }
+
+    const many = Array.from({ length: 40 }, () => hold(''))
+    await expect.poll(() => many.filter(({ socket }) => !socket.destroyed).length).toBeLessThanOrEqual(8)
+    for (const { socket } of many) socket.destroy()
+
+    const inOneBreath = hold(ask('GET /pages').repeat(2))
+    inOneBreath.socket.resume()
+    await inOneBreath.closed
+    expect(inOneBreath.socket.bytesRead).toBe(0)
+
+    const unread = hold(ask('POST /eval', JSON.stringify({ sessionId, code: '1' })))
+    await sleep(BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS + 3000)
+    unread.socket.resume()
+    await unread.closed
+    expect(unread.socket.bytesRead).toBeLessThan(json.length)
   })
 
   test('ends what is under way, takes everything back, and names what does not end', async () => {

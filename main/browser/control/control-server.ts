@@ -33,7 +33,7 @@ interface Options extends LeaseOptions, Omit<AgentPagesOptions, 'pictureFolder'>
   /** Holds `.orlend/browser`. */
   readonly home: string
   readonly capabilities: Pick<BrowserCapabilityRegistry, 'preflight' | 'authorize'>
-  readonly edgeGrant: Pick<EdgeGrantService, 'admitSocket' | 'clear'>
+  readonly edgeGrant: Pick<EdgeGrantService, 'admitSocket' | 'callerOf' | 'clear'>
 }
 
 /** What the control server counts while it works. */
@@ -53,6 +53,8 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
   const routes = routesTo(new AgentPages({ ...options, pictureFolder }))
   const token = randomBytes(32).toString('hex')
   const running = new Set<AbortController>()
+  /** Each connection carries one request at a time. */
+  const busy = new WeakSet<Duplex>()
   let underWay = 0
 
   await preparePictureFolder(pictureFolder)
@@ -68,6 +70,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     spawnChild,
     beforeListen: () => rotateControlFileToken(join(folder, 'control.token'), token),
     maxClients: BROWSER_CONTROL_MAX_CLIENTS,
+    callerOf: edgeGrant.callerOf,
     silenceMs: BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
     shutdownGraceMs: BROWSER_CONTROL_SHUTDOWN_GRACE_MS,
     shutdownDeadlineMs: BROWSER_CONTROL_SHUTDOWN_DEADLINE_MS,
@@ -82,6 +85,11 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     .on('error', (error) => console.error('[browser-control] server error:', error))
     .on('clientError', refuseMalformed)
     .on('request', (request, response) => {
+      const { socket } = request
+      // Thousands sent at once would hold up the application.
+      if (busy.has(socket)) return void socket.destroy()
+      busy.add(socket)
+      response.once('close', () => busy.delete(socket))
       control
         .retain('requests', 'request', () => serve(request, response))
         .catch((error: unknown) => {
@@ -197,6 +205,8 @@ const late = () =>
   new ControlRefusal('timeout', `browser control handler exceeded ${BROWSER_CONTROL_HANDLER_TIMEOUT_MS}ms`)
 
 function send(response: ServerResponse, { status, text }: ControlReply, isLast: boolean): void {
+  // Who does not read the answer loses the connection.
+  response.socket?.setTimeout(BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS)
   response
     .writeHead(status, {
       'content-type': 'application/json',

@@ -94,6 +94,23 @@ describe('opening', () => {
     })
   })
 
+  test('agents that fill the machine keep the operator from nothing', async () => {
+    const place = openSessions({ maxWarmSessions: 32 })
+    const { service, views } = place
+    const mine = await openPage(place, 'mine')
+    for (let agent = 0; agent < 31; agent++) {
+      const { sessionId, view } = await openPage(place, 'shop', `${AGENT} ${agent}`)
+      view.evaluate = () => new Promise(() => {})
+      void service.evalForOwner(`${AGENT} ${agent}`, sessionId, 'for (;;);')
+    }
+    const refused = { code: 'resource_exhausted' }
+    expect(await service.openForOwner(AGENT, pageTarget('shop'))).toMatchObject(refused)
+    await openPage(place, 'other')
+    mine.view.navigate('https://mine.example.com/next')
+    expect(mine.view.isDestroyed).toBe(false)
+    expect(views).toHaveLength(33)
+  })
+
   test('what changes while a page opens calls it off', async () => {
     const waits = Promise.withResolvers<void>()
     const place = openSessions({ touchProfile: () => waits.promise })

@@ -46,6 +46,11 @@ export class LiveSessions {
     return this.all().filter((session) => session.owner === owner)
   }
 
+  /** Those that a page of this owner has to share with. Agents take nothing from the operator. */
+  besides(owner: string): readonly Session[] {
+    return owner === BROWSER_UI_SESSION_OWNER ? this.ofOwner(owner) : this.all()
+  }
+
   forRef(owner: string, ref: string): Session | undefined {
     return this.ofOwner(owner).find(({ target }) => target.ref === ref)
   }
@@ -109,7 +114,8 @@ export class LiveSessions {
         `session already has ${BROWSER_MAX_ACTIVE_OPERATIONS_PER_SESSION} powerful operation in flight`,
       )
     }
-    if (this.all().filter(({ operation }) => operation).length >= BROWSER_MAX_ACTIVE_OPERATIONS) {
+    const busy = this.besides(session.owner).filter(({ operation }) => operation)
+    if (busy.length >= BROWSER_MAX_ACTIVE_OPERATIONS) {
       throw exhausted(`browser operation capacity reached (${BROWSER_MAX_ACTIVE_OPERATIONS})`)
     }
     const cancel = () => this.destroy(session, cancelled)

@@ -149,7 +149,7 @@ export class OpenAttempts {
       .ofOwner(owner)
       .map(({ id: key, attached, lastActiveAt }) => ({ key, attached, lastActiveAt }))
     const evictions = warmPoolEvictions(pool, id, limit)
-    if (sessions.all().length - evictions.length >= limit) {
+    if (sessions.besides(owner).length - evictions.length >= limit) {
       throw new BrowserOperationFailure(
         'resource_exhausted',
         `warm browser session capacity reached (${limit}); detach a surface before opening another page`,

@@ -14,7 +14,10 @@ const center: StationFacts = {
   peerAcknowledgedThrough: [],
 }
 
-function row(remotes: readonly RemoteHostObservation[] = [], given: Partial<Parameters<typeof stationRow>[0]> = {}) {
+function row(
+  remotes: readonly RemoteHostObservation[] = [],
+  given: Partial<Parameters<typeof stationRow>[0]> = {},
+) {
   return stationRow({
     facts: center,
     supervision: assessSupervisedRuntime({
@@ -55,7 +58,12 @@ test('names what is wrong with the station itself', () => {
   ]) {
     expect(found.detail).toContain(line)
   }
-  const remote = { role: 'remote', hostId: 'box', agentHostId: 'box', commandCenterInstallationId: 'c' } as const
+  const remote = {
+    role: 'remote',
+    hostId: 'box',
+    agentHostId: 'box',
+    commandCenterInstallationId: 'c',
+  } as const
   const configuration = { ...remote, supervisedPreferred: false }
   expect(row([], { facts: { ...center, configuration } })).toMatchObject({
     status: 'warning',
@@ -83,7 +91,10 @@ const said: StatusResponse = {
 }
 const compatible = { compatibility: 'compatible', negotiatedProtocol: 2, legacy: false } as const
 const box = { hostId: 'box', endpoint: 'ada@box', reachability: 'reachable', protocol: compatible } as const
-const elsewhere = { ...said.configuration!, commandCenterInstallationId: 'other' } as typeof said.configuration
+const elsewhere = {
+  ...said.configuration!,
+  commandCenterInstallationId: 'other',
+} as typeof said.configuration
 
 test.each([
   [{ ...box, station: said }, 'ok', 'errors none', 'ok'],
@@ -107,7 +118,12 @@ test.each([
     'warning',
   ],
   [{ ...box, hostId: 'attic', station: said }, 'error', 'does not match registry', 'error'],
-  [{ ...box, station: { ...said, configuration: elsewhere } }, 'error', 'names another Ruvoded Center', 'error'],
+  [
+    { ...box, station: { ...said, configuration: elsewhere } },
+    'error',
+    'names another Ruvoded Center',
+    'error',
+  ],
   [
     { ...box, station: { ...said, readiness: { ...allReady, session: false } } },
     'warning',

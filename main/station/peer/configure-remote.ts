@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isValidStationHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { HostConfigureResult, HostsErrorCode, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { hermesKeyFor, RemoteHostsError } from '../../hosts/host-record.ts'
 import { resolveRemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
+import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
 import { parseHostSshRoute } from '../../ssh/route.ts'
 import type { SshRoute } from '../../ssh/route.ts'
 import type { SshTransport } from '../../ssh/ssh-transport.ts'
@@ -11,8 +13,12 @@ import { STATION_API_PROTOCOL, stationApiRequest } from '../protocol/api-records
 import type { RemoteHostRegistration, StationApiRequest } from '../protocol/api-records.ts'
 import type { StationProtocolPeerDiagnostics } from '../protocol/preface.ts'
 import { stationControlErr } from '../protocol/session-frames.ts'
+import { OpenSshStationBootstrapError } from '../session/failures.ts'
 import { bootstrapOpenSshStationStatus } from './bootstrap-status.ts'
 import { StationPeerExchange } from './peer-exchange.ts'
+
+const STATUS_ATTEMPTS = 4
+const STATUS_PAUSE_MS = 700
 
 interface Options {
   readonly commandCenterInstallationId: InstallationId
@@ -51,7 +57,7 @@ export async function configureRemoteHost(
 
   try {
     const platform = await resolveRemotePackagedPlatform(ssh, route)
-    const { installationId } = await bootstrapOpenSshStationStatus(ssh, route, platform)
+    const { installationId } = await statusOnceFree(ssh, route, platform)
     const protocol = STATION_API_PROTOCOL
     const pair = checked({
       protocol,
@@ -102,6 +108,20 @@ export async function configureRemoteHost(
     if (error instanceof RemoteHostsError) throw error
     const message = error instanceof Error ? error.message : String(error)
     throw refusal(stationErrorCode(error), `${label}: ${message}`)
+  }
+}
+
+/** A station has one session at a time, and one from before the host was removed may be just ending. */
+async function statusOnceFree(ssh: SshTransport, route: SshRoute, platform: RemotePackagedPlatform) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await bootstrapOpenSshStationStatus(ssh, route, platform)
+    } catch (error) {
+      const wasTurnedAway =
+        error instanceof OpenSshStationBootstrapError && error.reason === 'missing-response'
+      if (!wasTurnedAway || attempt === STATUS_ATTEMPTS) throw error
+      await sleep(STATUS_PAUSE_MS)
+    }
   }
 }
 

@@ -12,9 +12,16 @@ export const fieldDragging$ = createStore<boolean>()(() => false)
 let endHold: ReturnType<typeof setTimeout> | undefined
 let maximum: ReturnType<typeof setTimeout> | undefined
 
+let isFilmed = false
+
+/** In a film things happen while the view moves, and nobody else is at the controls: nothing waits. */
+export function filmViewport(filmed: boolean): void {
+  isFilmed = filmed
+}
+
 export function markViewportBusy(): void {
   clearTimeout(endHold)
-  if (viewportBusy$.getState()) return
+  if (isFilmed || viewportBusy$.getState()) return
   maximum = setTimeout(end, MAX_BUSY_MS)
   viewportBusy$.setState(true)
 }

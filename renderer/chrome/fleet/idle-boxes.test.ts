@@ -25,7 +25,11 @@ test('rented machines outside the fleet are named at each start, until the opera
   ]
   await page.addInitScript((boxes) => {
     const boxListOwned: PageBridge['boxListOwned'] = async () => ({ ok: true, boxes })
-    Object.defineProperty(window, 'bridge', { set: (bridge) => Object.assign(bridge, { boxListOwned }) })
+    Object.defineProperty(window, 'bridge', {
+      set: (bridge) => {
+        Object.assign(bridge, { boxListOwned })
+      },
+    })
   }, boxes)
   const notice = page
     .getByRole('alert')

@@ -72,7 +72,7 @@ export class MachineShow {
   #mustDraw = false
 
   /** Draws in an element of the map's size, and answers how to stop. */
-  open(place: HTMLElement, onFailure: () => void): () => void {
+  open(place: HTMLElement, onDrawn: (isDrawn: boolean) => void): () => void {
     const painter = machinePainter()
     const ended = new AbortController()
     const until = { signal: ended.signal }
@@ -87,7 +87,7 @@ export class MachineShow {
     const fail = () => {
       close()
       dismissPainter()
-      onFailure()
+      onDrawn(false)
     }
     const look = () => this.redraw()
     const sizes = new ResizeObserver(([entry]) => {
@@ -101,7 +101,10 @@ export class MachineShow {
       'message',
       ({ data }: MessageEvent<PaintAnswer>) => {
         if (!data.painted) fail()
-        else if (data.number === this.#awaited) this.#take(data.painted)
+        else if (data.number === this.#awaited) {
+          this.#take(data.painted)
+          if (this.#placed().every(({ picture, isInSight }) => picture.look || !isInSight)) onDrawn(true)
+        }
       },
       until,
     )

@@ -33,7 +33,8 @@ function lightOf(mesh: Mesh): Float32Array {
       Spot,
     ]
     const area = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y)
-    if (area === 0) continue
+    // Those that look away are hidden by others.
+    if (area >= 0) continue
     const [left, right] = [Math.min(a.x, b.x, c.x), Math.max(a.x, b.x, c.x)]
     const [top, bottom] = [Math.min(a.y, b.y, c.y), Math.max(a.y, b.y, c.y)]
     for (let y = Math.max(0, Math.floor(top)); y < Math.min(ROWS, bottom); y++) {
@@ -62,24 +63,16 @@ interface Spot {
 }
 
 function onPicture(mesh: Mesh, at: number): Spot {
-  const [x, y, z, nx, ny, nz, tone, glow] = mesh.slice(at, at + CORNER_NUMBERS) as [
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-  ]
+  const [x, y, z] = [mesh[at]!, mesh[at + 1]!, mesh[at + 2]!]
+  const [nx, ny, nz] = [mesh[at + 3]!, mesh[at + 4]!, mesh[at + 5]!]
   const row = (i: number) => CAMERA[i]! * x + CAMERA[4 + i]! * y + CAMERA[8 + i]! * z + CAMERA[12 + i]!
   const distance = row(3)
-  const facing = Math.max(0, nx * LAMP[0] + ny * LAMP[1] + nz * LAMP[2])
+  const facing = Math.max(0, nx * LAMP[0] + ny * LAMP[1] + nz * LAMP[2]) / Math.hypot(nx, ny, nz)
   return {
     x: ((row(0) / distance + 1) / 2) * COLUMNS,
     y: ((1 - row(1) / distance) / 2) * ROWS,
     distance,
-    light: Math.min(1, tone * (0.18 + 0.75 * facing) + glow),
+    light: Math.min(1, mesh[at + 6]! * (0.18 + 0.75 * facing) + mesh[at + 7]!),
   }
 }
 

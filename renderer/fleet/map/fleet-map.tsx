@@ -1,4 +1,10 @@
-import { ReactFlow, ReactFlowProvider, ViewportPortal, useReactFlowStoreApi } from '@xyflow/react'
+import {
+  ReactFlow,
+  ReactFlowProvider,
+  ViewportPortal,
+  useReactFlow,
+  useReactFlowStoreApi,
+} from '@xyflow/react'
 import '@xyflow/react/base.css'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { MouseEvent, PointerEvent, RefObject } from 'react'
@@ -70,17 +76,28 @@ function Field({
   ditherLevel,
   isCovered,
 }: FleetMapProps & { remotes: readonly RemoteHost[] }) {
-  const [needsPictures, setNeedsPictures] = useState(false)
-  const onFailure = useCallback(() => setNeedsPictures(true), [])
+  const [isDrawn, setDrawn] = useState(false)
   const field = useRef<HTMLDivElement>(null)
   const { nodes, machines, center, links } = useMemo(
-    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, needsPictures }),
-    [remotes, peers, probes, ccHostId, selectedId, needsPictures],
+    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }),
+    [remotes, peers, probes, ccHostId, selectedId, isDrawn],
   )
   useDistance(field)
+  const bringIntoSight = useInSight(field)
+  useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
   return (
-    <div ref={field} className={css.field} {...useSelecting(onSelect)}>
-      <ReactFlow nodes={nodes} nodeTypes={NODE_TYPES} {...SETTINGS}>
+    <div
+      ref={field}
+      className={css.field}
+      {...useSelecting(onSelect)}
+      onFocus={({ target }) => bringIntoSight(machineAt(target))}
+    >
+      <ReactFlow
+        nodes={nodes}
+        nodeTypes={NODE_TYPES}
+        {...SETTINGS}
+        fitViewOptions={{ padding: '10%', maxZoom: remotes.length < 2 ? 1 : 1.2 }}
+      >
         <ViewportPortal>
           <FleetLinks center={center} links={links} />
         </ViewportPortal>
@@ -89,7 +106,7 @@ function Field({
         machines={machines}
         cellSize={ditherPixelSize(ditherLevel)}
         isCovered={isCovered}
-        onFailure={onFailure}
+        onDrawn={setDrawn}
       />
     </div>
   )
@@ -99,7 +116,6 @@ const NODE_TYPES = { machine: MachineCard, discoveryBand: DiscoveryBand }
 
 const SETTINGS = {
   fitView: true,
-  fitViewOptions: { padding: '10%', maxZoom: 1.2 },
   minZoom: 0.3,
   maxZoom: 1.6,
   nodesDraggable: false,
@@ -122,24 +138,46 @@ function DiscoveryBand({ data }: { data: { readonly count: number } }) {
   )
 }
 
+/** Moves the map as little as a machine needs that is behind its edge, or behind the panel that just opened. */
+function useInSight(field: RefObject<HTMLDivElement | null>) {
+  const { getNode, getViewport, setViewport } = useReactFlow()
+  return useCallback(
+    (id: string) => {
+      const node = getNode(id)
+      if (!node) return
+      const { x, y, zoom } = getViewport()
+      const { clientWidth, clientHeight } = field.current!
+      const missing = (start: number, size: number, room: number) =>
+        Math.max(0, MARGIN - start) || Math.min(0, room - MARGIN - start - size)
+      const dx = missing(x + node.position.x * zoom, node.width! * zoom, clientWidth)
+      const dy = missing(y + node.position.y * zoom, node.height! * zoom, clientHeight)
+      if (dx !== 0 || dy !== 0) void setViewport({ x: x + dx, y: y + dy, zoom })
+    },
+    [field, getNode, getViewport, setViewport],
+  )
+}
+
+const MARGIN = 24
+
+const machineAt = (target: EventTarget): string =>
+  (target as Element).closest<HTMLElement>('[data-machine]')?.dataset.machine ?? ''
+
 /** Further than a few pixels a press moves the map. */
 const STILL = 4
 
 /** A machine is selected when the pointer is released on it or a key presses it; the ground selects nothing. */
 function useSelecting(onSelect: (id: string) => void) {
   const pressed = useRef({ x: 0, y: 0 })
-  const idAt = (target: EventTarget) =>
-    (target as Element).closest<HTMLElement>('[data-machine]')?.dataset.machine ?? ''
   return {
     onPointerDownCapture: ({ clientX: x, clientY: y }: PointerEvent) => {
       pressed.current = { x, y }
     },
     onPointerUp: ({ button, clientX, clientY, target }: PointerEvent) => {
       const { x, y } = pressed.current
-      if (button === 0 && Math.hypot(clientX - x, clientY - y) <= STILL) onSelect(idAt(target))
+      if (button === 0 && Math.hypot(clientX - x, clientY - y) <= STILL) onSelect(machineAt(target))
     },
     onClick: ({ detail, target }: MouseEvent) => {
-      if (detail === 0 && idAt(target)) onSelect(idAt(target))
+      if (detail === 0 && machineAt(target)) onSelect(machineAt(target))
     },
   }
 }

@@ -61,14 +61,14 @@ interface Fleet {
   readonly probes: PageState['fleetProbe']
   readonly ccHostId: string
   readonly selectedId: string
-  /** The machines cannot be drawn as models. */
-  readonly needsPictures: boolean
+  /** Whether the moving machines are there. */
+  readonly isDrawn: boolean
 }
 
 const CENTER_BOX: Box = { x: 0, y: 0, width: CENTER_WIDTH, height: CARD_HEIGHT }
 
 /** Everything that the map draws, from what is known of the fleet. */
-export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, needsPictures }: Fleet) {
+export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }: Fleet) {
   const places = orbitPositions(remotes.map(({ id }) => id))
   const startX = discoveryStart(places.values())
   const ghostPlaces = discoveryLayout(
@@ -93,7 +93,7 @@ export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, needs
       position: { x, y },
       width,
       height: CARD_HEIGHT,
-      data: { ...data, isSelected, needsPicture: needsPictures } as MachineCardData,
+      data: { ...data, isSelected, needsPicture: !isDrawn } as MachineCardData,
     } satisfies Node
   }
 

@@ -1,8 +1,9 @@
-import { memo } from 'react'
+import { memo, useEffect, useId, useState } from 'react'
 import type { CSSProperties } from 'react'
 import { machinePicture } from '../machines/pictures.ts'
 import css from './machine-card.module.css'
 import { ProbePip } from './probe-pip.tsx'
+import type { FleetMachineModel } from '../catalog.ts'
 import { machineLabel } from './fleet-nodes.ts'
 import type { MachineCardData } from './fleet-nodes.ts'
 
@@ -22,18 +23,23 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
     routeTitle,
     capabilities = [],
   } = data
+  const nameId = useId()
   return (
     <button
       type="button"
       data-machine={id}
       data-kind={kind}
-      aria-label={name}
+      aria-labelledby={nameId}
       aria-pressed={isSelected}
       className={css.card}
       style={{ '--machine': color } as CSSProperties}
     >
+      {/* Not as a label of the button, which would show it as a tooltip. */}
+      <span id={nameId} hidden>
+        {name}
+      </span>
       <span role="img" aria-label={machineLabel(model)} className={css.view}>
-        {needsPicture && <img src={machinePicture(model, color)} alt="" draggable={false} />}
+        {needsPicture && <Poster model={model} color={color} />}
         {route && (
           <span className={css.pip}>
             <ProbePip route={route} title={routeTitle} />
@@ -55,3 +61,13 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
     </button>
   )
 })
+
+/** Made when the page has nothing else to do: the map opens first. */
+function Poster({ model, color }: { model: FleetMachineModel; color: string }) {
+  const [picture, setPicture] = useState<string>()
+  useEffect(() => {
+    const request = requestIdleCallback(() => setPicture(machinePicture(model, color)), { timeout: 500 })
+    return () => cancelIdleCallback(request)
+  }, [model, color])
+  return picture && <img src={picture} alt="" draggable={false} />
+}

@@ -9,24 +9,24 @@ interface MachineLayerProps {
   /** Of one cell, in pixels of the page. */
   cellSize: number
   isCovered: boolean
-  /** The machines cannot be drawn here: their cards have to show pictures. */
-  onFailure: () => void
+  /** Whether all are drawn. Until then their cards show pictures, and for good where WebGL does not work. */
+  onDrawn: (isDrawn: boolean) => void
 }
 
 /** All machines of the map on one sheet above its cards. */
-export function MachineLayer({ machines, cellSize, isCovered, onFailure }: MachineLayerProps) {
+export function MachineLayer({ machines, cellSize, isCovered, onDrawn }: MachineLayerProps) {
   const place = useRef<HTMLDivElement>(null)
   const { viewportStore } = useReactFlowStoreApi()
   const [show] = useState(() => new MachineShow())
 
   useEffect(() => {
-    const close = show.open(place.current!, onFailure)
+    const close = show.open(place.current!, onDrawn)
     const unsubscribe = viewportStore.subscribe(() => show.redraw())
     return () => {
       unsubscribe()
       close()
     }
-  }, [show, viewportStore, onFailure])
+  }, [show, viewportStore, onDrawn])
   useEffect(() => show.change({ machines, cellSize, isCovered }), [show, machines, cellSize, isCovered])
 
   return <div ref={place} aria-hidden="true" className={css.machines} />

@@ -1,3 +1,6 @@
+/** The other machine of the film. There is none behind it. */
+export const DEMO_HOST = 'studio'
+
 export interface DemoState {
   readonly active: boolean
   readonly autoroll: boolean

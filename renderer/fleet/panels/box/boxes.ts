@@ -116,7 +116,7 @@ async function during(work: Work, action: () => Promise<void>): Promise<void> {
   } catch (cause) {
     const message = plainReason(messageOf(cause))
     say(message, true)
-    if (!isShown) setError(message)
+    if (!isShown && work !== 'loading') setError(message)
   } finally {
     boxes$.setState(({ busy }) => ({ busy: busy.toSpliced(busy.indexOf(work), 1) }))
   }

@@ -1,0 +1,46 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { FramletApi } from '../shared/ipc/page-api.ts'
+import { becomeCenter } from './harness/canvas.ts'
+import { startTwoStations } from './harness/second-station.ts'
+
+declare const framlet: FramletApi
+
+test('the doctor names what is missing, what did not start, and who does not answer', async () => {
+  const home = mkdtempSync('/tmp/or-')
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  // Other machines cannot reach the terminals when this is no folder, and the application runs on.
+  mkdirSync(join(home, '.orlend'))
+  writeFileSync(join(home, '.orlend', 'term'), '')
+  await using stations = await startTwoStations({ center: { home, env: { PATH: '/usr/bin:/bin' } } })
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+
+  const examine = async () => {
+    const { services, recommendations } = await page.evaluate(() => framlet.doctor())
+    return { rows: Object.fromEntries(services.map((row) => [row.id, row])), recommendations }
+  }
+  await expect.poll(async () => (await examine()).rows.station!.detail).toContain('errors none')
+  const { rows, recommendations } = await examine()
+  expect(rows).toMatchObject({
+    canvases: { status: 'ok' },
+    codex: { status: 'warning', detail: 'spawn codex ENOENT' },
+    terminal: { status: 'warning', detail: expect.stringContaining('control socket is missing') },
+    'remote-hosts': { detail: expect.stringMatching(/missing herdr on PATH.*Station API ready/) },
+  })
+  expect(recommendations).toContain('Codex CLI: spawn codex ENOENT')
+
+  // It hangs, which takes longer to find out than that it has ended.
+  stations.remote.process.kill('SIGSTOP')
+  const start = performance.now()
+  const silent = await examine().finally(() => stations.remote.process.kill('SIGCONT'))
+  expect(performance.now() - start).toBeLessThan(25_000)
+  expect(silent.rows).toMatchObject({
+    codex: rows.codex,
+    terminal: rows.terminal,
+    'remote-hosts': { status: 'error', detail: expect.stringContaining('did not complete') },
+    station: { status: 'error', detail: expect.stringContaining('errors fleet-blind') },
+  })
+})
