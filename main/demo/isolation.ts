@@ -29,6 +29,8 @@ export function isolateDemo(env: NodeJS.ProcessEnv = process.env): string {
   // The way into the desktop session stays the operator's.
   env.XAUTHORITY ??= join(operatorHome, '.Xauthority')
   env.HOME = home
+  // Where there is none, programs would leave theirs among the temporary files.
+  env.XDG_RUNTIME_DIR ??= home
   delete env.XDG_CONFIG_HOME
   delete env.ORLEND_BROWSER_DIR
   env.ORLEND_CANVASES_DIR ??= join(home, 'projections')

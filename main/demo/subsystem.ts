@@ -1,10 +1,12 @@
 import { Effect } from 'effect'
+import { SEED_CANVAS_NAME } from '../../shared/canvas/canvas-name.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { DemoApi } from '../../shared/ipc/page-api.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { HostsService } from '../hosts/hosts-service.ts'
 import type { CallsOf } from '../ipc/calls.ts'
+import { PausePlane } from '../kernel/pause-plane.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { applyDemoCommand } from './commands.ts'
 import { isDemoMode } from './demo-mode.ts'
@@ -14,7 +16,7 @@ const OFF = { ok: false, error: 'demo mode off' } as const
 
 /** Plays a film with the real application, for those who do not know it yet. */
 export const demo = {
-  open: ({ run }: Shell<SettingsService | HostsService>): OpenSubsystem => {
+  open: ({ run }: Shell<SettingsService | HostsService | PausePlane>): OpenSubsystem => {
     const active = isDemoMode()
     const calls: CallsOf<DemoApi> = {
       demoState: () => ({ active, autoroll: active && process.env.ORLEND_DEMO_AUTOROLL === '1' }),
@@ -33,6 +35,8 @@ const setTheStage = Effect.gen(function* () {
     hostId: DEFAULT_STATION_HOST_ID,
     supervisedPreferred: false,
   })
+  const pause = yield* PausePlane
+  yield* pause.setPlaying(SEED_CANVAS_NAME, true)
   // Without an address nobody ever tries to reach it.
   const hosts = yield* HostsService
   yield* hosts.upsert({ id: DEMO_HOST, label: DEMO_HOST, kind: 'remote', capabilities: ['herdr'] })

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../shared/ipc/records/application.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { macProvider } from './mac-provider.ts'
@@ -10,6 +10,8 @@ import { expandMacUpdateZip } from './staged-app.ts'
 import { providerFor } from './subsystem.ts'
 import { UpdateError } from './update-error.ts'
 import { UpdateService } from './update-service.ts'
+
+afterEach(() => vi.unstubAllEnvs())
 
 const receipt = JSON.stringify({
   protocol: 'orlend-state-update-preflight/v1',
@@ -170,7 +172,7 @@ test.each([
   ['exit 4', 'state preflight exited 4: no output'],
   ['sleep 60', 'timed out after 300ms'],
   [`test "$HOME$ORLEND_DEMO" = /home/ada && echo '${receipt}'`, undefined],
-])('a new version that runs %j', async (script, problem) => {
+])('the answer of a new version, %#', async (script, problem) => {
   const program = writeProgram(join(temporaryHome(), 'new'), script)
   const source = { HOME: '/home/ada', PATH: process.env.PATH, ORLEND_DEMO: '1' }
   const timeoutMs = script.startsWith('sleep') ? 300 : 10_000

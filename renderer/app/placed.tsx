@@ -13,7 +13,7 @@ interface PlacedProps {
 /** What the subsystems have at a place of the page, the first in the list lowest. */
 export function Placed({ at, fallback }: PlacedProps) {
   return partsAt(at).map(({ name, Part }) => (
-    <FailureBoundary key={name} name={name}>
+    <FailureBoundary key={name} name={name} floats={at === 'stage'}>
       <Suspense fallback={fallback}>
         <Part />
       </Suspense>

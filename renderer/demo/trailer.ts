@@ -2,24 +2,18 @@ import type { CanvasEdge, CanvasNode, DevevFlag, TextNode } from '../../shared/c
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { Task } from '../../shared/work/types.ts'
+import type { Point } from '../app/canvas/placement.ts'
+import { GREEN, HUE } from '../ui/palette.ts'
 import type { DemoOp, DemoScenario } from './scenario.ts'
 
 /**
- * A minute in which a plan on an empty canvas becomes a fleet of agents that work, get stuck, are helped and finish.
+ * One night in a minute: a plan is drawn, agents wake and work, one needs the operator, gets its answer, and all of
+ * them finish.
  */
 export const TRAILER_SCENARIO_ID = 'trailer-60'
 
-const AGENTS = ['claude', 'codex', 'hermes', 'grok', 'cursor']
-const SHORT_TASKS = [
-  'sign-in',
-  'search',
-  'payments',
-  'dark mode',
-  'import',
-  'offline',
-  'release notes',
-  'speed',
-]
+const AGENTS = ['claude', 'codex', 'hermes', 'grok', 'gemini']
+const SHORT_TASKS = ['Sign-in', 'Search', 'Checkout', 'Dark mode', 'Import', 'Offline', 'Speed', 'Backups']
 const SNIPPETS = [
   'tests pass',
   'patch reviewed',
@@ -35,24 +29,39 @@ const SNIPPETS = [
   'ready to ship',
 ]
 
-/** On a spiral that leaves each card about the same room. */
-const pos = (i: number) => {
-  const at = (turn: (angle: number) => number) => Math.round(340 * Math.sqrt(i + 1) * turn(2.399963 * i))
-  return { x: 200 + at(Math.cos), y: at(Math.sin) }
-}
 const pad = (n: number, width: number) => String(n).padStart(width, '0')
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => from + i)
 
-// ------------------------------------------------------------------------------------------------------- cast
+// ------------------------------------------------------------------------------------------------------- stage
 
-const note = (id: string, text: string, x: number, y: number): TextNode => ({
+/** The plan takes the middle of a grid; whatever comes later takes the next free cell around it. */
+const CELL = { width: 300, height: 130 }
+const MIDDLE = { x: 330, y: 100 }
+const cells = range(-9, 9)
+  .flatMap((column) => range(-9, 8).map((row) => ({ x: column * CELL.width, y: (row + 0.5) * CELL.height })))
+  .filter(({ x, y }) => Math.abs(x) > CELL.width || Math.abs(y) > 2 * CELL.height)
+  .toSorted((a, b) => farness(a) - farness(b))
+
+/** As wide as a window. */
+function farness({ x, y }: Point): number {
+  return (x / 2.1) ** 4 + y ** 4
+}
+
+function inCell(index: number, width: number, height: number) {
+  const { x, y } = cells[index]!
+  return { x: MIDDLE.x + x - width / 2, y: MIDDLE.y + y - height / 2, width, height }
+}
+
+// -------------------------------------------------------------------------------------------------------- cast
+
+const note = (id: string, text: string, x: number, y: number, width = 260, height = 90): TextNode => ({
   id,
   type: 'text',
   text,
   x,
   y,
-  width: 240,
-  height: 100,
+  width,
+  height,
 })
 
 const REGION = 'Release 2.0'
@@ -68,31 +77,23 @@ const region: CanvasNode = {
   height: 520,
 }
 const task: CanvasNode = {
-  ...note('demo-task', PLAN.join('\n'), 60, 180),
-  width: 260,
-  height: 160,
+  ...note('demo-task', PLAN.join('\n'), -90, 20, 260, 170),
   devev: { entity: { kind: 'task' }, tasks: { items: PLAN.map(submitted) } },
 }
-const agent: CanvasNode = {
-  ...note('demo-agent', 'Captain', 420, 160),
-  height: 96,
+const captain: CanvasNode = {
+  ...note('demo-agent', 'Captain', 200, 50, 260, 100),
   devev: { entity: { kind: 'agent', name: `${DEFAULT_STATION_HOST_ID}:captain` } },
 }
+const question = note('demo-question', '# Captain asks\nShip to Europe first?', 490, 10)
+const answer = { ...note('demo-answer', '# You answer\nYes. Go.', 490, 112), color: HUE.cyan }
 
 function submitted(text: string, index: number): Task {
   const id = `demo-task-i${index + 1}`
+  const message = { messageId: `demo-msg-${index + 1}`, taskId: id, contextId: REGION }
   return {
     id,
     state: 'submitted',
-    history: [
-      {
-        messageId: `demo-msg-${index + 1}`,
-        role: 'user',
-        parts: [{ kind: 'text', text }],
-        taskId: id,
-        contextId: REGION,
-      },
-    ],
+    history: [{ ...message, role: 'user', parts: [{ kind: 'text', text }] }],
   }
 }
 
@@ -105,69 +106,65 @@ interface Pane {
   readonly node: CanvasNode
 }
 const HERDR = range(1, 36).map(herdrSpec)
-const h = (n: number) => HERDR[n - 1]!
-const panes = (...numbers: number[]) => numbers.map(h)
+const panes = (numbers: readonly number[]) => numbers.map((n) => HERDR[n - 1]!)
+const [first, second, , fourth] = HERDR as [Pane, Pane, Pane, Pane]
 
 function herdrSpec(n: number): Pane {
   const id = `demo-h${pad(n, 2)}`
   const host = n % 2 === 1 ? DEFAULT_STATION_HOST_ID : DEMO_HOST
   const paneId = `w1:p${pad(n, 2)}`
-  const program = AGENTS[(n - 1) % AGENTS.length]!
-  const label = `${program} · ${SHORT_TASKS[(n - 1) % SHORT_TASKS.length]}`
+  const agent = AGENTS[(n - 1) % AGENTS.length]!
+  const shortTask = SHORT_TASKS[(n - 1) % SHORT_TASKS.length]!
+  const label = `${agent} · ${shortTask}`
+  const binding = { host, session: null, workspaceId: 'w1', tabId: 'w1:t1', paneId, label }
   const node: CanvasNode = {
     id,
     type: 'text',
-    text: label,
-    ...pos(n - 1),
-    width: 260,
-    height: 110,
-    devev: {
-      entity: { kind: 'herdr' },
-      herdr: {
-        host,
-        session: null,
-        workspaceId: 'w1',
-        tabId: 'w1:t1',
-        paneId,
-        terminalId: `term-p${pad(n, 2)}`,
-        label,
-      },
-    },
+    text: shortTask,
+    // The last ones come when the first results lie there already.
+    ...inCell(n <= 24 ? n - 1 : n + 39, 260, 110),
+    color: HUE.cyan,
+    devev: { entity: { kind: 'herdr' }, herdr: { ...binding, terminalId: `term-p${pad(n, 2)}` } },
   }
-  return { id, host, paneId, agent: program, label, node }
+  return { id, host, paneId, agent, label, node }
 }
 
-const smallTextNode = (id: string, i: number, place: number): CanvasNode => ({
+const result = (id: string, n: number, cell: number): CanvasNode => ({
   id,
   type: 'text',
-  text: SNIPPETS[i % SNIPPETS.length]!,
-  ...pos(place),
-  width: 200,
-  height: 72,
+  text: SNIPPETS[n % SNIPPETS.length]!,
+  ...inCell(cell, 260, 110),
+  color: GREEN,
 })
 const showerBatch = (from: number, to: number) =>
-  range(from, to).map((n) => smallTextNode(`demo-s${pad(n, 2)}`, n - 1, 29 + n))
+  range(from, to).map((n) => result(`demo-s${pad(n, 2)}`, n, 23 + n))
 const finaleBatch = (from: number, to: number) =>
-  range(from, to).map((n) => smallTextNode(`demo-f${pad(n, 3)}`, n - 1, 69 + n))
+  range(from, to).map((n) => result(`demo-f${pad(n, 3)}`, n, 75 + n))
 
 // ------------------------------------------------------------------------------------------------------ script
 
 const beatOps = new Map<number, DemoOp[]>()
-const at = (beat: number, ...ops: DemoOp[]) => {
+function at(beat: number, ...ops: readonly DemoOp[]): void {
   beatOps.set(beat, [...(beatOps.get(beat) ?? []), ...ops])
 }
 
-const addNodes = (...nodes: CanvasNode[]): DemoOp => ({ kind: 'add-nodes', nodes })
-const addEdge = (n: number, fromNode: string, toNode: string): DemoOp => ({
-  kind: 'add-edges',
-  edges: [{ id: `demo-e${n}`, fromNode, toNode } satisfies CanvasEdge],
-})
+const add = (...nodes: readonly CanvasNode[]): DemoOp => ({ kind: 'add-nodes', nodes })
+const join = (id: string, from: { readonly id: string }, to: { readonly id: string }): DemoOp => {
+  const edge: CanvasEdge = { id, fromNode: from.id, toNode: to.id }
+  return { kind: 'add-edges', edges: [edge] }
+}
 const fit = (
-  nodeIds: readonly string[] | undefined,
+  nodes: readonly { readonly id: string }[] | undefined,
   durationBeats: number,
-  frame: { readonly padding?: number; readonly maxZoom?: number } = {},
-): DemoOp => ({ kind: 'camera-fit', durationBeats, ...(nodeIds && { nodeIds }), ...frame })
-const fitAll = (durationBeats: number) => fit(undefined, durationBeats)
+  padding: number,
+  maxZoom?: number,
+): DemoOp => ({
+  kind: 'camera-fit',
+  ...(nodes && { nodeIds: nodes.map(({ id }) => id) }),
+  durationBeats,
+  padding,
+  ...(maxZoom && { maxZoom }),
+})
 const centre = (x: number, y: number, durationBeats: number, zoom: number): DemoOp => ({
   kind: 'camera-center',
   x,
@@ -175,101 +172,27 @@ const centre = (x: number, y: number, durationBeats: number, zoom: number): Demo
   zoom,
   durationBeats,
 })
-const flag = (nodeIds: readonly string[], on: boolean, name: DevevFlag = 'blocker'): DemoOp => ({
+const flag = (name: DevevFlag, on: boolean, ...nodes: readonly { readonly id: string }[]): DemoOp => ({
   kind: 'flag',
-  nodeIds,
+  nodeIds: nodes.map(({ id }) => id),
   flag: name,
   on,
 })
-const select = (nodeIds: readonly string[]): DemoOp => ({ kind: 'select', nodeIds })
-const sound = (id: string): DemoOp => ({ kind: 'sfx', id })
-const hud = (show: boolean): DemoOp => ({ kind: 'hud', show })
-
-const ensure = ({ host, paneId, agent: program, label }: Pane, status: string): DemoOp => ({
-  kind: 'herdr',
-  command: { kind: 'ensure-pane', pane: { host, paneId, agent: program, label }, status },
-})
-const become = (status: string, ...numbers: number[]): DemoOp[] =>
-  panes(...numbers).map(({ host, paneId }) => ({
+const enter = (status: string, ...numbers: readonly number[]): DemoOp[] => [
+  add(...panes(numbers).map(({ node }) => node)),
+  ...panes(numbers).map(({ host, paneId, agent, label }): DemoOp => ({
+    kind: 'herdr',
+    command: { kind: 'ensure-pane', pane: { host, paneId, agent, label }, status },
+  })),
+]
+const become = (status: string, ...numbers: readonly number[]): DemoOp[] =>
+  panes(numbers).map(({ host, paneId }) => ({
     kind: 'herdr',
     command: { kind: 'set-status', host, paneId, status },
   }))
-const enter = (status: string, ...numbers: number[]): DemoOp[] => [
-  addNodes(...panes(...numbers).map(({ node }) => node)),
-  ...panes(...numbers).map((pane) => ensure(pane, status)),
-]
 
-// A plan is drawn.
-at(0, hud(false), centre(120, 50, 0, 1.35), addNodes(note('demo-t1', 'Tonight we ship Release 2.0.', 0, 0)))
-at(2, centre(160, 30, 6, 1.28))
-at(4, addNodes(note('demo-t2', 'Draw the work. Agents do it.', 320, -40)))
-at(8, addNodes(region), fit([region.id], 4, { padding: 0.18 }))
-at(12, addNodes(task))
-at(14, addNodes(note('demo-t3', 'One agent leads the others.', -60, 320)))
-at(16, addNodes(agent), addEdge(1, task.id, agent.id), fit([task.id, agent.id], 3))
-at(20, centre(420, 160, 4, 1.2))
-
-// Agents wake.
-at(24, addNodes(h(1).node), addEdge(2, agent.id, h(1).id), ensure(h(1), 'idle'))
-at(26, ...become('working', 1), fit([agent.id, h(1).id], 2))
-at(28, ...enter('working', 2), addEdge(3, agent.id, h(2).id))
-at(28.5, ...enter('working', 3), addEdge(4, h(1).id, h(3).id))
-for (const n of range(4, 6)) at(28 + n / 2, ...enter('working', n))
-at(32, fitAll(4))
-for (const n of range(7, 10)) at(28.5 + n / 2, ...enter('working', n))
-at(36, ...enter('working', 11, 12), addEdge(5, h(2).id, h(11).id))
-at(37, ...enter('working', 13, 14), addEdge(6, h(4).id, h(13).id))
-at(38, ...enter('working', 15, 16))
-at(40, fitAll(4))
-for (const n of range(17, 24)) at(31.5 + n / 2, ...enter('working', n))
-
-// Work flows.
-at(44, fitAll(8), addNodes(...showerBatch(1, 10)))
-at(46, addNodes(...showerBatch(11, 20)), ...become('done', 3))
-at(48, addNodes(...showerBatch(21, 30)))
-at(50, addNodes(...showerBatch(31, 40)), ...become('done', 5))
-
-// Some get stuck, and ask.
-const blocked = [7, 13, 2, 19, 5, 22, 9, 16, 3, 11, 20]
-const idsOf = (numbers: readonly number[]) => panes(...numbers).map(({ id }) => id)
-const stuck = [task.id, 'demo-s03', 'demo-s07']
-at(52, ...become('blocked', 7), fit(idsOf([7]), 1, { maxZoom: 1.6 }))
-at(54, ...become('blocked', 13, 2), flag(stuck.slice(1), true), fit(idsOf([13, 2]), 2))
-at(56, ...become('blocked', 19, 5, 22), fit(idsOf([19, 5, 22]), 2))
-at(58, flag([task.id], true), fit([task.id], 2))
-at(60, ...become('blocked', 9, 16), fitAll(4))
-at(64, ...become('blocked', 3), sound('cycle'), fit(idsOf(blocked.slice(0, 10)), 2))
-at(64.5, ...become('blocked', 11))
-at(65, ...become('blocked', 20))
-at(66, select(idsOf(blocked).toSorted()))
-
-// The operator answers, and they go on.
-at(68, ...become('working', 7, 2))
-at(69, ...become('working', 13, 19))
-at(70, ...become('working', 5, 22, 9, 16), flag(stuck, false))
-at(71, ...become('working', 3, 11, 20))
-
-// Results come in.
-at(72, fitAll(4))
-inTurn(72, 4, range(1, 6))
-inTurn(74, 4, range(7, 14))
-for (const beat of range(0, 11)) {
-  const first = beat * 10 + 1
-  at(76 + beat, addNodes(...finaleBatch(first, first + 9)))
-  if (beat % 8 === 0) at(76 + beat, fitAll(8))
-  if (beat % 4 === 0) at(76 + beat, ...enter('working', ...range(25 + beat, 28 + beat)))
-}
-at(88, sound('herdr-done'))
-inTurn(88, 7, range(15, 36))
-
-// The whole fleet, and back to where it began.
-at(92, centre(300, 60, 8, 0.55))
-at(100, fit([region.id, task.id, agent.id, h(1).id], 6))
-at(106, select([]))
-at(110, hud(true))
-
-/** Has them finish in groups, one every half beat, the larger ones first. */
-function inTurn(beat: number, groups: number, numbers: readonly number[]): void {
+/** They finish in groups, one every half beat, the larger ones first. */
+function finish(beat: number, groups: number, numbers: readonly number[]): void {
   let rest = numbers
   for (let left = groups; left > 0; left--) {
     const size = Math.ceil(rest.length / left)
@@ -277,6 +200,83 @@ function inTurn(beat: number, groups: number, numbers: readonly number[]): void 
     rest = rest.slice(size)
   }
 }
+
+// A plan is drawn.
+at(
+  0,
+  { kind: 'hud', show: false },
+  centre(40, -65, 0, 1.5),
+  add(note('demo-t1', '# Tonight\nWe ship Release 2.0.', -90, -110)),
+)
+at(2, centre(185, -65, 6, 1.4))
+at(4, add(note('demo-t2', '# Draw the work\nAgents do it.', 200, -110)))
+at(8, add(region), fit([region], 4, 0.12))
+at(12, add(task))
+at(14, add(note('demo-t3', '# Stay in charge\nThey ask. You decide.', 490, -110)))
+at(16, add(captain), join('demo-e1', task, captain), fit([task, captain], 4, 0.3))
+at(20, centre(640, 100, 4, 1.1))
+
+// Agents wake.
+at(24, ...enter('idle', 1), join('demo-e2', captain, first))
+at(26, ...become('working', 1), fit([region, first], 4, 0.5))
+at(28, ...enter('working', 2), join('demo-e3', captain, second))
+at(28.5, ...enter('working', 3), join('demo-e4', first, HERDR[2]!))
+for (const n of range(4, 6)) at(28 + n / 2, ...enter('working', n))
+at(32, fit(undefined, 4, 0.3))
+for (const n of range(7, 10)) at(28.5 + n / 2, ...enter('working', n))
+at(36, ...enter('working', 11, 12), join('demo-e5', second, HERDR[10]!))
+at(37, ...enter('working', 13, 14), join('demo-e6', fourth, HERDR[12]!))
+at(38, ...enter('working', 15, 16))
+at(40, fit(undefined, 4, 0.3))
+for (const n of range(17, 24)) at(31.5 + n / 2, ...enter('working', n))
+
+// Work flows.
+at(44, fit(undefined, 8, 0.4), add(...showerBatch(1, 10)))
+at(46, add(...showerBatch(11, 20)), ...become('done', 3))
+at(48, add(...showerBatch(21, 30)))
+at(50, add(...showerBatch(31, 40)), ...become('done', 5))
+
+// One needs the operator, and soon others cannot go on either.
+at(52, ...become('blocked', 7), add(question), fit([captain, question], 4, 0.5))
+at(54, ...become('blocked', 13, 2), flag('attention', true, question))
+at(56, ...become('blocked', 19, 5, 22), fit([captain, question], 4, 0.3))
+at(58, flag('blocker', true, task))
+at(60, ...become('blocked', 9, 16), fit(undefined, 4, 0.1))
+at(64, ...become('blocked', 3), { kind: 'sfx', id: 'cycle' }, fit([captain, question], 3, 0.5))
+at(64.5, ...become('blocked', 11))
+at(65, ...become('blocked', 20))
+at(66, { kind: 'select', nodeIds: [question.id] })
+
+// An answer, and all of them go on.
+at(68, add(answer), ...become('working', 7, 2))
+at(69, ...become('working', 13, 19))
+at(70, ...become('working', 5, 22, 9, 16), flag('blocker', false, task))
+at(71, ...become('working', 3, 11, 20))
+
+// Results come in.
+at(72, fit(undefined, 4, 0.1))
+finish(72, 4, range(1, 6))
+finish(74, 4, range(7, 14))
+for (const wave of range(0, 11)) {
+  at(76 + wave, add(...finaleBatch(wave * 10 + 1, Math.min(wave * 10 + 10, 117))))
+  if (wave % 8 === 0) at(76 + wave, fit(undefined, 8, 0.3))
+  if (wave % 4 === 0) at(76 + wave, ...enter('working', ...range(25 + wave, 28 + wave)))
+}
+at(88, { kind: 'sfx', id: 'herdr-done' })
+finish(88, 7, range(15, 36))
+
+// Back to where it began.
+at(92, centre(MIDDLE.x, MIDDLE.y, 8, 0.5))
+at(100, fit([region], 6, 0.12))
+at(
+  106,
+  { kind: 'select', nodeIds: [] },
+  add({
+    ...note('demo-end', '# Shipped\nEvery agent on one canvas. You in charge.', -90, 230, 840, 100),
+    color: GREEN,
+  }),
+)
+at(110, { kind: 'hud', show: true })
 
 const trailer60: DemoScenario = {
   id: TRAILER_SCENARIO_ID,

@@ -8,6 +8,8 @@ interface Props {
   name: string
   /** For what can be put away. */
   onClose?: () => void
+  /** Where the part had no room of its own: the message lies over what is there. */
+  floats?: boolean
   children?: ReactNode
 }
 
@@ -23,7 +25,7 @@ export class FailureBoundary extends Component<Props, { readonly error?: unknown
     const { error } = this.state
     if (error === undefined) return this.props.children
     return (
-      <div role="alert" className={css.failure}>
+      <div role="alert" className={css.failure} data-floats={this.props.floats}>
         <p>The {this.props.name} stopped working. The rest of the page goes on.</p>
         <small>{error instanceof Error ? error.message : String(error)}</small>
         <Button onClick={() => this.setState({ error: undefined })}>Try again</Button>

@@ -90,7 +90,7 @@ function Field({
       ref={field}
       className={css.field}
       {...useSelecting(onSelect)}
-      onFocus={({ target }) => bringIntoSight(machineAt(target))}
+      onFocus={({ target }) => target.matches(':focus-visible') && bringIntoSight(machineAt(target))}
     >
       <ReactFlow
         nodes={nodes}
