@@ -22,7 +22,7 @@ test('the doctor names what is missing, what did not start, and who does not ans
     const { services, recommendations } = await page.evaluate(() => framlet.doctor())
     return { rows: Object.fromEntries(services.map((row) => [row.id, row])), recommendations }
   }
-  await expect.poll(async () => (await examine()).rows.station!.detail).toContain('errors none')
+  await expect.poll(async () => (await examine()).rows.station!.detail).toContain('Station API ready')
   const { rows, recommendations } = await examine()
   expect(rows).toMatchObject({
     canvases: { status: 'ok' },
@@ -41,6 +41,6 @@ test('the doctor names what is missing, what did not start, and who does not ans
     codex: rows.codex,
     terminal: rows.terminal,
     'remote-hosts': { status: 'error', detail: expect.stringContaining('did not complete') },
-    station: { status: 'error', detail: expect.stringContaining('errors fleet-blind') },
+    station: { status: 'error', detail: expect.stringContaining('fleet-blind: Station did not complete') },
   })
 })

@@ -1,17 +1,20 @@
 import { Effect } from 'effect'
 import type {
   HostConfigureResult,
+  HostDeployResult,
   HostsErrorCode,
   HostsResult,
   HostTestResult,
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
 import type { FleetApi } from '../../shared/ipc/page-api.ts'
+import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { Run } from '../app/subsystem.ts'
+import type { DeployNeeds } from '../deploy/deploy-remote.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
-import { computeDeployCapabilities, MANAGED_REMOTE_DEPLOY_DISABLED_DETAIL } from './deploy-capabilities.ts'
+import { computeDeployCapabilities } from './deploy-capabilities.ts'
 import { peersToAdd } from './discovered-peers.ts'
 import type { NetworkPeer } from './discovered-peers.ts'
 import { RemoteHostsError } from './host-record.ts'
@@ -31,10 +34,15 @@ interface Needs {
   readonly configure: (
     host: RemoteHost,
   ) => Promise<HostConfigureResult & { readonly stationInstallationId?: string }>
+  /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
+  readonly deploy: (
+    request: unknown,
+    ways: Pick<DeployNeeds, 'hostOf' | 'enrol' | 'alone'>,
+  ) => Promise<HostDeployResult>
 }
 
 /** What the operator can do with machines. */
-export function hostCalls({ run, gate, networkPeers, test, configure }: Needs): HostCalls {
+export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: Needs): HostCalls {
   const hosts = () => run(HostsService)
   const targets = () => run(StationFleetTargetRepository)
   const role = () =>
@@ -47,6 +55,10 @@ export function hostCalls({ run, gate, networkPeers, test, configure }: Needs): 
   const mustBeCenter = async (message: string) => {
     if ((await role()) !== 'command-center') throw refusal('validation', message)
   }
+  const changes = new OneAtATime()
+  /** Two programs that change one machine would undo each other's work. */
+  const alone = <T>(host: RemoteHost, work: () => Promise<T>) =>
+    changes.run(host.sshEndpoint ?? host.id, work)
   const hostOf = async (id: string) => {
     if (typeof id !== 'string' || id === '') throw refusal('validation', 'host id required')
     const host = await run((await hosts()).get(id))
@@ -117,35 +129,49 @@ export function hostCalls({ run, gate, networkPeers, test, configure }: Needs): 
     hostsConfigureRemote: (_page, id) =>
       detailed('hosts.configure-remote', async () => {
         await mustBeCenter('Configure as Remote is only available when this station is Ruvoded Center')
-        const { stationInstallationId, ...result } = await configure(await hostOf(id))
-        if (!result.ok) return result
-        if (!stationInstallationId) {
-          throw refusal('conflict', 'Remote configuration succeeded without a Station installation identity')
-        }
-        const now = await hostOf(id)
-        if (now.kind !== 'remote' || now.sshEndpoint === undefined) {
-          throw refusal('conflict', `configured Station ${id} no longer has an enrolled Remote endpoint`)
-        }
-        await run((await targets()).bind({ hostId: id, stationInstallationId })).catch((error: unknown) => {
-          throw refusal('conflict', `configured Station target could not be admitted: ${reasonOf(error)}`)
-        })
-        return { ...result, message: result.message ?? result.detail }
+        const host = await hostOf(id)
+        return alone(host, () => enrol(host))
       }),
 
     hostsDeployCapabilities: () =>
       gate
-        .run('hosts.configure-remote', async () => {
-          const { station, fleet } = await run(SettingsService.use(({ get }) => get))
-          const { remoteManagedInstalls } = fleet
-          return computeDeployCapabilities({ stationRole: station.role, remoteManagedInstalls })
-        })
+        .run('hosts.configure-remote', capabilities)
         .catch((error: unknown) => ({ ok: false, code: 'io', message: told(error).message })),
 
-    /** No package is sent anywhere in this release. */
-    hostsDeployRemote: () => {
-      const detail = MANAGED_REMOTE_DEPLOY_DISABLED_DETAIL
-      return { ok: false, detail, code: 'validation', message: detail, stages: [] }
+    /** Before anything else the release must allow it, and this one does not. */
+    hostsDeployRemote: (_page, request) => {
+      const release = computeDeployCapabilities({ stationRole: 'command-center', remoteManagedInstalls: true })
+      if (release.detail.deployRemote !== undefined) return closed(release.detail.deployRemote)
+      return detailed('hosts.deploy-remote', async () => {
+        const { detail } = await capabilities()
+        if (detail.deployRemote !== undefined) return closed(detail.deployRemote)
+        return deploy(request, { hostOf, enrol, alone })
+      })
     },
+  }
+
+  async function capabilities() {
+    const { station, fleet } = await run(SettingsService.use(({ get }) => get))
+    const { remoteManagedInstalls } = fleet
+    return computeDeployCapabilities({ stationRole: station.role, remoteManagedInstalls })
+  }
+
+  /** Makes the machine a Remote, and shares work with it from then on. */
+  async function enrol(host: RemoteHost): Promise<HostConfigureResult> {
+    const { id } = host
+    const { stationInstallationId, ...result } = await configure(host)
+    if (!result.ok) return result
+    if (!stationInstallationId) {
+      throw refusal('conflict', 'Remote configuration succeeded without a Station installation identity')
+    }
+    const now = await hostOf(id)
+    if (now.kind !== 'remote' || now.sshEndpoint === undefined) {
+      throw refusal('conflict', `configured Station ${id} no longer has an enrolled Remote endpoint`)
+    }
+    await run((await targets()).bind({ hostId: id, stationInstallationId })).catch((error: unknown) => {
+      throw refusal('conflict', `configured Station target could not be admitted: ${reasonOf(error)}`)
+    })
+    return { ...result, message: result.message ?? result.detail }
   }
 
   async function forgetTargetsWithoutHost(all: readonly RemoteHost[]): Promise<void> {
@@ -157,6 +183,14 @@ export function hostCalls({ run, gate, networkPeers, test, configure }: Needs): 
     }
   }
 }
+
+const closed = (detail: string): HostDeployResult => ({
+  ok: false,
+  detail,
+  code: 'validation',
+  message: detail,
+  stages: [],
+})
 
 const ONLY_A_CENTER = 'Only a Ruvoded Center with established protected topology may mutate the host registry'
 

@@ -1,5 +1,4 @@
 import { homedir } from 'node:os'
-import { OneAtATime } from '../app/one-at-a-time.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
@@ -13,6 +12,8 @@ import { StationFleet } from '../station/fleet/station-fleet.ts'
 import { configureRemoteHost } from '../station/peer/configure-remote.ts'
 import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
 import { StationRepository } from '../station/state/station-repository.ts'
+import { StationStatusService } from '../station/state/station-status.ts'
+import type { StationDeployRecord } from '../station/state/station-status.ts'
 import { boxCalls } from './box/box-calls.ts'
 import { BoxFleet } from './box/box-fleet.ts'
 import { BoxTool } from './box/box-tool.ts'
@@ -28,6 +29,7 @@ type Services =
   | StationFleet
   | StationFleetTargetRepository
   | StationRepository
+  | StationStatusService
 
 /** The machines that the operator has. */
 export const hosts = {
@@ -35,7 +37,6 @@ export const hosts = {
 
   open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
     const gate = new HostOperationGate()
-    const configuring = new OneAtATime()
     const boxes = new BoxFleet({
       run,
       home: homedir(),
@@ -50,13 +51,18 @@ export const hosts = {
           networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
           test: async (host) =>
             testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
-          configure: (host) =>
-            configuring.run(host.sshEndpoint ?? host.id, async () =>
-              configureRemoteHost(await run(Ssh), host, {
-                commandCenterInstallationId: (await run(StationRepository)).installationId,
-                diagnostics: ownDiagnostics(installation.version),
-              }),
-            ),
+          configure: async (host) =>
+            configureRemoteHost(await run(Ssh), host, {
+              commandCenterInstallationId: (await run(StationRepository)).installationId,
+              diagnostics: ownDiagnostics(installation.version),
+            }),
+          deploy: async (request, ways) => {
+            // Most installations never need it.
+            const { deployRemote } = await import('../deploy/deploy-remote.ts')
+            const status = await run(StationStatusService)
+            const recordDeployment = (receipt: StationDeployRecord) => run(status.recordDeployment(receipt))
+            return deployRemote(request, { ...ways, ssh: await run(Ssh), recordDeployment })
+          },
         }),
       },
       // Whoever looks for a route asks the snapshot, which knows the machines once the service stands.

@@ -36,7 +36,7 @@ export class RemoteCommand {
 export const makeRemoteCommand = (executable: string, args?: readonly string[]): RemoteCommand =>
   RemoteCommand.of(executable, args)
 
-const quoteRemoteToken = (token: string): string => `'${token.replaceAll("'", `'"'"'`)}'`
+export const quoteRemoteToken = (token: string): string => `'${token.replaceAll("'", `'"'"'`)}'`
 
 /** What a remote command reads. Later changes to the caller's bytes do not reach it. */
 export function makeRemoteStdin(input: string | Uint8Array): Buffer {

@@ -1,5 +1,6 @@
 import type { SessionSummary, TerminalAttachInput } from '../../shared/ipc/records/terminal.ts'
 import type { TermControlClient } from './control-client.ts'
+import { RouteMaintenanceCuts } from './route-maintenance.ts'
 import type { AgentSeatOpenInput, CanvasPlace, SessionOpenInput } from './session-host.ts'
 import { Subscriptions } from './subscriptions.ts'
 
@@ -16,6 +17,15 @@ export class RemoteTerminals {
   readonly events = new Subscriptions()
   readonly #lines = new Map<string, Promise<TerminalLine>>()
   readonly #open = new Map<string, TermControlClient>()
+  /** Settled when nothing is left of the lines that a machine had. */
+  readonly #closings = new Map<string, Promise<unknown>>()
+  readonly maintenance = new RouteMaintenanceCuts({
+    open: (hostId) => this.#dial(hostId),
+    close: async (hostId) => {
+      this.#close(hostId)
+      await this.#closings.get(hostId)
+    },
+  })
 
   /** Before this is set nobody is in reach. */
   connect: ConnectTerminals = (hostId) =>
@@ -56,25 +66,38 @@ export class RemoteTerminals {
 
   /** A lease ends with its line, so this one opens none. */
   current(hostId: string): TermControlClient | undefined {
-    return this.#open.get(hostId)
+    return this.maintenance.has(hostId) ? undefined : this.#open.get(hostId)
   }
 
   /** There is another way to the machine, or none any more. */
   drop(hostId: string): void {
-    void this.#lines
-      .get(hostId)
-      ?.then((line) => line.close())
-      .catch(() => {})
+    this.maintenance.routeChanged(hostId)
+    this.#close(hostId)
+  }
+
+  #close(hostId: string): void {
+    const line = this.#lines.get(hostId)
     this.#lines.delete(hostId)
+    if (line) this.#awaitClosing(hostId, line.then((opened) => opened.close()))
+  }
+
+  #awaitClosing(hostId: string, closing: Promise<void>): void {
+    this.#closings.set(hostId, Promise.allSettled([this.#closings.get(hostId), closing]))
   }
 
   async closeAll(): Promise<void> {
+    this.maintenance.beginShutdown()
     const lines = [...this.#lines.values()]
     this.#lines.clear()
     await Promise.allSettled(lines.map(async (line) => (await line).close()))
   }
 
   async #line(hostId: string): Promise<TermControlClient> {
+    if (this.maintenance.has(hostId)) throw new Error('terminal route admission closed for maintenance')
+    return this.#dial(hostId)
+  }
+
+  async #dial(hostId: string): Promise<TermControlClient> {
     let line = this.#lines.get(hostId)
     if (!line) {
       line = this.connect(hostId)
@@ -86,7 +109,7 @@ export class RemoteTerminals {
           void client.whenClosed().then(() => {
             if (this.#open.get(hostId) === client) this.#open.delete(hostId)
             this.#forget(hostId, line!)
-            void close()
+            this.#awaitClosing(hostId, close())
           })
         },
         () => this.#forget(hostId, line!),

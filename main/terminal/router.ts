@@ -8,6 +8,11 @@ import { hostsWithCapability } from '../hosts/routing-snapshot.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
 import { RemoteTerminals } from './remote-terminals.ts'
 import type { ConnectTerminals } from './remote-terminals.ts'
+import type {
+  BootstrapAbsenceAuthority,
+  RouteMaintenance,
+  RouteMaintenanceLease,
+} from './route-maintenance.ts'
 import type { AgentSeatOpenInput, CanvasPlace, LocalSessionHost, SessionOpenInput } from './session-host.ts'
 import type { TerminalEventListener } from './subscriptions.ts'
 
@@ -129,6 +134,19 @@ export class TerminalRouter {
 
   runningCount(): number {
     return this.#local.runningCount()
+  }
+
+  /** Keeps this station away from the terminals of a machine, if none of them is open there. */
+  async acquireRemoteHostMaintenance(hostId: string): Promise<RouteMaintenance> {
+    return this.#remote.maintenance.acquire(hostId)
+  }
+
+  /** The same for a machine on which nothing is installed yet. */
+  async acquireRemoteHostBootstrapMaintenance(
+    hostId: string,
+    authority: BootstrapAbsenceAuthority,
+  ): Promise<RouteMaintenanceLease> {
+    return this.#remote.maintenance.acquireBootstrap(hostId, authority)
   }
 
   /** The way to another machine has changed. */

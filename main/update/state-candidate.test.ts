@@ -10,15 +10,17 @@ const LEFT_BEHIND = '0b2f6d0e-8f0a-4b2c-9d3e-5a1f00c0ffee'
 
 const prove = (path: string) => withStateUpdateCandidate(path, inspectStateUpdateCandidate)
 
-async function usedState() {
+async function usedState(tasks: number) {
   const home = temporaryHome()
   const factory = await openFactory(home)
-  for (let n = 0; n < 300; n++) await done(factory.work.workTaskCreate('factory', 'todo', `Paint shed ${n}`))
+  for (let n = 0; n < tasks; n++)
+    await done(factory.work.workTaskCreate('factory', 'todo', `Paint shed ${n}`))
   return { factory, path: join(home, 'orlend.db'), candidates: join(home, 'update-candidates') }
 }
 
 test('a version reads a copy of the state, also while the state is in use', async () => {
-  const { factory, path, candidates } = await usedState()
+  // More records than are read at once.
+  const { factory, path, candidates } = await usedState(300)
   const receipt = await prove(path)
   expect(receipt).toMatchObject({
     source: 'installed',
@@ -44,7 +46,7 @@ test('a new installation has nothing that could not be read', async () => {
 })
 
 test('what cannot be read is named, and the state stays as it was', async () => {
-  const { factory, path, candidates } = await usedState()
+  const { factory, path, candidates } = await usedState(1)
   await factory.close()
   tamper(path, (database) => database.exec('PRAGMA user_version = 99'))
   const before = readFileSync(path)

@@ -55,6 +55,14 @@ function tellWindow() {
 }
 document.addEventListener('visibilitychange', tellWindow)
 window.addEventListener('resize', tellWindow)
+// A window that is moved to another screen keeps its size.
+function watchScale() {
+  const told = () => (tellWindow(), watchScale())
+  window
+    .matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`)
+    .addEventListener('change', told, { once: true })
+}
+watchScale()
 
 // ------------------------------------------------------------------------------------------------- pictures
 

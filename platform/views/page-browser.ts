@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Browser, type OpenPage } from '../browser/browser.ts'
 import { type BrowserName, NAME_PAGE, nameInWindow } from './browser-name.ts'
+import { screen } from './screen.ts'
 import type { View } from './view.ts'
 
 const SWITCHES = [
@@ -46,7 +47,11 @@ export class PageBrowser {
       profile,
       hidden: true,
       tested: false,
-      switches: [...SWITCHES, `--proxy-server=${proxy}`],
+      switches: [
+        ...SWITCHES,
+        `--proxy-server=${proxy}`,
+        `--force-device-scale-factor=${screen.scale}`,
+      ],
       preferences: PREFERENCES,
       // With the certificates of its user it would ask which one to show to a site.
       environment: process.platform === 'linux' ? { HOME: profile } : {},

@@ -1,7 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/connection.ts'
 import type { ViewBounds } from './types.ts'
 
 const FORMAT = { format: 'jpeg', quality: 85 } as const
+/** So many may be on their way to the window; the next one waits until it has taken one of them. */
+const PICTURES_ON_THE_WAY = 2
+const TRY_AGAIN_MS = 100
 
 /** Where a view is to be seen. */
 export interface Surface {
@@ -18,41 +22,71 @@ export class Picture {
   readonly #session: ProtocolSession
   #surface: Surface | undefined
   #runs = false
-  /** Frames that are on their way to the window. */
-  #untaken: number[] = []
+  #size = ''
+  #onTheWay = 0
+  /** What the browser waits for before it makes the next picture. */
+  #unanswered: number[] = []
 
   constructor(session: ProtocolSession) {
     this.#session = session
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       if (!this.#surface) return
-      this.#untaken.push(sessionId)
+      this.#onTheWay++
+      this.#unanswered.push(sessionId)
       this.#surface.paint(Buffer.from(data, 'base64'))
+      this.#answer()
     })
   }
 
   async show(surface: Surface | undefined, { width, height }: ViewBounds): Promise<void> {
-    const visible = surface?.visible ? surface : undefined
-    this.#surface = visible
-    await this.#session.send('Emulation.setDeviceMetricsOverride', {
-      width: Math.round(width),
-      height: Math.round(height),
-      deviceScaleFactor: surface?.scale ?? 1,
-      mobile: false,
-    })
+    this.#surface = surface?.visible ? surface : undefined
+    await this.#fit(width, height, surface?.scale ?? 1)
     if (this.#runs === (this.#surface !== undefined)) return
     this.#runs = !this.#runs
-    this.#untaken = []
-    if (this.#runs) await this.#session.send('Page.startScreencast', FORMAT)
+    this.#onTheWay = 0
+    this.#unanswered = []
+    if (this.#runs) await this.#start()
     else await this.#session.send('Page.stopScreencast')
   }
 
+  async #fit(width: number, height: number, scale: number): Promise<void> {
+    const size = [width, height, scale].join()
+    if (size === this.#size) return
+    this.#size = size
+    await this.#session.send('Emulation.setDeviceMetricsOverride', {
+      width: Math.round(width),
+      height: Math.round(height),
+      deviceScaleFactor: scale,
+      mobile: false,
+    })
+  }
+
+  async #start(): Promise<void> {
+    while (this.#runs) {
+      try {
+        return await this.#session.send('Page.startScreencast', FORMAT)
+      } catch {
+        // A page refuses it for the moment in which it goes to another site.
+        await sleep(TRY_AGAIN_MS)
+      }
+    }
+  }
+
   taken(): void {
-    const sessionId = this.#untaken.shift()
-    if (sessionId !== undefined) this.#session.post('Page.screencastFrameAck', { sessionId })
+    this.#onTheWay = Math.max(0, this.#onTheWay - 1)
+    this.#answer()
+  }
+
+  #answer(): void {
+    if (this.#onTheWay > PICTURES_ON_THE_WAY) return
+    for (const sessionId of this.#unanswered.splice(0)) {
+      this.#session.post('Page.screencastFrameAck', { sessionId })
+    }
   }
 
   end(): void {
     this.#surface = undefined
+    this.#runs = false
     this.#session.end()
   }
 }

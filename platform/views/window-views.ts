@@ -1,5 +1,6 @@
 import type { WebSocketConnection } from '../page/web-socket.ts'
 import type { Surface } from './picture.ts'
+import { screen } from './screen.ts'
 import type { ContentView, EmbeddedView } from './types.ts'
 import { View } from './view.ts'
 
@@ -46,7 +47,7 @@ export class WindowViews implements ContentView {
     this.#connect = connect
     this.#connecting = false
     this.#connection?.close()
-    if (this.#views.size > 0) void this.#open()
+    void this.#open()
   }
 
   async #open(): Promise<void> {
@@ -89,6 +90,7 @@ export class WindowViews implements ContentView {
   #receive(message: Message): void {
     if (message[0] === 'window') {
       this.#window = message[1]
+      screen.scale = message[1].scale
       return this.#show()
     }
     const view = this.#views.get(message[1])

@@ -9,7 +9,7 @@ import { getOrlendApi } from '../app/bridge.ts'
 import { commitDoc, loadDoc } from '../app/canvas/document.ts'
 import { nodeById } from '../app/canvas/edit.ts'
 import { EMPTY_DOC, state$ } from '../app/state.ts'
-import { filmViewport } from '../canvas/field/viewport-busy.ts'
+import { showWhatWaits } from '../canvas/field/viewport-busy.ts'
 import { closeHerdrTerminal, openHerdrTerminal } from '../herdr/index.ts'
 import { cycleAlertFocus } from '../inspector/index.ts'
 import { demoCamera } from './camera.ts'
@@ -29,8 +29,6 @@ interface Take {
 }
 
 export const demo$ = createStore<Take>()(() => ({ running: false, beat: 0, total: 0 }))
-
-demo$.subscribe(({ running }) => filmViewport(running))
 
 /** Whether the line in the corner shows. */
 export const demoHud$ = createStore<boolean>()(() => true)
@@ -93,6 +91,7 @@ export function executeBeat(scenario: DemoScenario, { ops }: DemoBeat): void {
   if (ops.some(({ kind }) => DOC_OP_KINDS.has(kind))) {
     commitDoc(applyDocOps(state$.getState().doc, ops), true, false)
   }
+  showWhatWaits()
   for (const op of ops) act(op, beatMs(scenario.bpm))
 }
 

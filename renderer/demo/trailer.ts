@@ -1,4 +1,4 @@
-import type { CanvasEdge, CanvasNode, DevevFlag, TextNode } from '../../shared/canvas/types.ts'
+import type { CanvasNode, DevevFlag, NodeSide, TextNode } from '../../shared/canvas/types.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { Task } from '../../shared/work/types.ts'
@@ -38,6 +38,7 @@ const range = (from: number, to: number) => Array.from({ length: to - from + 1 }
 const CELL = { width: 300, height: 130 }
 const MIDDLE = { x: 330, y: 100 }
 const cells = range(-9, 9)
+  .toReversed()
   .flatMap((column) => range(-9, 8).map((row) => ({ x: column * CELL.width, y: (row + 0.5) * CELL.height })))
   .filter(({ x, y }) => Math.abs(x) > CELL.width || Math.abs(y) > 2 * CELL.height)
   .toSorted((a, b) => farness(a) - farness(b))
@@ -81,11 +82,12 @@ const task: CanvasNode = {
   devev: { entity: { kind: 'task' }, tasks: { items: PLAN.map(submitted) } },
 }
 const captain: CanvasNode = {
-  ...note('demo-agent', 'Captain', 200, 50, 260, 100),
+  ...note('demo-agent', 'Captain', 490, 55, 260, 100),
   devev: { entity: { kind: 'agent', name: `${DEFAULT_STATION_HOST_ID}:captain` } },
 }
-const question = note('demo-question', '# Captain asks\nShip to Europe first?', 490, 10)
-const answer = { ...note('demo-answer', '# You answer\nYes. Go.', 490, 112), color: HUE.cyan }
+const question = note('demo-question', '# Ship to Europe first?', -90, 235)
+const answer = { ...note('demo-answer', '# You: yes, go.', 200, 235), color: HUE.cyan }
+const end = { ...note('demo-end', '# Shipped\nEvery agent on one canvas.', 490, 235), color: GREEN }
 
 function submitted(text: string, index: number): Task {
   const id = `demo-task-i${index + 1}`
@@ -106,8 +108,8 @@ interface Pane {
   readonly node: CanvasNode
 }
 const HERDR = range(1, 36).map(herdrSpec)
-const panes = (numbers: readonly number[]) => numbers.map((n) => HERDR[n - 1]!)
-const [first, second, , fourth] = HERDR as [Pane, Pane, Pane, Pane]
+const pane = (n: number) => HERDR[n - 1]!
+const panes = (numbers: readonly number[]) => numbers.map(pane)
 
 function herdrSpec(n: number): Pane {
   const id = `demo-h${pad(n, 2)}`
@@ -149,10 +151,12 @@ function at(beat: number, ...ops: readonly DemoOp[]): void {
 }
 
 const add = (...nodes: readonly CanvasNode[]): DemoOp => ({ kind: 'add-nodes', nodes })
-const join = (id: string, from: { readonly id: string }, to: { readonly id: string }): DemoOp => {
-  const edge: CanvasEdge = { id, fromNode: from.id, toNode: to.id }
-  return { kind: 'add-edges', edges: [edge] }
-}
+const join = (
+  id: string,
+  from: { readonly id: string },
+  to: { readonly id: string },
+  [fromSide, toSide]: readonly [NodeSide, NodeSide] = ['right', 'left'],
+): DemoOp => ({ kind: 'add-edges', edges: [{ id, fromNode: from.id, fromSide, toNode: to.id, toSide }] })
 const fit = (
   nodes: readonly { readonly id: string }[] | undefined,
   durationBeats: number,
@@ -217,16 +221,16 @@ at(16, add(captain), join('demo-e1', task, captain), fit([task, captain], 4, 0.3
 at(20, centre(640, 100, 4, 1.1))
 
 // Agents wake.
-at(24, ...enter('idle', 1), join('demo-e2', captain, first))
-at(26, ...become('working', 1), fit([region, first], 4, 0.5))
-at(28, ...enter('working', 2), join('demo-e3', captain, second))
-at(28.5, ...enter('working', 3), join('demo-e4', first, HERDR[2]!))
-for (const n of range(4, 6)) at(28 + n / 2, ...enter('working', n))
+at(24, ...enter('idle', 1), join('demo-e2', captain, pane(1)))
+at(26, ...become('working', 1), fit([region, pane(1)], 4, 0.5))
+at(28, ...enter('working', 2), join('demo-e3', captain, pane(2)))
+at(28.5, ...enter('working', 3), join('demo-e4', task, pane(3), ['left', 'right']))
+at(30, ...enter('working', 4))
+at(30.5, ...enter('working', 5), join('demo-e5', pane(1), pane(5), ['top', 'bottom']))
+at(31, ...enter('working', 6), join('demo-e6', pane(2), pane(6), ['bottom', 'top']))
 at(32, fit(undefined, 4, 0.3))
 for (const n of range(7, 10)) at(28.5 + n / 2, ...enter('working', n))
-at(36, ...enter('working', 11, 12), join('demo-e5', second, HERDR[10]!))
-at(37, ...enter('working', 13, 14), join('demo-e6', fourth, HERDR[12]!))
-at(38, ...enter('working', 15, 16))
+for (const n of [11, 13, 15]) at(30.5 + n / 2, ...enter('working', n, n + 1))
 at(40, fit(undefined, 4, 0.3))
 for (const n of range(17, 24)) at(31.5 + n / 2, ...enter('working', n))
 
@@ -237,24 +241,24 @@ at(48, add(...showerBatch(21, 30)))
 at(50, add(...showerBatch(31, 40)), ...become('done', 5))
 
 // One needs the operator, and soon others cannot go on either.
-at(52, ...become('blocked', 7), add(question), fit([captain, question], 4, 0.5))
+at(52, ...become('blocked', 7), add(question), fit([question, task], 4, 0.5))
 at(54, ...become('blocked', 13, 2), flag('attention', true, question))
-at(56, ...become('blocked', 19, 5, 22), fit([captain, question], 4, 0.3))
-at(58, flag('blocker', true, task))
+at(56, ...become('blocked', 19, 5), fit([question, task], 4, 0.3))
+at(58, ...become('blocked', 22))
 at(60, ...become('blocked', 9, 16), fit(undefined, 4, 0.1))
-at(64, ...become('blocked', 3), { kind: 'sfx', id: 'cycle' }, fit([captain, question], 3, 0.5))
+at(64, ...become('blocked', 3), { kind: 'sfx', id: 'cycle' }, centre(185, 250, 3, 1.4))
 at(64.5, ...become('blocked', 11))
 at(65, ...become('blocked', 20))
 at(66, { kind: 'select', nodeIds: [question.id] })
 
 // An answer, and all of them go on.
-at(68, add(answer), ...become('working', 7, 2))
+at(68, add(answer), flag('attention', false, question), ...become('working', 7, 2))
 at(69, ...become('working', 13, 19))
-at(70, ...become('working', 5, 22, 9, 16), flag('blocker', false, task))
+at(70, ...become('working', 5, 22, 9, 16))
 at(71, ...become('working', 3, 11, 20))
 
 // Results come in.
-at(72, fit(undefined, 4, 0.1))
+at(72, { kind: 'select', nodeIds: [] }, fit(undefined, 4, 0.1))
 finish(72, 4, range(1, 6))
 finish(74, 4, range(7, 14))
 for (const wave of range(0, 11)) {
@@ -268,14 +272,7 @@ finish(88, 7, range(15, 36))
 // Back to where it began.
 at(92, centre(MIDDLE.x, MIDDLE.y, 8, 0.5))
 at(100, fit([region], 6, 0.12))
-at(
-  106,
-  { kind: 'select', nodeIds: [] },
-  add({
-    ...note('demo-end', '# Shipped\nEvery agent on one canvas. You in charge.', -90, 230, 840, 100),
-    color: GREEN,
-  }),
-)
+at(106, add(end))
 at(110, { kind: 'hud', show: true })
 
 const trailer60: DemoScenario = {

@@ -24,13 +24,17 @@ interface Options {
  * a window runs, which a service manager would start again whenever it asks for that.
  */
 export async function startTwoStations(machines: Options = {}) {
-  const first = await startRemote(machines.remote)
-  let remote = first
-  const server = await startSshServer({ home: remote.home })
-  const center = await startApplication({
-    ...machines.center,
-    env: { ...machines.center?.env, ORLEND_SSH: server.program },
-  })
+  await using started = new AsyncDisposableStack()
+  let remote: RunningApplication = started.use(await startRemote(machines.remote))
+  const server = started.use(await startSshServer({ home: remote.home }))
+  started.defer(async () => void (await remote.stop()))
+  const center = started.use(
+    await startApplication({
+      ...machines.center,
+      env: { ...machines.center?.env, ORLEND_SSH: server.program },
+    }),
+  )
+  const all = started.move()
   return {
     center,
     server,
@@ -54,12 +58,7 @@ export async function startTwoStations(machines: Options = {}) {
       // Everything else over there finds its place at a new start.
       await this.restartRemote()
     },
-    async [Symbol.asyncDispose]() {
-      await center[Symbol.asyncDispose]()
-      await remote.stop()
-      await first[Symbol.asyncDispose]()
-      await server[Symbol.asyncDispose]()
-    },
+    [Symbol.asyncDispose]: () => all.disposeAsync(),
   }
 }
 

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { canvas, edge } from '../../../shared/canvas/fixtures.ts'
 import { NEWS, NODES, refOf, SHOP } from '../authority/edge-grants.fixture.ts'
-import { BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS } from '../limits.ts'
+import { BROWSER_CONTROL_UNREAD_TIMEOUT_MS } from '../limits.ts'
 import { pageTarget, succeeded } from '../sessions/sessions.fixture.ts'
 import { startControl } from './control.fixture.ts'
 
@@ -270,7 +270,7 @@ describe('the server', () => {
     expect(inOneBreath.socket.bytesRead).toBe(0)
 
     const unread = hold(ask('POST /eval', JSON.stringify({ sessionId, code: '1' })))
-    await sleep(BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS + 3000)
+    await sleep(2 * BROWSER_CONTROL_UNREAD_TIMEOUT_MS + 2000)
     unread.socket.resume()
     await unread.closed
     expect(unread.socket.bytesRead).toBeLessThan(json.length)

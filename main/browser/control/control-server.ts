@@ -15,6 +15,7 @@ import {
   BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
   BROWSER_CONTROL_SHUTDOWN_DEADLINE_MS,
   BROWSER_CONTROL_SHUTDOWN_GRACE_MS,
+  BROWSER_CONTROL_UNREAD_TIMEOUT_MS,
   BROWSER_MAX_ACTIVE_HTTP_HANDLERS,
 } from '../limits.ts'
 import { isBrowserRequestId } from '../rules.ts'
@@ -206,7 +207,7 @@ const late = () =>
 
 function send(response: ServerResponse, { status, text }: ControlReply, isLast: boolean): void {
   // Who does not read the answer loses the connection.
-  response.socket?.setTimeout(BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS)
+  response.socket?.setTimeout(BROWSER_CONTROL_UNREAD_TIMEOUT_MS)
   response
     .writeHead(status, {
       'content-type': 'application/json',

@@ -98,10 +98,12 @@ describe('opening', () => {
     const place = openSessions({ maxWarmSessions: 32 })
     const { service, views } = place
     const mine = await openPage(place, 'mine')
-    for (let agent = 0; agent < 31; agent++) {
-      const { sessionId, view } = await openPage(place, 'shop', `${AGENT} ${agent}`)
-      view.evaluate = () => new Promise(() => {})
-      void service.evalForOwner(`${AGENT} ${agent}`, sessionId, 'for (;;);')
+    const agents = Array.from({ length: 31 }, (_, index) => `agent ${index}`)
+    const sessionIds = []
+    for (const agent of agents) sessionIds.push((await openPage(place, 'shop', agent)).sessionId)
+    for (const [index, agent] of agents.entries()) {
+      views[index + 1]!.evaluate = () => new Promise(() => {})
+      void service.evalForOwner(agent, sessionIds[index]!, 'for (;;);')
     }
     const refused = { code: 'resource_exhausted' }
     expect(await service.openForOwner(AGENT, pageTarget('shop'))).toMatchObject(refused)

@@ -2,21 +2,27 @@ import type { StationProtocolObservation } from '../../../shared/ipc/records/hos
 import type { RemoteHostObservation } from '../fleet/host-check.ts'
 import type { StatusResponse } from '../protocol/api-records.ts'
 import type { StationFacts } from '../state/station-repository.ts'
+import type { StationDeployRecord } from '../state/station-status.ts'
+import { isStale } from './deployments.ts'
 import { cursorsText, oneLine, readinessTexts } from './texts.ts'
 
 interface Problem {
   readonly text: string
-  /** The Remote cannot be worked with as it is; or nobody can see how it is. */
-  readonly kind?: 'error' | 'fleet-blind'
+  /** The Remote cannot be worked with as it is; or nobody can see how it is, or has seen it for long. */
+  readonly kind?: 'error' | 'fleet-blind' | 'stale'
 }
 
 /** One Remote, as its Ruvoded Center sees it. */
-export function judgeRemote(remote: RemoteHostObservation, own: StationFacts) {
+export function judgeRemote(
+  remote: RemoteHostObservation,
+  own: StationFacts,
+  deployment: StationDeployRecord | undefined,
+) {
   const { hostId, endpoint, protocol, station } = remote
-  const problems = problemsOf(remote, own)
+  const problems = [...deploymentProblems(deployment), ...problemsOf(remote, own)]
   const kinds = problems.map(({ kind }) => kind)
   const state =
-    (['error', 'fleet-blind'] as const).find((kind) => kinds.includes(kind)) ??
+    (['error', 'fleet-blind', 'stale'] as const).find((kind) => kinds.includes(kind)) ??
     (problems.length > 0 ? 'warning' : 'ok')
   const line = [
     `Remote ${hostId} (${endpoint}): Station API ${station?.state ?? 'unavailable'}`,
@@ -34,6 +40,19 @@ export function judgeRemote(remote: RemoteHostObservation, own: StationFacts) {
     line,
     metadata: Object.fromEntries(metadata.map(([name, text]) => [`remote.${hostId}.${name}`, text])),
   } as const
+}
+
+function deploymentProblems(deployment: StationDeployRecord | undefined): readonly Problem[] {
+  if (!deployment) return [{ text: 'registered but no managed deployment receipt' }]
+  const { outcome, packageState, lastSeen } = deployment
+  const found: readonly (Problem | false)[] = [
+    outcome === 'indeterminate'
+      ? { text: `deploy indeterminate (last seen ${lastSeen ?? 'never'})`, kind: 'error' }
+      : outcome !== 'ready' && { text: `deploy ${outcome}` },
+    packageState !== 'present' && { text: `package state ${packageState}` },
+    isStale(deployment) && { text: 'deployment observation stale', kind: 'stale' },
+  ]
+  return found.filter((problem) => problem !== false)
 }
 
 function problemsOf(

@@ -9,11 +9,17 @@ import { workControlReadiness } from '../../work/control-readiness.ts'
 import { checkRemoteHosts, type RemoteHostsCheck } from '../fleet/host-check.ts'
 import { StationFleet } from '../fleet/station-fleet.ts'
 import { StationRepository } from '../state/station-repository.ts'
-import { kernelRecordFromSnapshot } from '../state/station-status.ts'
+import { kernelRecordFromSnapshot, StationStatusService } from '../state/station-status.ts'
 import { assessReadiness, readinessMetadata } from './readiness.ts'
 import { stationRow } from './station-row.ts'
 
-export type DoctorServices = StationRepository | KernelService | HostsService | StationFleet | Ssh
+export type DoctorServices =
+  | StationRepository
+  | StationStatusService
+  | KernelService
+  | HostsService
+  | StationFleet
+  | Ssh
 
 let lookingAtRemotes: Promise<RemoteHostsCheck> | undefined
 
@@ -33,8 +39,9 @@ export async function checkStation(
 ): Promise<DoctorResult> {
   const remotes = remoteHostsNow(run)
   remotes.catch(() => {})
-  const [facts, supervisedInstalled] = await Promise.all([
+  const [facts, status, supervisedInstalled] = await Promise.all([
     run(Effect.flatMap(StationRepository, ({ statusFacts }) => statusFacts)),
+    run(Effect.flatMap(StationStatusService, ({ read }) => read)),
     probeSupervisedRuntime(),
   ])
   const { configuration } = facts
@@ -61,6 +68,7 @@ export async function checkStation(
     facts,
     supervision,
     kernel,
+    status,
     remotes: observations,
     readiness: {
       database: true,

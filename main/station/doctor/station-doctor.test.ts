@@ -7,6 +7,19 @@ import { assessReadiness, readinessMetadata } from './readiness.ts'
 import { stationRow } from './station-row.ts'
 
 const allReady = { database: true, workControl: true, simulation: true, session: true }
+const receipt = {
+  at: '2026-01-01',
+  hostId: 'box',
+  endpoint: 'ada@box',
+  ok: true,
+  outcome: 'ready',
+  packageState: 'present',
+  role: 'remote',
+  version: '1.0.0',
+  configurationOk: true,
+  detail: '',
+  stages: [],
+} as const
 const center: StationFacts = {
   installationId: 'center-1',
   configuration: { role: 'command-center', hostId: 'local', supervisedPreferred: false },
@@ -29,6 +42,10 @@ function row(
     readiness: allReady,
     kernel: { observedAt: 'now', armedRegionCount: 1, orphanedArmingCount: 0 },
     remotes,
+    status: {
+      version: 2,
+      deployments: Object.fromEntries(remotes.map(({ hostId }) => [hostId, { ...receipt, hostId }])),
+    },
     ...given,
   })
 }
@@ -135,6 +152,27 @@ test.each([
   expect(found.metadata).toMatchObject({ [`remote.${remote.hostId}.state`]: state })
   expect(found.detail).toContain(text)
   expect(found.status).toBe(status)
+})
+
+test('compares the receipts of deployments with the machines that are there', () => {
+  const remotes = ['attic', 'box', 'new'].map((hostId) => ({ ...box, hostId }))
+  const deployments = {
+    attic: { ...receipt, hostId: 'attic', outcome: 'indeterminate', packageState: 'unknown' },
+    box: { ...receipt, at: '2026-02-02', lastSeen: '2026-01-01T00:00:00Z' },
+    gone: { ...receipt, hostId: 'gone' },
+    new: { ...receipt, hostId: 'new', endpoint: 'ada@old' },
+  } as const
+  const { detail, metadata } = row(remotes, { status: { version: 2, deployments } })
+  for (const text of [
+    'Remote gone: stale deployment receipt (host no longer registered)',
+    'Remote new: stale deployment receipt (registered endpoint changed)',
+    'errors deploy indeterminate (last seen never); package state unknown; fleet-blind',
+    'errors deployment observation stale; fleet-blind',
+    'errors registered but no managed deployment receipt; fleet-blind',
+  ]) {
+    expect(detail).toContain(text)
+  }
+  expect(metadata).toMatchObject({ deploymentCount: '2', staleDeploymentCount: '2', lastDeployHostId: 'box' })
 })
 
 test('readiness waits for no trial that hangs, and tells it to stop', async () => {

@@ -3,7 +3,8 @@ import type { SupervisedAssessment } from '../../supervision/supervised-runtime.
 import type { RemoteHostObservation } from '../fleet/host-check.ts'
 import type { StationReadiness } from '../protocol/api-records.ts'
 import type { StationFacts } from '../state/station-repository.ts'
-import type { StationKernelRecord } from '../state/station-status.ts'
+import type { StationKernelRecord, StationStatusDocument } from '../state/station-status.ts'
+import { deploymentTexts, sortDeployments } from './deployments.ts'
 import { judgeRemote } from './remote-line.ts'
 import { cursorsText, oneLine, readinessTexts } from './texts.ts'
 
@@ -12,6 +13,7 @@ interface Input {
   readonly supervision: SupervisedAssessment
   readonly readiness: StationReadiness
   readonly kernel: StationKernelRecord
+  readonly status: StationStatusDocument
   readonly remotes: readonly RemoteHostObservation[]
 }
 
@@ -19,11 +21,12 @@ type Severity = DoctorResult['status']
 type Line = readonly [text: string, severity?: Severity]
 
 /** What this station knows of itself and of its Remotes. */
-export function stationRow({ facts, supervision, readiness, kernel, remotes }: Input): DoctorResult {
+export function stationRow({ facts, supervision, readiness, kernel, status, remotes }: Input): DoctorResult {
   const { configuration, projection, receivedThrough } = facts
+  const deployments = sortDeployments(status, remotes)
   const judged = remotes
     .toSorted((a, b) => a.hostId.localeCompare(b.hostId))
-    .map((remote) => judgeRemote(remote, facts))
+    .map((remote) => judgeRemote(remote, facts, deployments.active.get(remote.hostId)))
   const either = (holds: boolean, good: string, bad: string, severity: Severity = 'warning'): Line =>
     holds ? [good] : [bad, severity]
 
@@ -38,6 +41,7 @@ export function stationRow({ facts, supervision, readiness, kernel, remotes }: I
     ...(configuration?.role === 'remote' ? [projectionLine(projection)] : []),
     [`logical cursors ${cursorsText(receivedThrough) || 'none'}`],
     ...kernelLines(kernel),
+    ...deployments.outdated.map((line): Line => [line, 'warning']),
     ...judged.map(({ line, severity }): Line => [line, severity]),
   ]
   const severities = lines.map(([, severity]) => severity)
@@ -61,8 +65,10 @@ export function stationRow({ facts, supervision, readiness, kernel, remotes }: I
       kernelObservedAt: kernel.observedAt,
       kernelArmedCount: String(kernel.armedRegionCount),
       kernelLastFireAt: kernel.lastFireAt ?? '',
+      ...deploymentTexts(deployments),
       remoteCount: String(judged.length),
       remoteFleetBlindCount: count('fleet-blind'),
+      remoteStaleCount: count('stale'),
       remoteErrorCount: count('error'),
       ...Object.assign({}, ...judged.map(({ metadata }) => metadata)),
     },

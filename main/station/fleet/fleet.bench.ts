@@ -22,7 +22,7 @@ import type { FleetServices } from './start-fleet.ts'
 
 const REMOTES = 30
 const SECONDS = 20
-const EDITS = 9
+const EDITS = 15
 const HOSTS = Array.from({ length: REMOTES }, (_, n) => `r-${n}`)
 /** It takes connections, and never says a word. */
 const BROKEN = 'broken'
@@ -103,20 +103,22 @@ async function measure() {
 
     let edits = 0
     const timeOfEdit = async () => {
-      const times: number[] = []
-      for (let n = 0; n < EDITS; n++) {
-        const start = performance.now()
-        await center.run(center.canvases.write('factory', plant(`edit ${++edits}`)))
-        await allShow(edits + 1)
-        times.push(performance.now() - start)
-      }
-      return median(times)
+      const start = performance.now()
+      await center.run(center.canvases.write('factory', plant(`edit ${++edits}`)))
+      await allShow(edits + 1)
+      return performance.now() - start
     }
-    const alone = await timeOfEdit()
-    await enrol(BROKEN, 'silent')
-    const beside = await timeOfEdit()
+    // By turns, since the machine may have other things to do at times.
+    const alone: number[] = []
+    const beside: number[] = []
+    while (beside.length < EDITS) {
+      alone.push(await timeOfEdit())
+      await enrol(BROKEN, 'silent')
+      beside.push(await timeOfEdit())
+      await center.run(center.targets.remove(BROKEN))
+    }
     await stop()
-    return { load: (user + system) / 1e6 / SECONDS, alone, beside }
+    return { load: (user + system) / 1e6 / SECONDS, alone: median(alone), beside: median(beside) }
   } finally {
     remotes.kill('SIGKILL')
     broken.close()

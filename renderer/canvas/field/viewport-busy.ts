@@ -12,16 +12,9 @@ export const fieldDragging$ = createStore<boolean>()(() => false)
 let endHold: ReturnType<typeof setTimeout> | undefined
 let maximum: ReturnType<typeof setTimeout> | undefined
 
-let isFilmed = false
-
-/** In a film things happen while the view moves, and nobody else is at the controls: nothing waits. */
-export function filmViewport(filmed: boolean): void {
-  isFilmed = filmed
-}
-
 export function markViewportBusy(): void {
   clearTimeout(endHold)
-  if (isFilmed || viewportBusy$.getState()) return
+  if (viewportBusy$.getState()) return
   maximum = setTimeout(end, MAX_BUSY_MS)
   viewportBusy$.setState(true)
 }
@@ -29,6 +22,13 @@ export function markViewportBusy(): void {
 export function releaseViewportBusy(): void {
   clearTimeout(endHold)
   endHold = setTimeout(end, END_HOLD_MS)
+}
+
+/** For a film: what has waited for the view to rest is seen now, and the view moves on. */
+export function showWhatWaits(): void {
+  if (!viewportBusy$.getState()) return
+  viewportBusy$.setState(false)
+  viewportBusy$.setState(true)
 }
 
 function end(): void {

@@ -139,12 +139,12 @@ export class MachineShow {
     if (this.#awaited) return
     // A little early counts: the next frame would be late.
     if (now - this.#paintedAt < FRAME_MS - 4) return this.#next()
-    this.#paintedAt = now
     this.#paint(now)
   }
 
   /** Those that look different by now come first, then those that stood still the longest. */
   #paint(now: number): void {
+    this.#paintedAt = now
     const machines = this.#placed().filter(({ isInSight }) => isInSight)
     const changed = machines.filter(({ picture, look }) => picture.look !== look)
     const moving = machines.filter(({ isStill, picture, look }) => !isStill && picture.look === look)
@@ -181,6 +181,9 @@ export class MachineShow {
       picture.look = look
     })
     this.redraw()
+    // A painter that is late goes on at once, and not with the next frame.
+    const now = performance.now()
+    if (now - this.#paintedAt >= FRAME_MS) this.#paint(now)
   }
 
   #draw(): void {

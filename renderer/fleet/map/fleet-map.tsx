@@ -6,7 +6,7 @@ import {
   useReactFlowStoreApi,
 } from '@xyflow/react'
 import '@xyflow/react/base.css'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { MouseEvent, PointerEvent, RefObject } from 'react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { PageState } from '../../app/state.ts'
@@ -82,12 +82,13 @@ function Field({
     () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }),
     [remotes, peers, probes, ccHostId, selectedId, isDrawn],
   )
-  useDistance(field)
+  const distance = useDistance()
   const bringIntoSight = useInSight(field)
   useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
   return (
     <div
       ref={field}
+      data-distance={distance}
       className={css.field}
       {...useSelecting(onSelect)}
       onFocus={({ target }) => target.matches(':focus-visible') && bringIntoSight(machineAt(target))}
@@ -182,18 +183,14 @@ function useSelecting(onSelect: (id: string) => void) {
   }
 }
 
-/** From further away the cards say less, in larger letters. */
-function useDistance(field: RefObject<HTMLDivElement | null>): void {
+/** From further away the cards say less, in larger letters: from 0, where all can be read, to 3. */
+function useDistance(): number {
   const { viewportStore } = useReactFlowStoreApi()
-  useEffect(() => {
-    const mark = () => {
-      const zoom = viewportStore.getState().transform[2]
-      const distance = zoom >= 0.8 ? 0 : zoom >= 0.58 ? 1 : zoom >= 0.42 ? 2 : 3
-      field.current!.dataset.distance = `${distance}`
-    }
-    mark()
-    return viewportStore.subscribe(mark)
-  }, [field, viewportStore])
+  const distance = () => {
+    const zoom = viewportStore.getState().transform[2]
+    return [0.8, 0.58, 0.42].filter((least) => zoom < least).length
+  }
+  return useSyncExternalStore(viewportStore.subscribe, distance)
 }
 
 function DitherSwitch({

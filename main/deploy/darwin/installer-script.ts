@@ -1,0 +1,139 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { SshInputError } from '../../ssh/failures.ts'
+import { makeRemoteCommand, quoteRemoteToken } from '../../ssh/remote-command.ts'
+import type { RemoteCommand } from '../../ssh/remote-command.ts'
+import { BUNDLE_LABEL, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from './product.ts'
+import type { Maker } from './product.ts'
+
+export type DeployTransfer =
+  | { readonly kind: 'app-tar' }
+  | { readonly kind: 'release-zip'; readonly expectedArchiveSha256: string }
+
+/** Where things are on the Mac. */
+export interface DeployScriptRuntime {
+  readonly appPath: string
+  readonly lockPath: string
+  readonly tools: Readonly<Record<string, string>>
+}
+
+export const PRODUCTION_DEPLOY_SCRIPT_RUNTIME: DeployScriptRuntime = {
+  appPath: INSTALLED_APP,
+  lockPath: '/Applications/.orlend-command-deploy.lock',
+  tools: {
+    UNAME: '/usr/bin/uname',
+    ID: '/usr/bin/id',
+    ENV: '/usr/bin/env',
+    PS: '/bin/ps',
+    LAUNCHCTL: '/bin/launchctl',
+    LSOF: '/usr/sbin/lsof',
+    UUIDGEN: '/usr/bin/uuidgen',
+    TAR: '/usr/bin/tar',
+    DITTO: '/usr/bin/ditto',
+    SHASUM: '/usr/bin/shasum',
+    CODESIGN: '/usr/bin/codesign',
+    FIND: '/usr/bin/find',
+    PLUTIL: '/usr/bin/plutil',
+    STAT: '/usr/bin/stat',
+    OSASCRIPT: '/usr/bin/osascript',
+    SLEEP: '/bin/sleep',
+  },
+}
+
+interface Installation {
+  readonly remoteHome: string
+  /** Tells this very build from all others. */
+  readonly cdHash: string
+  readonly transfer: DeployTransfer
+  readonly maker: Maker
+  readonly runtime?: DeployScriptRuntime
+}
+
+export function buildRemoteDeployScript({
+  remoteHome,
+  cdHash,
+  transfer,
+  maker,
+  runtime: { appPath, lockPath, tools } = PRODUCTION_DEPLOY_SCRIPT_RUNTIME,
+}: Installation): string {
+  const plist = launchAgent(`${appPath}/Contents/MacOS/${PRODUCT_NAME}`, remoteHome)
+  const values = {
+    home: remoteHome,
+    app: appPath,
+    lock: lockPath,
+    transfer: transfer.kind,
+    archive_sha256: transfer.kind === 'release-zip' ? transfer.expectedArchiveSha256 : '',
+    cd_hash: cdHash,
+    requirement: designatedRequirement(maker),
+    label: BUNDLE_LABEL,
+    team: maker.teamIdentifier,
+    authority: maker.signingAuthority,
+    plist_base64: Buffer.from(plist).toString('base64'),
+    ...tools,
+  }
+  return [
+    ...Object.entries(values).map(([name, value]) => `${name}=${quoteRemoteToken(value)}`),
+    readFileSync(join(import.meta.dirname, 'install.sh'), 'utf8'),
+  ].join('\n')
+}
+
+const MAX_SCRIPT_BYTES = 256 * 1024
+const MARKERS = [
+  'begin_candidate_activation()',
+  'UNBOUND_DEPLOY_PATH_PRESENT',
+  'IN_STATION_EXE=',
+  'STATION_READY',
+  'CONTROL_SOCKET_TIMEOUT',
+]
+
+/** Lets nothing through but the script above. */
+export function compileDarwinRemoteDeployScript(script: string): RemoteCommand {
+  if (script === '' || Buffer.byteLength(script) > MAX_SCRIPT_BYTES) {
+    throw new SshInputError({ message: 'darwin deploy script exceeds product bounds' })
+  }
+  if (!MARKERS.every((marker) => script.includes(marker))) {
+    throw new SshInputError({ message: 'darwin deploy script is not a product stream program' })
+  }
+  return makeRemoteCommand('/bin/bash', ['-lc', script])
+}
+
+/** Has macOS start the application with the operator's session, and again whenever it fails. */
+function launchAgent(executable: string, home: string): string {
+  const logs = `${home}/Library/Logs/${PRODUCT_NAME}`
+  const text = (value: string) => `<string>${escapeXml(value)}</string>`
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0">
+<dict>
+  <key>Label</key>
+  ${text(BUNDLE_LABEL)}
+  <key>ProgramArguments</key>
+  <array>
+    ${text(executable)}
+  </array>
+  <key>RunAtLoad</key>
+  <true/>
+  <key>KeepAlive</key>
+  <dict>
+    <key>SuccessfulExit</key>
+    <false/>
+  </dict>
+  <key>ProcessType</key>
+  <string>Interactive</string>
+  <key>StandardOutPath</key>
+  ${text(`${logs}/orlend.out.log`)}
+  <key>StandardErrorPath</key>
+  ${text(`${logs}/orlend.err.log`)}
+</dict>
+</plist>
+`
+}
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
+}
+const escapeXml = (value: string) => value.replace(/[&<>"']/g, (character) => ENTITIES[character]!)

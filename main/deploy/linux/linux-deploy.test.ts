@@ -1,0 +1,226 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import type { HostDeployInput, HostDeployResult, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { startSshServer } from '../../../test/harness/ssh-server.ts'
+import { makeLocalHost } from '../../hosts/host-record.ts'
+import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
+import { createAppProcessPlane } from '../../process/app-process-plane.ts'
+import { makeReleaseBundle, RELEASED_AT } from '../../release/release-bundle.fixture.ts'
+import { SshTransport } from '../../ssh/ssh-transport.ts'
+import { becomeCenter, openStation } from '../../station/api/stations.fixture.ts'
+import { startStationControlServer } from '../../station/control/control-server.ts'
+import { configureRemoteHost } from '../../station/peer/configure-remote.ts'
+import { CURRENT_STATION_PROTOCOL_SUPPORT } from '../../station/protocol/preface.ts'
+import type { StationDeployRecord } from '../../station/state/station-status.ts'
+import { startTermControlServer } from '../../terminal/control-server.ts'
+import { LocalSessionHost } from '../../terminal/session-host.ts'
+import { connectTerminals } from '../../terminal/terminal-line.ts'
+import { TerminalRouter } from '../../terminal/router.ts'
+import { deployRemote } from '../deploy-remote.ts'
+import { makeRemoteDeploymentDispatcher } from '../dispatcher.ts'
+import { linuxRemoteArtifactBundleRoot, makeProductionLinuxArtifactAuthority } from './artifact.ts'
+import { makeLinuxRemoteDeploymentProvider } from './provider.ts'
+import { makeUbuntu } from './ubuntu.fixture.ts'
+
+const now = RELEASED_AT + 60 * 60_000
+const diagnostics = { appVersion: '1.0.0', stateSchemaVersion: 1, support: CURRENT_STATION_PROTOCOL_SUPPORT }
+const studio: RemoteHost = {
+  id: 'studio',
+  label: 'Studio',
+  kind: 'remote',
+  sshEndpoint: 'box',
+  capabilities: ['terminal', 'browser'],
+}
+
+/** A Ruvoded Center with a signed release, and an Ubuntu machine that it reaches over ssh. */
+async function centerAndUbuntu() {
+  const home = mkdtempSync('/tmp/od-')
+  const processes = createAppProcessPlane({ termGraceMs: 300 })
+  const server = await startSshServer({ home })
+  const ubuntu = makeUbuntu()
+  const [center, remote] = [await openStation(), await openStation()]
+  await becomeCenter(center)
+  const control = await startStationControlServer({
+    home,
+    diagnostics,
+    run: remote.run,
+    readiness: () => ({ database: true, workControl: true, simulation: true }),
+  })
+  const ssh = new SshTransport({
+    controlDir: join(home, 'ssh'),
+    sshExecutable: server.program,
+    environment: () => Promise.resolve(process.env),
+    processes,
+  })
+  const router = new TerminalRouter(new LocalSessionHost({ processes }))
+  router.reachOthers((hostId) => connectTerminals(ssh, hostId))
+  setHostsSnapshot([makeLocalHost(), studio])
+  onTestFinished(async () => {
+    router.beginShutdown()
+    control.beginShutdown()
+    await control.close()
+    expect(await processes.drainOnQuit()).toMatchObject({ clean: true })
+    await server[Symbol.asyncDispose]()
+    rmSync(home, { recursive: true, force: true })
+  })
+
+  const bundle = linuxRemoteArtifactBundleRoot(join(home, 'center'))
+  mkdirSync(dirname(bundle), { recursive: true })
+  const { trust } = makeReleaseBundle(bundle)
+  const receipts: StationDeployRecord[] = []
+  const dispatcher = makeRemoteDeploymentDispatcher({
+    commandCenterPlatform: 'darwin',
+    loadProvider: async () =>
+      makeLinuxRemoteDeploymentProvider({
+        artifacts: makeProductionLinuxArtifactAuthority(join(home, 'center'), { now, trust }),
+        terminals: router,
+        remoteFiles: ubuntu.files,
+      }),
+  })
+  const deploy = (request: Omit<HostDeployInput, 'id'> = {}) =>
+    deployRemote({ id: 'studio', ...request }, {
+      ssh,
+      dispatcher,
+      hostOf: async () => studio,
+      enrol: (host) =>
+        configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics }),
+      recordDeployment: async (receipt) => void receipts.push(receipt),
+      alone: (_host, work) => work(),
+    })
+  const deployWith = async (password: string): Promise<HostDeployResult> => {
+    const { authorizationRequest } = await deploy()
+    return deploy({ authorization: { request: authorizationRequest!, password } })
+  }
+  return { home, bundle, ubuntu, remote, router, processes, receipts, deploy, deployWith }
+}
+
+let machines: Awaited<ReturnType<typeof centerAndUbuntu>>
+beforeEach(async () => {
+  machines = await centerAndUbuntu()
+})
+
+it('installs a signed release with the password for it alone, and makes the machine a Remote', async () => {
+  const { ubuntu, remote, receipts, deploy, deployWith } = machines
+  const asked = await deploy()
+  expect(asked).toMatchObject({
+    ok: false,
+    code: 'auth_required',
+    outcome: 'failed',
+    packageState: 'previous',
+    authorizationRequest: { hostId: 'studio', endpoint: 'box', version: '1.2.9' },
+  })
+  const request = asked.authorizationRequest!
+  const forOther = { ...request, manifestSha256: 'a'.repeat(64) }
+  expect(await deploy({ authorization: { request: forOther, password: 'correct horse' } })).toMatchObject({
+    code: 'auth_required',
+    authorizationRequest: request,
+  })
+  expect(await deployWith('wrong horse')).toMatchObject({
+    ok: false,
+    message: 'the one-shot Linux administrator password was not accepted; the exact staged payload was removed',
+    outcome: 'failed',
+  })
+  expect(existsSync(join(ubuntu.files, 'package'))).toBe(false)
+
+  const done = await deployWith('correct horse')
+  expect(done).toMatchObject({
+    ok: true,
+    outcome: 'ready',
+    packageState: 'present',
+    role: 'remote',
+    version: '1.2.9',
+    statusRecorded: true,
+  })
+  expect(done.stages).toEqual([
+    'endpoint ok',
+    'ssh warm ok',
+    'remote uname Linux',
+    'signed artifact admitted version=1.2.9',
+    'preflight ok current=none helper=exact bridge=exact',
+    'terminal route cut held observation=bootstrap-studio',
+    expect.stringMatching(/^root-owned transaction [0-9a-f]{32} committed operation=install$/),
+    expect.stringMatching(/^systemd generation [0-9a-f]{32} work control ready$/),
+  ])
+  expect(readFileSync(join(ubuntu.files, 'package'), 'utf8')).toBe('install ok installed\t1.2.9')
+  expect(await remote.run(remote.station.configuration)).toMatchObject({ configuration: { role: 'remote' } })
+  expect(receipts.slice(-2)).toMatchObject([
+    { ok: false, outcome: 'indeterminate', packageState: 'previous' },
+    { ok: true, outcome: 'ready', packageState: 'present', version: '1.2.9', configurationOk: true },
+  ])
+})
+
+it('leaves a machine alone while terminals are open there, and lets nobody open one while it works', async () => {
+  const { home, ubuntu, router, processes, deployWith } = machines
+  ubuntu.write('package', 'install ok installed\t1.2.8')
+  ubuntu.write('unit', '')
+  const host = new LocalSessionHost({ processes, killGraceMs: 100 })
+  const terminals = await startTermControlServer(host, { home })
+  onTestFinished(async () => {
+    await terminals.drainOnQuit()
+    await host.shutdownAll()
+  })
+  const launch = { kind: 'command', argv: ['/bin/sleep', '600'] } as const
+  await router.create({ bindingId: 'b', hostId: 'studio', launch })
+  expect(await deployWith('correct horse')).toMatchObject({
+    ok: false,
+    code: 'conflict',
+    message: 'package activation refused because 1 Orlend terminal sessions are active',
+    recoveryAction: { kind: 'close-active-orlend-terminals', activeTerminalSessions: 1 },
+    packageState: 'previous',
+  })
+  expect(await router.list('studio')).toHaveLength(1)
+
+  await router.kill('b', 'studio')
+  await expect.poll(() => host.runningCount()).toBe(0)
+  const hold = await router.acquireRemoteHostMaintenance('studio')
+  expect(hold).toMatchObject({ acquired: true, evidence: { activeTerminalSessions: 0 } })
+  expect(await router.list('studio')).toEqual([])
+  expect(await router.attach({ bindingId: 'b', hostId: 'studio', mode: 'control' })).toEqual({
+    ok: false,
+    message: 'terminal route admission closed for maintenance',
+  })
+  await expect(router.create({ bindingId: 'c', hostId: 'studio', launch })).rejects.toThrow(
+    'terminal route admission closed for maintenance',
+  )
+  expect(await deployWith('correct horse')).toMatchObject({
+    message: 'the Ruvoded Center could not hold the Remote terminal route closed for package activation',
+    recoveryAction: { kind: 'restore-terminal-live-work-observation' },
+  })
+  if (hold.acquired) expect([hold.lease.release(), hold.lease.release()]).toEqual([true, false])
+
+  expect(await deployWith('correct horse')).toMatchObject({ ok: true, version: '1.2.9' })
+  // The other station of this test has just said in this process what it knows itself.
+  setHostsSnapshot([makeLocalHost(), studio])
+  await router.create({ bindingId: 'd', hostId: 'studio', launch })
+})
+
+it.each([
+  ['dies', 'indeterminate', 'repair-linux-release-transaction'],
+  ['complains', 'indeterminate', 'repair-linux-release-transaction'],
+  ['other fence', 'indeterminate', 'repair-linux-release-transaction'],
+  ['busy', 'failed', 'retry-linux-release-install'],
+])('knows what has become of the machine when its installer %s', async (fault, outcome, kind) => {
+  machines.ubuntu.write('installer', fault)
+  expect(await machines.deployWith('correct horse')).toMatchObject({
+    ok: false,
+    outcome,
+    packageState: outcome === 'failed' ? 'previous' : 'unknown',
+    recoveryAction: { kind },
+  })
+})
+
+it('sends nothing of a bundle that was changed, nor an older release', async () => {
+  const { bundle, ubuntu, deploy } = machines
+  ubuntu.write('package', 'install ok installed\t1.2.10')
+  expect(await deploy()).toMatchObject({
+    code: 'validation',
+    message: 'Linux deployment refuses a downgrade; forward repair requires a newer signed release',
+  })
+  writeFileSync(join(bundle, 'CHANGELOG.md'), '# 1.2.9\n\nSlower.\n')
+  expect(await deploy()).toMatchObject({
+    code: 'not_found',
+    message: expect.stringMatching(/^exact signed Linux release bundle unavailable — ./),
+  })
+  expect(existsSync(join(ubuntu.files, 'stage'))).toBe(false)
+})
