@@ -18,7 +18,12 @@ const BINARY_PACKAGES = [
 ]
 
 /** Where an installed application finds updates, and who must have signed them. Its own environment has no say in it. */
-const RELEASE_SETTINGS = ['ORLEND_UPDATE_FEED', 'ORLEND_UPDATE_REQUIREMENT']
+const RELEASE_SETTINGS = [
+  'ORLEND_SIGNING_AUTHORITY',
+  'ORLEND_SIGNING_TEAM',
+  'ORLEND_UPDATE_FEED',
+  'ORLEND_UPDATE_REQUIREMENT',
+]
 
 /** Starts the program from wherever its folder is, also through a link. */
 const LAUNCHER = `#!/bin/sh
@@ -49,6 +54,8 @@ export async function packageApplication(): Promise<string> {
   copy('platform/dialogs/dialog-page.js', 'app/main/dialog-page.js')
   copy('platform/views/in-page.js', 'app/main/in-page.js')
   copy('platform/views/in-window.js', 'app/main/in-window.js')
+  copy('main/deploy/linux/preflight.sh', 'app/main/preflight.sh')
+  copy('main/deploy/darwin/install.sh', 'app/main/install.sh')
   copy('scripts/unix-peer-pid.py', 'resources/bin/unix-peer-pid.py')
   copy('station', 'resources/station')
   packagePolicy(join(folder, 'resources', 'policy'))

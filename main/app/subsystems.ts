@@ -5,6 +5,7 @@ import { canvases } from '../canvas/subsystem.ts'
 import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
 import { chats } from '../chat/subsystem.ts'
+import { startsInThisRun } from '../demo/demo-mode.ts'
 import { demo } from '../demo/subsystem.ts'
 import { herdr } from '../herdr/subsystem.ts'
 import { hosts } from '../hosts/subsystem.ts'
@@ -117,10 +118,7 @@ export function openSubsystems({
     parts.map(({ calls = {} }) => calls),
   )
   return {
-    start: inOrder(
-      START_ORDER,
-      parts.flatMap(({ start = [] }) => start),
-    ),
+    start: inOrder(START_ORDER, parts.flatMap(({ start = [] }) => start).filter(startsInThisRun)),
     end: inOrder(
       END_ORDER,
       parts.flatMap(({ end = [] }) => end),

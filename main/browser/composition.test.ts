@@ -1,15 +1,23 @@
-import { mkdirSync, realpathSync } from 'node:fs'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { request } from 'node:http'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { canvas } from '../../shared/canvas/fixtures.ts'
+import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
+import { getProcessIdentityMap } from '../process/identity-map.ts'
 import { openTemporaryState, temporaryHome } from '../state/home.fixture.ts'
+import type { StationConfiguration } from '../state/station-configuration.ts'
+import { ann, NODES, SHOP } from './authority/edge-grants.fixture.ts'
 import { startBrowserComposition } from './composition.ts'
 import { pageTarget, succeeded } from './sessions/sessions.fixture.ts'
 import { fakeViews } from './testing/fake-view.ts'
 import { BROWSER_UI_SESSION_OWNER } from './types.ts'
 
-async function start() {
+async function start(options: Partial<Parameters<typeof startBrowserComposition>[0]> = {}) {
   const home = realpathSync(temporaryHome())
   vi.stubEnv('ORLEND_BROWSER_DIR', join(home, 'browser'))
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -45,10 +53,11 @@ async function start() {
       fromPartition: () => partition,
     },
     push: () => undefined,
+    ...options,
   })
   const open = (nodeId: string, profile: string) =>
     succeeded(composition.sessions.openForOwner(BROWSER_UI_SESSION_OWNER, pageTarget(nodeId, { profile })))
-  return { ...composition, views, steps, open }
+  return { ...composition, views, steps, open, home }
 }
 
 test('the pages of a profile are gone before its storage is emptied, and all others stay', async () => {
@@ -64,6 +73,45 @@ test('the pages of a profile are gone before its storage is emptied, and all oth
   expect(steps).toEqual(['flush', 'clear'])
   expect(views[0]!.isDestroyed).toBe(false)
   expect((await succeeded(sessions.listProfiles())).map(({ id }) => id)).toEqual(['personal'])
+})
+
+test('agents lose their pages when their machine changes, and not when another one does', async () => {
+  const machines = new Map<string, RemoteHost>([
+    ['local', { id: 'local', label: 'here', kind: 'local', capabilities: [] }],
+  ])
+  let tellOfMachines = () => {}
+  const doc = canvas(NODES, [SHOP])
+  const { capabilities, home } = await start({
+    findHost: (id) => machines.get(id),
+    subscribeHosts: (listener) => {
+      tellOfMachines = listener
+      return () => undefined
+    },
+    readStation: async () => ({ configuration: { role: 'command-center' } as StationConfiguration }),
+    canvases: {
+      liveDocuments: Effect.succeed([{ canvasName: 'factory', doc }]),
+      subscribeChanges: () => () => undefined,
+    },
+    resolvePageTarget: async () => ({ ok: true, data: pageTarget('shop') }),
+  })
+  getProcessIdentityMap().bind(process.pid, ann)
+  onTestFinished(() => getProcessIdentityMap().unbind(process.pid))
+  const folder = join(home, '.orlend/browser')
+  const headers = {
+    'x-orlend-token': readFileSync(join(folder, 'control.token'), 'utf8').trim(),
+    'x-orlend-request-id': crypto.randomUUID(),
+  }
+  const asked = request({ socketPath: join(folder, 'control.sock'), path: '/pages', headers }).end()
+  const [answer] = await once(asked, 'response')
+  expect(await text(answer)).toContain('"shop"')
+  expect(capabilities.stats().activeCapabilities).toBe(1)
+
+  machines.set('box', { id: 'box', label: 'box', kind: 'remote', capabilities: ['browser'] })
+  tellOfMachines()
+  expect(capabilities.stats().activeCapabilities).toBe(1)
+  machines.delete('local')
+  tellOfMachines()
+  expect(capabilities.stats().activeCapabilities).toBe(0)
 })
 
 test('a quit says when a page is still there, and can be tried again', async () => {

@@ -85,7 +85,17 @@ export async function startBrowserComposition(options: Options) {
     admitBrowserHost: (hostId) => sessions.admitAutomationHost(hostId),
     admitStation: stationAdmission.admit,
   })
-  stationAdmission.subscribe(edgeGrant.clear)
+  const thisMachine = () => {
+    const station = sessions.stationIdentity()
+    return JSON.stringify(station && options.findHost(station.hostId))
+  }
+  let machine = thisMachine()
+  stationAdmission.subscribe(() => {
+    const before = machine
+    machine = thisMachine()
+    // The agents here lose nothing when another machine joins or changes.
+    if (machine !== before) edgeGrant.clear()
+  })
   const stopWatching = options.canvases.subscribeChanges(edgeGrant.invalidateCanvas)
 
   await profiles.recoverPendingWipe()

@@ -31,25 +31,23 @@ export interface DeployNeeds {
   readonly alone: <T>(host: RemoteHost, work: () => Promise<T>) => Promise<T>
 }
 
-const deployInput = record<HostDeployInput>(
-  {
-    id: text,
-    authorization: optional(
-      record<NonNullable<HostDeployInput['authorization']>>({
-        request: record<DeployAuthorizationRequest>({
-          kind: oneOf('linux-administrator-password'),
-          hostId: text,
-          endpoint: text,
-          version: text,
-          manifestSha256: text,
-          debSha256: text,
-          inventorySha256: text,
-        }),
-        password: text,
+const deployInput = record<HostDeployInput>({
+  id: text,
+  authorization: optional(
+    record<NonNullable<HostDeployInput['authorization']>>({
+      request: record<DeployAuthorizationRequest>({
+        kind: oneOf('linux-administrator-password'),
+        hostId: text,
+        endpoint: text,
+        version: text,
+        manifestSha256: text,
+        debSha256: text,
+        inventorySha256: text,
       }),
-    ),
-  },
-)
+      password: text,
+    }),
+  ),
+})
 
 /** Installs this application on another machine and makes that one a Remote. Takes whatever the page sends. */
 export async function deployRemote(request: unknown, needs: DeployNeeds): Promise<HostDeployResult> {
@@ -150,7 +148,15 @@ async function deployConfiguredRemoteHost(
   if (configured.ok) {
     const detail = `${deployed.detail} · ${configured.detail}`
     const lastSeen = new Date().toISOString()
-    return { ...facts, detail, message: detail, outcome: 'ready', packageState: 'present', role: 'remote', lastSeen }
+    return {
+      ...facts,
+      detail,
+      message: detail,
+      outcome: 'ready',
+      packageState: 'present',
+      role: 'remote',
+      lastSeen,
+    }
   }
   return {
     ...facts,

@@ -151,7 +151,10 @@ interface Failure {
   readonly unsupportedTarget?: UnsupportedTarget
 }
 
-const remoteDeploymentFailure = (detail: string, { stages = [], ...failure }: Failure = {}): DeployResult => ({
+const remoteDeploymentFailure = (
+  detail: string,
+  { stages = [], ...failure }: Failure = {},
+): DeployResult => ({
   ok: false,
   detail,
   code: 'validation',

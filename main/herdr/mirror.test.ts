@@ -141,3 +141,25 @@ test('nothing is missed between the snapshot and the events', async () => {
   await expect.poll(() => subscribed).toEqual([['a'], ['a', 'b']])
   unlucky.stop()
 })
+
+test('a session whose panes come and go without end is read again all the same', async () => {
+  const subscribed: number[] = []
+  let panes = 1
+  let tell: (event: HerdrRow) => void = () => {}
+  const busy = setInterval(() => tell({ event: 'pane.created', data: { pane_id: `p${panes++}` } }), 10)
+  const transport: MirrorTransport = {
+    request: async () => ({ panes: Array.from({ length: panes }, (_, index) => ({ pane_id: `p${index}` })) }),
+    openEvents: async (subscriptions, onEvent) => {
+      subscribed.push(subscriptions.filter(({ pane_id }) => pane_id).length)
+      tell = onEvent
+      return () => {}
+    },
+    dispose: () => {},
+  }
+  const restless = new HerdrMirror('local', transport, { ...quick, resubscribeDebounceMs: 100 })
+  restless.start()
+  await expect.poll(() => subscribed.length).toBe(3)
+  expect(subscribed[2]).toBeGreaterThan(subscribed[1]!)
+  clearInterval(busy)
+  restless.stop()
+})

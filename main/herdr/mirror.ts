@@ -6,6 +6,7 @@ import { type MirrorFocus, MirrorModel } from './mirror-model.ts'
 import type { HerdrRow, MirrorTransport } from './types.ts'
 
 const DEFAULT_BACKOFF_MS = [500, 2000, 5000, 15_000]
+const MOST_PUT_OFF = 10
 
 interface MirrorOptions {
   /** The last of them is repeated. */
@@ -32,6 +33,7 @@ export class HerdrMirror {
   #isConnecting = false
   #waits = 0
   #rebuildTimer: NodeJS.Timeout | undefined
+  #rebuildBy: number | undefined
   #changeTimer: NodeJS.Timeout | undefined
 
   constructor(hostId: string, transport: MirrorTransport, options: MirrorOptions = {}) {
@@ -121,6 +123,7 @@ export class HerdrMirror {
    */
   async #bootstrap(): Promise<boolean> {
     clearTimeout(this.#rebuildTimer)
+    this.#rebuildBy = undefined
     const stream = { state: 'catching up' as 'catching up' | 'live' | 'ended', close: () => {} }
     const early: HerdrRow[] = []
     try {
@@ -176,13 +179,20 @@ export class HerdrMirror {
     this.#emitChange()
   }
 
+  /** A moment after the last change of many, but panes that come and go without end do not put it off for ever. */
   #scheduleRebuild(): void {
+    const { resubscribeDebounceMs } = this.#options
+    const now = performance.now()
+    this.#rebuildBy ??= now + MOST_PUT_OFF * resubscribeDebounceMs
     clearTimeout(this.#rebuildTimer)
-    this.#rebuildTimer = setTimeout(() => {
-      this.#endEvents()
-      this.#emitChange()
-      void this.#connect()
-    }, this.#options.resubscribeDebounceMs).unref()
+    this.#rebuildTimer = setTimeout(
+      () => {
+        this.#endEvents()
+        this.#emitChange()
+        void this.#connect()
+      },
+      Math.max(0, Math.min(resubscribeDebounceMs, this.#rebuildBy - now)),
+    ).unref()
   }
 
   async #reconnect(): Promise<void> {

@@ -1,8 +1,8 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { compileHerdrImageStage, HERDR_IMAGE_STAGE_DIR } from './remote-image.ts'
 import { decodeClipboardImageBase64, stageImageOnHost } from './stage-image.ts'
 
@@ -20,6 +20,24 @@ test('a pasted picture becomes a private file', async () => {
     ok: false,
     error: 'unknown herdr host: -x (known: local)',
   })
+})
+
+test('no picture goes into a folder that others can change', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orlend-stage-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  vi.stubEnv('TMPDIR', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const images = join(folder, `orlend-herdr-images-${process.getuid!()}`)
+  const stage = () => stageImageOnHost('local', 'png', 'AAAA', stageRemote)
+  const refused = { ok: false, error: 'stage dir unsafe' }
+  symlinkSync(mkdtempSync(join(folder, 'other-')), images)
+  expect(await stage()).toEqual(refused)
+  rmSync(images)
+  mkdirSync(images)
+  chmodSync(images, 0o777)
+  expect(await stage()).toEqual(refused)
+  chmodSync(images, 0o700)
+  expect(await stage()).toMatchObject({ ok: true })
 })
 
 test.each([

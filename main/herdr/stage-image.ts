@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
@@ -58,6 +58,11 @@ const uniqueName = (extension: string) =>
 async function stageLocally(name: string, bytes: Uint8Array): Promise<string> {
   const directory = join(tmpdir(), `orlend-herdr-images-${process.getuid?.() ?? process.pid}`)
   await mkdir(directory, { recursive: true, mode: 0o700 })
+  // Everybody on the machine can make a folder of this name first, and exchange what is in it.
+  const found = await lstat(directory)
+  if (!found.isDirectory() || found.uid !== process.getuid?.() || found.mode & 0o022) {
+    throw new Error('stage dir unsafe')
+  }
   const path = join(directory, name)
   await writeFile(path, bytes, { mode: 0o600, flag: 'wx' })
   return path

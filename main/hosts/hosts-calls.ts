@@ -140,7 +140,10 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
 
     /** Before anything else the release must allow it, and this one does not. */
     hostsDeployRemote: (_page, request) => {
-      const release = computeDeployCapabilities({ stationRole: 'command-center', remoteManagedInstalls: true })
+      const release = computeDeployCapabilities({
+        stationRole: 'command-center',
+        remoteManagedInstalls: true,
+      })
       if (release.detail.deployRemote !== undefined) return closed(release.detail.deployRemote)
       return detailed('hosts.deploy-remote', async () => {
         const { detail } = await capabilities()

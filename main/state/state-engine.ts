@@ -65,7 +65,8 @@ const STATE_BULK_CHUNK_ROWS = 64
 export const openStateEngine = (
   configuredPath?: string,
 ): Effect.Effect<{ readonly engine: StateEngineShape; readonly close: () => void }, StateEngineError> =>
-  openStateDatabase(resolve(configuredPath ?? stateDatabasePath())).pipe(
+  // The path counts as it is when the database opens: a demo moves it before.
+  Effect.suspend(() => openStateDatabase(resolve(configuredPath ?? stateDatabasePath()))).pipe(
     Effect.mapError((cause) => failure('open', cause)),
     Effect.map(({ database, info }) => makeStateEngine(database, info)),
   )

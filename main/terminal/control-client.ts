@@ -235,8 +235,10 @@ export class TermControlClient {
     await this.#ask('release', { leaseId })
   }
 
+  /** False when the other side has not taken it. */
   async write(leaseId: string, data: string): Promise<boolean> {
-    return Boolean(await this.#ask('write', { leaseId, data }))
+    const reply = await this.call('write', { leaseId, data })
+    return reply.ok && Boolean(reply.data)
   }
 
   async resize(leaseId: string, cols: number, rows: number): Promise<boolean> {

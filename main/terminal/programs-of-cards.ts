@@ -31,7 +31,7 @@ function cardsByBinding(doc: CanvasDoc | undefined): Map<string, CanvasNode> {
 }
 
 async function leave(router: Router, bindingId: string, card: CanvasNode, canvasName: string) {
-  const session = await router.get(bindingId, hostOf(card))
+  const session = await sessionOf(router, bindingId, card)
   if (!session) return
   // A copy of the card on another canvas does not own the program.
   const isOwn = session.detached || (session.canvasName === canvasName && session.nodeId === card.id)
@@ -41,8 +41,12 @@ async function leave(router: Router, bindingId: string, card: CanvasNode, canvas
 }
 
 async function comeBack(router: Router, bindingId: string, card: CanvasNode, canvasName: string) {
-  const session = await router.get(bindingId, hostOf(card))
+  const session = await sessionOf(router, bindingId, card)
   if (session?.detached) await router.bindCanvas(bindingId, { canvasName, nodeId: card.id }, hostOf(card))
 }
+
+/** Nothing also when its machine does not answer. */
+const sessionOf = (router: Router, bindingId: string, card: CanvasNode) =>
+  router.get(bindingId, hostOf(card)).catch(() => undefined)
 
 const hostOf = ({ devev }: CanvasNode) => devev?.host?.trim() || DEFAULT_STATION_HOST_ID

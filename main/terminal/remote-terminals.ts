@@ -60,8 +60,27 @@ export class RemoteTerminals {
     await (await this.#line(hostId)).bindCanvas(bindingId, place)
   }
 
+  /** Whoever attaches is told when the lease ends with its line. */
   async attach(hostId: string, input: Omit<TerminalAttachInput, 'hostId'>) {
-    return (await this.#line(hostId)).attach(input)
+    const client = await this.#line(hostId)
+    const result = await client.attach(input)
+    if (result.ok) {
+      const { leaseId, bindingId, epoch } = result.lease
+      void client.whenClosed().then(() => this.events.tell({ type: 'lost', bindingId, epoch, leaseId }))
+    }
+    return result
+  }
+
+  /** Fails when nobody can say whether the text has arrived. A line that does not answer is given up then. */
+  async write(hostId: string, leaseId: string, data: string): Promise<boolean> {
+    const client = this.current(hostId)
+    if (!client) return false
+    try {
+      return await client.write(leaseId, data)
+    } catch (error) {
+      client.close()
+      throw error
+    }
   }
 
   /** A lease ends with its line, so this one opens none. */
@@ -78,7 +97,11 @@ export class RemoteTerminals {
   #close(hostId: string): void {
     const line = this.#lines.get(hostId)
     this.#lines.delete(hostId)
-    if (line) this.#awaitClosing(hostId, line.then((opened) => opened.close()))
+    if (line)
+      this.#awaitClosing(
+        hostId,
+        line.then((opened) => opened.close()),
+      )
   }
 
   #awaitClosing(hostId: string, closing: Promise<void>): void {

@@ -86,7 +86,10 @@ export class RouteMaintenanceCuts {
   }
 
   /** For a first installation. */
-  async acquireBootstrap(hostId: string, { prove }: BootstrapAbsenceAuthority): Promise<RouteMaintenanceLease> {
+  async acquireBootstrap(
+    hostId: string,
+    { prove }: BootstrapAbsenceAuthority,
+  ): Promise<RouteMaintenanceLease> {
     const cut = this.#reserve(hostId)
     const target = { hostId: cut.hostId, endpoint: cut.endpoint }
     try {

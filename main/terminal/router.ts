@@ -4,7 +4,7 @@ import type {
   TerminalAttachResult,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
-import { hostsWithCapability } from '../hosts/routing-snapshot.ts'
+import { findHostById, hostsWithCapability } from '../hosts/routing-snapshot.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
 import { RemoteTerminals } from './remote-terminals.ts'
 import type { ConnectTerminals } from './remote-terminals.ts'
@@ -69,10 +69,10 @@ export class TerminalRouter {
     return lists.flat()
   }
 
+  /** Fails when its machine does not answer: the session may well run there. */
   async get(bindingId: string, hostId?: string): Promise<SessionSummary | undefined> {
     const host = remoteId(hostId)
-    if (host === undefined) return this.#local.get(bindingId)
-    return this.#remote.get(host, bindingId).catch(() => undefined)
+    return host === undefined ? this.#local.get(bindingId) : this.#remote.get(host, bindingId)
   }
 
   async kill(bindingId: string, hostId?: string): Promise<boolean> {
@@ -88,7 +88,8 @@ export class TerminalRouter {
       const host = this.#admit(hostId)
       return host === undefined ? this.#local.attach(input) : await this.#remote.attach(host, input)
     } catch (error) {
-      return { ok: false, message: (error as Error).message }
+      const isKnown = findHostById(remoteId(hostId) ?? '') !== undefined
+      return { ok: false, message: (error as Error).message, ...(isKnown && { unreachable: true }) }
     }
   }
 
@@ -102,16 +103,11 @@ export class TerminalRouter {
         .catch(() => {})
   }
 
+  /** False when the text was not taken. Fails when a line broke that may have brought it: twice is worse than once. */
   async write(lease: TerminalLease, data: string, hostId?: string): Promise<boolean> {
     if (this.#stopping) return false
     const host = remoteId(hostId)
-    if (host === undefined) return this.#local.write(lease, data)
-    return (
-      (await this.#remote
-        .current(host)
-        ?.write(lease.leaseId, data)
-        .catch(() => false)) ?? false
-    )
+    return host === undefined ? this.#local.write(lease, data) : this.#remote.write(host, lease.leaseId, data)
   }
 
   async resize(lease: TerminalLease, cols: number, rows: number, hostId?: string): Promise<boolean> {

@@ -4,6 +4,7 @@ import { parseRemoteUnixSocketPath } from '../ssh/remote-command.ts'
 import { remoteCat } from '../ssh/remote-commands.ts'
 import { parseHostSshRoute } from '../ssh/route.ts'
 import type { SshTransport } from '../ssh/ssh-transport.ts'
+import { describeSshError } from '../station/fleet/ssh-words-for-operators.ts'
 import { TermControlClient } from './control-client.ts'
 import { termControlSocketPath, termControlTokenPath } from './control-protocol.ts'
 import type { TerminalLine } from './remote-terminals.ts'
@@ -17,7 +18,10 @@ export async function connectTerminals(ssh: SshTransport, hostId: string): Promi
   if (host?.kind !== 'remote' || !host.sshEndpoint)
     throw new Error(`host ${hostId} is not a remote SSH endpoint`)
   const route = parseHostSshRoute(host)
-  const home = (await ssh.run(homeDirectoryLookup(route))).stdout.trim()
+  const found = await ssh.run(homeDirectoryLookup(route)).catch((error: unknown) => {
+    throw new Error(`${host.label} cannot be reached: ${describeSshError(error)}`)
+  })
+  const home = found.stdout.trim()
   const [forward, token] = await Promise.allSettled([
     ssh.forward(unixForward(route, parseRemoteUnixSocketPath(termControlSocketPath(home)))),
     ssh.run(oneShot(route, remoteCat(termControlTokenPath(home)), { budget: 'short' })),

@@ -24,16 +24,19 @@ export async function nameInWindow(browser: Browser): Promise<BrowserName> {
   const { product, userAgent } = await browser.session.send('Browser.getVersion')
   const read = async () => ({
     userAgent: userAgent.replace('HeadlessChrome', 'Chrome'),
-    userAgentMetadata: await readDetails(browser),
+    // A page without these is better than none.
+    userAgentMetadata: await readDetails(browser).catch(() => undefined),
   })
   const name = known.get(product) ?? read()
   known.set(product, name)
-  name.catch(() => known.delete(product))
+  void name.then(({ userAgentMetadata }) => userAgentMetadata ?? known.delete(product))
   return name
 }
 
 async function readDetails(browser: Browser): Promise<Protocol.Emulation.UserAgentMetadata | undefined> {
   const { id, session } = await browser.openPage({ address: NAME_PAGE, width: 1, height: 1 })
+  // Answers when the page is there, which the first load does not tell.
+  await session.send('Page.navigate', { url: NAME_PAGE })
   const { result } = await session.send('Runtime.evaluate', {
     expression: `navigator.userAgentData?.getHighEntropyValues(${JSON.stringify(DETAILS)})`,
     awaitPromise: true,

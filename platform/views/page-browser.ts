@@ -47,11 +47,7 @@ export class PageBrowser {
       profile,
       hidden: true,
       tested: false,
-      switches: [
-        ...SWITCHES,
-        `--proxy-server=${proxy}`,
-        `--force-device-scale-factor=${screen.scale}`,
-      ],
+      switches: [...SWITCHES, `--proxy-server=${proxy}`, `--force-device-scale-factor=${screen.scale}`],
       preferences: PREFERENCES,
       // With the certificates of its user it would ask which one to show to a site.
       environment: process.platform === 'linux' ? { HOME: profile } : {},

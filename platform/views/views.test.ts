@@ -2,9 +2,11 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
+import { screen } from './screen.ts'
+import type { View } from './view.ts'
 
 // A page that never ends is found out soon.
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 })
@@ -245,6 +247,32 @@ test('sites see the browser that the machine has, also from frames and workers',
   const { fullVersionList } = details as { fullVersionList: { readonly brand: string }[] }
   expect(fullVersionList.map(({ brand }) => brand)).toContain('Chromium')
 })
+
+test('pictures are as fine as the screen', async () => {
+  screen.scale = 2
+  onTestFinished(() => void (screen.scale = 1))
+  let picture: Buffer = Buffer.alloc(0)
+  const surface = {
+    visible: true,
+    scale: 2,
+    place() {},
+    tell() {},
+    paint: (data: Buffer) => (picture = data),
+  }
+  const view = openView('persist:fine') as View
+  view.moveTo({ add() {}, remove() {} }, surface)
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 })
+  await view.loadUrl(`${address}/first`)
+  await expect.poll(() => sizeOfJpeg(picture)).toEqual([600, 400])
+})
+
+function sizeOfJpeg(picture: Buffer): readonly number[] {
+  for (let at = 2; at < picture.length; at += 2 + picture.readUInt16BE(at + 2)) {
+    const isFrame = [0xc0, 0xc1, 0xc2].includes(picture[at + 1]!)
+    if (isFrame) return [picture.readUInt16BE(at + 7), picture.readUInt16BE(at + 5)]
+  }
+  return []
+}
 
 test('what a partition keeps is its own, outlives its browser, and goes when it is cleared', async () => {
   const cookieIn = async (name: string) => {

@@ -40,6 +40,15 @@ const RING_S = 0.28
 let context: AudioContext | undefined
 let ringing = 0
 
+/** Some systems take seconds to open their sound device. For whoever could not wait then. */
+export function openSoundDevice(): void {
+  try {
+    context ??= new AudioContext()
+  } catch {
+    // There is none.
+  }
+}
+
 /** Sounds may overlap. Where the page cannot play any, nothing happens. */
 export function playAlert(id: string): void {
   const notes = ownValue<readonly number[]>(NOTES, id)

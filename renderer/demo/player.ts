@@ -4,7 +4,7 @@ import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { DemoCommand, DemoEdlEntry } from '../../shared/ipc/records/demo.ts'
-import { playAlert } from '../app/alert-sounds.ts'
+import { openSoundDevice, playAlert } from '../app/alert-sounds.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { commitDoc, loadDoc } from '../app/canvas/document.ts'
 import { nodeById } from '../app/canvas/edit.ts'
@@ -54,6 +54,7 @@ export function stopTake(): void {
 export async function runTake(scenario: DemoScenario): Promise<void> {
   const take = ++newest
   loadDoc(EMPTY_DOC, undefined)
+  openSoundDevice()
   await Promise.all([DEFAULT_STATION_HOST_ID, DEMO_HOST].map((host) => command({ kind: 'reset-host', host })))
   if (take !== newest) return
 

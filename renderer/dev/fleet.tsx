@@ -4,7 +4,6 @@ import type { DiscoveredPeer, HostTestResult, RemoteHost } from '../../shared/ip
 import { App } from '../app/app.tsx'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { state$ } from '../app/state.ts'
-import { FLEET_MACHINE_MODELS } from '../fleet/catalog.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 
 // The page with a fleet: "#30" has thirty Remotes, "#5,7" also seven machines that were only seen.
@@ -22,9 +21,22 @@ const NAMES = [
   'tavik',
   'vault',
 ]
+const GLYPHS = [
+  'compute-tower',
+  'task-foundry',
+  'watch-beacon',
+  'relay-obelisk',
+  'browser-lens',
+  'chrono-drum',
+  'agent-tavik',
+  'terminal-dock',
+  'request-gate',
+  'remote-anchor',
+  'artifact-vault',
+]
 const hosts = Array.from({ length: remotes }, (_, i): RemoteHost => {
   const label = `${NAMES[i % NAMES.length]}${i < NAMES.length ? '' : `-${Math.floor(i / NAMES.length) + 1}`}`
-  const glyph = label.startsWith('mac') ? undefined : FLEET_MACHINE_MODELS[1 + ((i * 5) % 11)]
+  const glyph = label.startsWith('mac') ? undefined : GLYPHS[i % GLYPHS.length]
   return {
     id: label,
     label,

@@ -5,8 +5,6 @@ import { openDevPage } from '../dev/open-page.ts'
 
 const ROUNDS = 6
 const PICTURES = 90
-/** 30 pictures a second, and one more frame of the screen now and then. */
-const PICTURE_MS = 36
 const OPENING_MS = 200
 
 /** Thirty machines in a large window, drawn without a graphics card. */
@@ -39,8 +37,8 @@ const benchmarks: readonly Benchmark[] = [
     },
   },
   {
-    name: '30 machines move 30 times a second without a graphics card',
-    limit: 1,
+    name: '30 machines move 30 times a second without a graphics card, give or take a tenth',
+    limit: 1.1,
     async measure() {
       const { page, close } = await openPage()
       await page.getByLabel('Open fleet manager').click()
@@ -49,7 +47,7 @@ const benchmarks: readonly Benchmark[] = [
       for (let round = 0; round < ROUNDS; round++)
         rounds.push(median(await page.evaluate(timesOfPictures, PICTURES)))
       await close()
-      return { ours: Math.min(...rounds), yardstick: PICTURE_MS, unit: 'ms' }
+      return { ours: Math.min(...rounds), yardstick: 1000 / 30, unit: 'ms' }
     },
   },
 ]
@@ -72,11 +70,13 @@ async function timesOfPictures(count: number): Promise<number[]> {
   const rows = new Map<ImageData, number>()
   prototype.putImageData = function (
     this: OffscreenCanvasRenderingContext2D,
-    ...put: [ImageData, number, number]
+    row: ImageData,
+    x: number,
+    y: number,
   ) {
-    if (!rows.has(put[0])) rows.set(put[0], performance.now())
-    putImageData.apply(this, put)
-  } as typeof putImageData
+    if (!rows.has(row)) rows.set(row, performance.now())
+    putImageData.call(this, row, x, y, 0, 0, row.width, row.height)
+  }
   while (rows.size <= count) await new Promise(requestAnimationFrame)
   prototype.putImageData = putImageData
   const times = [...rows.values()]

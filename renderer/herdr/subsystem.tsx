@@ -4,6 +4,7 @@ import { parseHerdrSurfaceId } from '../app/dock.ts'
 import { later } from '../app/later.tsx'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { nodeName } from '../canvas/cards/card-body.tsx'
+import { followPanes } from './follow-panes.ts'
 import { HerdrCard } from './herdr-card.tsx'
 import { herdrFacts$ } from './herdr-facts.ts'
 import { herdr$ } from './herdr-store.ts'
@@ -17,6 +18,7 @@ const LABEL_CHARS = 12
 /** The panes of herdr servers. */
 export const herdrPanes: PageSubsystem = {
   name: 'herdr panes',
+  start: followPanes,
   places: { stage: OverStage },
   nodes: { herdr: { Card: HerdrCard, Toolbar: HerdrToolbarActions, open, create: openHerdrWizard } },
   useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node) }),

@@ -2,8 +2,8 @@ import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import { herdr$ } from './herdr-store.ts'
-import { refreshHerdrMetaAtRest, registerHerdrMetaPoll, scheduleRefreshHerdrMeta } from './meta-refresh.ts'
-import { onHerdrMirrorChange, subscribeHerdrMirror } from './mirror.ts'
+import { refreshHerdrMetaAtRest, registerHerdrMetaPoll } from './meta-refresh.ts'
+import { subscribeHerdrMirror } from './mirror.ts'
 import { subscribeHerdrServiceMap } from './service-map.ts'
 
 /** Keeps what is known of the pane fresh while a card shows it. */
@@ -17,13 +17,6 @@ export function useFreshMeta(nodeId: string, herdr: DevevHerdr): void {
     subscribeHerdrMirror()
     subscribeHerdrServiceMap()
   }, [])
-
-  useEffect(() => {
-    if (!canBeTold) return
-    return onHerdrMirrorChange(({ kind, hostId }) => {
-      if (kind === 'change' && hostId === host) scheduleRefreshHerdrMeta(nodeId, herdr)
-    })
-  }, [canBeTold, nodeId, host, herdr])
 
   useEffect(() => {
     if (!paneId) return

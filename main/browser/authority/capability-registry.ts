@@ -200,7 +200,8 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
       if (!isHealthy()) throw new BrowserCapabilityIssueDenied('credential')
       const record = principals.get(principal)
       const scope = normalizeSpec(spec)
-      if (!record || !scope || !areProfilesOpen(scope.targets)) throw new BrowserCapabilityIssueDenied('invalid')
+      if (!record || !scope || !areProfilesOpen(scope.targets))
+        throw new BrowserCapabilityIssueDenied('invalid')
 
       reapExpired()
       const ofPrincipal = [...live.values()].filter((capability) => capability.principal === record)

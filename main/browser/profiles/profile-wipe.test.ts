@@ -122,7 +122,9 @@ describe('what others do to the folders before the next start', () => {
     expect(existsSync(join(foreign, 'precious'))).toBe(true)
     expect(await ids(next)).toEqual(['personal'])
     if (refusal) {
-      expect(log).toHaveBeenCalledExactlyOnceWith(expect.any(String), expect.objectContaining(refusal))
+      // Runs that were killed in an earlier test may still complain of their own.
+      const failures = log.mock.calls.filter(([message]) => String(message).includes('recovery failed'))
+      expect(failures).toEqual([[expect.any(String), expect.objectContaining(refusal)]])
       expect(await next.profiles.doctor()).toMatchObject({ detail: 'profile wipe recovery required' })
       await expect(next.profiles.partitionName('work')).rejects.toMatchObject({ code: 'pending_wipe' })
       repair?.({ ...installation, foreign })

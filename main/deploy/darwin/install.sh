@@ -66,7 +66,7 @@ move() {
 # When the process began, with single blanks.
 started() {
   set -- $(TZ=UTC LC_ALL=C "$PS" -o lstart= -p "$1" 2>/dev/null || :)
-  printf '%s' "$*"
+  printf '%s' "${*-}"
 }
 is_alive() {
   local token pid since
@@ -103,11 +103,11 @@ app_id='' contents_id='' plist_id=''
 running() {
   local path=$1
   shift
-  { "$LSOF" -n "$@" -d txt -Fp -Fn 2>/dev/null || :; } | /usr/bin/awk -v "path=$path" '
+  { "$LSOF" -n ${1+"$@"} -d txt -Fp -Fn 2>/dev/null || :; } | /usr/bin/awk -v "path=$path" '
     /^p[0-9]+$/ { pid = substr($0, 2); known = 1; next }
     /^n/ { if ($0 == "n" path || $0 == "n" path " (deleted)") found[pid]; next }
     !/^(ftxt)?$/ { strange = 1 }
-    END { for (pid in found) print pid; exit strange || !known }'
+    END { for (pid in found) print pid; exit (strange || !known) }'
 }
 runs() { [ "$(running "$1" -a -p "$2")" = "$2" ]; }
 is_gone() {

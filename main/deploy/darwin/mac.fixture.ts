@@ -7,23 +7,23 @@ import { onTestFinished } from 'vitest'
 import { buildRemoteDeployScript } from './installer-script.ts'
 import type { DeployTransfer } from './installer-script.ts'
 
-export const MAKER = { teamIdentifier: 'ABCDE12345', signingAuthority: "Developer ID Application: O'Lend (ABCDE12345)" }
+export const MAKER = {
+  teamIdentifier: 'ABCDE12345',
+  signingAuthority: "Developer ID Application: O'Lend (ABCDE12345)",
+}
 
 /**
  * What the tools of a Mac do here. `$mac` is a folder with the state of its launchd: the file "job" when ours is
- * loaded, and "pid" while it runs. Its sockets are there as soon as it runs.
+ * loaded, and "pid" while it runs. Its sockets are there as soon as it runs. While "sick" exists, nothing starts.
  */
 const TOOLS = {
   UNAME: 'echo Darwin',
-  ID: 'exec id "$@"',
-  ENV: 'exec env "$@"',
-  PS: 'exec ps "$@"',
   LAUNCHCTL: `case $1 in
   print) [ -f $mac/job ] ;;
   bootstrap | load) [ ! -f $mac/job ] && : >$mac/job ;;
   bootout) rm -f $mac/job $mac/pid ;;
   kickstart)
-    [ -f $mac/job ] || exit 113
+    [ -f $mac/job ] && [ ! -f $mac/sick ] || exit 113
     if [ ! -f $mac/pid ]; then
       echo x >>$mac/starts
       echo $((4000 + $(wc -l <$mac/starts))) >$mac/pid
@@ -39,24 +39,36 @@ case "$*" in
 esac | case "$*" in *-p*) tail -n +4 ;; *) cat ;; esac
 [ -n "$pid" ]`,
   UUIDGEN: 'cat /proc/sys/kernel/random/uuid',
-  TAR: 'exec tar "$@"',
   DITTO: 'exec tar -xf "$3" -C "$4"',
   SHASUM: 'exec sha256sum "$3"',
   CODESIGN: `for bundle; do :; done
 [ "$1" = --verify ] && exec test ! -e "$bundle/Contents/forged"
 printf 'Executable=%s/Contents/MacOS/Orlend Ruvoded\\nIdentifier=brannoc.orlendcommand\\n' "$bundle" >&2
 printf "Authority=Developer ID Application: O'Lend (ABCDE12345)\\nAuthority=Apple Root CA\\n" >&2
+printf 'CodeDirectory v=20500 size=99 flags=0x10000(runtime) hashes=9\\nSignature size=8999\\n' >&2
 printf 'TeamIdentifier=ABCDE12345\\nCDHash=%s\\n' "$(cat "$bundle/Contents/cdhash")" >&2`,
-  FIND: 'exec find "$@"',
   PLUTIL: `awk -v "key=\${2%.*}" -v "index_=\${2##*.}" '
   /<key>/ { inside = index($0, "<key>" key "</key>"); count = 0 }
   inside && /<string>/ && (index_ == key || count++ == index_) {
     gsub(/^ *<string>|<.string>$/, ""); print; found = 1; exit
   }
   END { exit !found }' "$6"`,
-  STAT: `stat -c '%d:%i:%u:%F' "$3" | sed 's/directory$/Directory/; s/regular.* file$/Regular File/; s/socket$/Socket/'`,
-  OSASCRIPT: 'exit 0',
-  SLEEP: 'exit 0',
+  STAT: `found=$(stat -c '%d:%i:%u:%F' "$3") || exit 1
+case $found in
+  *directory) echo "\${found%directory}Directory" ;;
+  *regular*) echo "\${found%%:regular*}:Regular File" ;;
+  *) echo "\${found%socket}Socket" ;;
+esac`,
+}
+/** These do here what they do there, or nothing. */
+const OWN_TOOLS = {
+  ID: '/usr/bin/id',
+  ENV: '/usr/bin/env',
+  PS: '/bin/ps',
+  TAR: '/bin/tar',
+  FIND: '/usr/bin/find',
+  OSASCRIPT: '/bin/true',
+  SLEEP: '/bin/true',
 }
 
 const receipt = JSON.stringify({
@@ -107,8 +119,8 @@ interface Run {
   readonly transfer?: DeployTransfer
   /** Instead of the application. */
   readonly input?: Buffer
-  /** Kills the script before this one of its commands. */
-  readonly killAt?: number
+  /** Kills the script before the first command that begins like this. */
+  readonly killAt?: string
 }
 
 export function makeMac() {
@@ -132,17 +144,24 @@ export function makeMac() {
     file('spare.sock'),
   ])
 
-  const install = async ({ cdHash = 'b'.repeat(40), transfer = { kind: 'app-tar' }, input, killAt }: Run = {}) => {
+  const runtime = { appPath, lockPath, tools: { ...OWN_TOOLS, ...tools } }
+  const install = async ({
+    cdHash = 'b'.repeat(40),
+    transfer = { kind: 'app-tar' },
+    input,
+    killAt,
+  }: Run = {}) => {
     const sent = makeMacBundle(file(`sent-${cdHash.slice(0, 4)}`), cdHash)
     const script = buildRemoteDeployScript({
       remoteHome: file('home'),
       cdHash,
       transfer,
       maker: MAKER,
-      runtime: { appPath, lockPath, tools },
+      runtime,
     })
-    const killer = `commands=0; set -T; trap '[ $((commands += 1)) -ne ${killAt} ] || kill -9 $$' DEBUG\n`
-    const bash = spawn('/bin/bash', ['-c', (killAt ? killer : '') + script])
+    if (killAt && !script.includes(killAt)) throw new Error(`The script has no ${killAt}`)
+    const killed = killAt ? script.replace(killAt, () => `kill -9 $$; ${killAt}`) : script
+    const bash = spawn('/bin/bash', ['-c', killed])
     bash.stdin.on('error', () => {}).end(input ?? execFileSync('tar', ['-C', sent, '-cf', '-', '.']))
     const [stdout, stderr, [status]] = await Promise.all([
       text(bash.stdout),
@@ -153,10 +172,14 @@ export function makeMac() {
   }
   return {
     file,
-    appPath,
-    lockPath,
+    runtime,
     install,
     write: (name: string, content: string) => write(file(name), content),
+    /** In place of the tool that the Mac has. */
+    tool: (name: string, script: string) => {
+      write(file(`tools/${name}`), `#!/bin/sh\n${script}\n`, 0o755)
+      runtime.tools = { ...runtime.tools, [name]: file(`tools/${name}`) }
+    },
     has: (name: string) => existsSync(file(name)),
     /** The build that is installed. */
     installed: () => {

@@ -1,15 +1,6 @@
 import { createHash } from 'node:crypto'
 import { oneOf, record, rule } from '../../../shared/work/strict-decoder.ts'
-import {
-  checkFiles,
-  encoder,
-  files,
-  hex32,
-  sha256,
-  target,
-  totalBytes,
-  version,
-} from './release-records.ts'
+import { checkFiles, encoder, files, hex32, sha256, target, totalBytes, version } from './release-records.ts'
 import type { ReleaseCandidate, ReleaseFile, ReleaseTarget } from './release-records.ts'
 
 /**
@@ -114,7 +105,13 @@ interface Inventory {
 }
 
 /** One digest for the exact files of a release. */
-export function inventoryDigest({ version, manifestSha256, debSha256, totalBytes, files }: Inventory): string {
+export function inventoryDigest({
+  version,
+  manifestSha256,
+  debSha256,
+  totalBytes,
+  files,
+}: Inventory): string {
   const listed = files.map(({ name, bytes, sha256 }) => ({ name, bytes, sha256 }))
   const line = JSON.stringify({ version, manifestSha256, debSha256, totalBytes, files: listed })
   return createHash('sha256').update(`${line}\n`).digest('hex')

@@ -286,10 +286,7 @@ export const installerReceipt = choice<InstallerReceipt, 'state'>('state', {
       }),
     },
     ({ readiness, toVersion }) =>
-      rule(
-        readiness.packageVersion === toVersion,
-        'installer final readiness version is inconsistent',
-      ),
+      rule(readiness.packageVersion === toVersion, 'installer final readiness version is inconsistent'),
   ),
   refused: record<InstallerRefusal>({
     schema: receiptSchema,

@@ -1,10 +1,13 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { Layer, ManagedRuntime } from 'effect'
+import { beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { HostDeployInput, HostDeployResult, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { startSshServer } from '../../../test/harness/ssh-server.ts'
-import { makeLocalHost } from '../../hosts/host-record.ts'
-import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
+import { RELEASE_CAPABILITIES } from '../../hosts/deploy-capabilities.ts'
+import { hostCalls } from '../../hosts/hosts-calls.ts'
+import { HostsService, HostsServiceLive } from '../../hosts/hosts-service.ts'
+import { HostOperationGate } from '../../hosts/operation-gate.ts'
 import { createAppProcessPlane } from '../../process/app-process-plane.ts'
 import { makeReleaseBundle, RELEASED_AT } from '../../release/release-bundle.fixture.ts'
 import { SshTransport } from '../../ssh/ssh-transport.ts'
@@ -12,7 +15,10 @@ import { becomeCenter, openStation } from '../../station/api/stations.fixture.ts
 import { startStationControlServer } from '../../station/control/control-server.ts'
 import { configureRemoteHost } from '../../station/peer/configure-remote.ts'
 import { CURRENT_STATION_PROTOCOL_SUPPORT } from '../../station/protocol/preface.ts'
-import type { StationDeployRecord } from '../../station/state/station-status.ts'
+import { SettingsLive, SettingsService } from '../../state/settings-service.ts'
+import { StateEngine } from '../../state/state-engine.ts'
+import { StationFleetTargetRepository } from '../../station/state/fleet-targets.ts'
+import { StationStatusLive, StationStatusService } from '../../station/state/station-status.ts'
 import { startTermControlServer } from '../../terminal/control-server.ts'
 import { LocalSessionHost } from '../../terminal/session-host.ts'
 import { connectTerminals } from '../../terminal/terminal-line.ts'
@@ -55,7 +61,6 @@ async function centerAndUbuntu() {
   })
   const router = new TerminalRouter(new LocalSessionHost({ processes }))
   router.reachOthers((hostId) => connectTerminals(ssh, hostId))
-  setHostsSnapshot([makeLocalHost(), studio])
   onTestFinished(async () => {
     router.beginShutdown()
     control.beginShutdown()
@@ -68,7 +73,6 @@ async function centerAndUbuntu() {
   const bundle = linuxRemoteArtifactBundleRoot(join(home, 'center'))
   mkdirSync(dirname(bundle), { recursive: true })
   const { trust } = makeReleaseBundle(bundle)
-  const receipts: StationDeployRecord[] = []
   const dispatcher = makeRemoteDeploymentDispatcher({
     commandCenterPlatform: 'darwin',
     loadProvider: async () =>
@@ -78,22 +82,48 @@ async function centerAndUbuntu() {
         remoteFiles: ubuntu.files,
       }),
   })
-  const deploy = (request: Omit<HostDeployInput, 'id'> = {}) =>
-    deployRemote({ id: 'studio', ...request }, {
-      ssh,
-      dispatcher,
-      hostOf: async () => studio,
-      enrol: (host) =>
-        configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics }),
-      recordDeployment: async (receipt) => void receipts.push(receipt),
-      alone: (_host, work) => work(),
-    })
+  const services = ManagedRuntime.make(
+    Layer.mergeAll(
+      HostsServiceLive,
+      SettingsLive,
+      StationStatusLive,
+      Layer.succeed(StationFleetTargetRepository)(center.targets),
+    ).pipe(Layer.provide(Layer.succeed(StateEngine)(center.state))),
+  )
+  const run = services.runPromise.bind(services)
+  await run((await run(SettingsService)).patch({ fleet: { remoteManagedInstalls: true } }))
+  const status = await run(StationStatusService)
+  const calls = hostCalls({
+    run,
+    gate: new HostOperationGate(),
+    networkPeers: async () => undefined,
+    test: async () => ({ ok: true, detail: '' }),
+    configure: (host) =>
+      configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics }),
+    deploy: (request, ways) =>
+      deployRemote(request, {
+        ...ways,
+        ssh,
+        dispatcher,
+        recordDeployment: (receipt) => run(status.recordDeployment(receipt)),
+      }),
+  })
+  const knowStudio = async () => run((await run(HostsService)).upsert(studio))
+  await knowStudio()
+  const page = undefined as never
+  const deploy = async (request: Omit<HostDeployInput, 'id'> = {}): Promise<HostDeployResult> =>
+    calls.hostsDeployRemote(page, { id: 'studio', ...request })
   const deployWith = async (password: string): Promise<HostDeployResult> => {
     const { authorizationRequest } = await deploy()
     return deploy({ authorization: { request: authorizationRequest!, password } })
   }
-  return { home, bundle, ubuntu, remote, router, processes, receipts, deploy, deployWith }
+  const receipt = async () => (await run(status.read)).deployments?.studio
+  const targets = () => run(center.targets.list)
+  return { home, bundle, ubuntu, remote, router, processes, knowStudio, deploy, deployWith, receipt, targets }
 }
+
+/** The day on which a release opens this road. */
+beforeAll(() => void Object.assign(RELEASE_CAPABILITIES, { managedRemoteDeploy: true }))
 
 let machines: Awaited<ReturnType<typeof centerAndUbuntu>>
 beforeEach(async () => {
@@ -101,7 +131,7 @@ beforeEach(async () => {
 })
 
 it('installs a signed release with the password for it alone, and makes the machine a Remote', async () => {
-  const { ubuntu, remote, receipts, deploy, deployWith } = machines
+  const { ubuntu, remote, deploy, deployWith, receipt, targets } = machines
   const asked = await deploy()
   expect(asked).toMatchObject({
     ok: false,
@@ -118,7 +148,8 @@ it('installs a signed release with the password for it alone, and makes the mach
   })
   expect(await deployWith('wrong horse')).toMatchObject({
     ok: false,
-    message: 'the one-shot Linux administrator password was not accepted; the exact staged payload was removed',
+    message:
+      'the one-shot Linux administrator password was not accepted; the exact staged payload was removed',
     outcome: 'failed',
   })
   expect(existsSync(join(ubuntu.files, 'package'))).toBe(false)
@@ -144,14 +175,12 @@ it('installs a signed release with the password for it alone, and makes the mach
   ])
   expect(readFileSync(join(ubuntu.files, 'package'), 'utf8')).toBe('install ok installed\t1.2.9')
   expect(await remote.run(remote.station.configuration)).toMatchObject({ configuration: { role: 'remote' } })
-  expect(receipts.slice(-2)).toMatchObject([
-    { ok: false, outcome: 'indeterminate', packageState: 'previous' },
-    { ok: true, outcome: 'ready', packageState: 'present', version: '1.2.9', configurationOk: true },
-  ])
+  expect(await receipt()).toMatchObject({ ok: true, packageState: 'present', version: '1.2.9' })
+  expect(await targets()).toMatchObject([{ hostId: 'studio', stationInstallationId: remote.id }])
 })
 
 it('leaves a machine alone while terminals are open there, and lets nobody open one while it works', async () => {
-  const { home, ubuntu, router, processes, deployWith } = machines
+  const { home, ubuntu, router, processes, knowStudio, deployWith } = machines
   ubuntu.write('package', 'install ok installed\t1.2.8')
   ubuntu.write('unit', '')
   const host = new LocalSessionHost({ processes, killGraceMs: 100 })
@@ -176,7 +205,7 @@ it('leaves a machine alone while terminals are open there, and lets nobody open 
   const hold = await router.acquireRemoteHostMaintenance('studio')
   expect(hold).toMatchObject({ acquired: true, evidence: { activeTerminalSessions: 0 } })
   expect(await router.list('studio')).toEqual([])
-  expect(await router.attach({ bindingId: 'b', hostId: 'studio', mode: 'control' })).toEqual({
+  expect(await router.attach({ bindingId: 'b', hostId: 'studio', mode: 'control' })).toMatchObject({
     ok: false,
     message: 'terminal route admission closed for maintenance',
   })
@@ -191,7 +220,7 @@ it('leaves a machine alone while terminals are open there, and lets nobody open 
 
   expect(await deployWith('correct horse')).toMatchObject({ ok: true, version: '1.2.9' })
   // The other station of this test has just said in this process what it knows itself.
-  setHostsSnapshot([makeLocalHost(), studio])
+  await knowStudio()
   await router.create({ bindingId: 'd', hostId: 'studio', launch })
 })
 

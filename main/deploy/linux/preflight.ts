@@ -65,7 +65,9 @@ export async function runPreflight(
   remoteFiles: string,
 ): Promise<LinuxRemotePreflight | LinuxRemotePreflightRefusal> {
   const input = makeRemoteStdin(`${bundleBytes}\n${version}\n${sha256}\n${manifestSha256}\n`)
-  const { stdout, stderr } = await ssh.run(oneShot(route, compileLinuxRemotePreflight(remoteFiles), { input }))
+  const { stdout, stderr } = await ssh.run(
+    oneShot(route, compileLinuxRemotePreflight(remoteFiles), { input }),
+  )
   if (stderr !== '') throw new Error('fixed Ubuntu preflight returned diagnostics')
   return decodeLinuxRemotePreflight(stdout)
 }
@@ -90,7 +92,9 @@ const REPORT = new RegExp(
     [
       'disk=(?<disk>[1-9]\\d{0,19})',
       'current=(?<current>none|\\d+\\.\\d+\\.\\d+)',
-      ...['enabled', 'active', 'linger', 'helper', 'bridge', 'ready'].map((flag) => `${flag}=(?<${flag}>[01])`),
+      ...['enabled', 'active', 'linger', 'helper', 'bridge', 'ready'].map(
+        (flag) => `${flag}=(?<${flag}>[01])`,
+      ),
       'generation=(?<generation>none|[0-9a-f]{32})',
       'uid=(?<uid>[1-9]\\d{0,9})',
       'gid=(?<gid>[1-9]\\d{0,9})',

@@ -2,10 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { homedir } from 'node:os'
 import { makeRemoteCommand } from '../../ssh/remote-command.ts'
 import { termPlane } from '../../terminal/term-plane.ts'
-import {
-  linuxAdministratorCredentialMatches,
-  takeLinuxAdministratorPasswordLine,
-} from '../credential.ts'
+import { linuxAdministratorCredentialMatches, takeLinuxAdministratorPasswordLine } from '../credential.ts'
 import type { LinuxAdministratorCredentialBinding } from '../credential.ts'
 import { DeployFault, failedDeploy, orFault } from '../deploy-result.ts'
 import type { DeploymentInput, DeployResult, RemoteDeploymentProvider } from '../deploy-result.ts'
@@ -14,7 +11,11 @@ import { holdTerminals } from '../terminal-hold.ts'
 import type { TerminalRoutes } from '../terminal-hold.ts'
 import { makeProductionLinuxArtifactAuthority } from './artifact.ts'
 import type { LinuxArtifactAdmission, LinuxArtifactAuthority } from './artifact.ts'
-import { encodeLinuxReleaseBridgeStageRequest, inventoryDigest, LINUX_RELEASE_BRIDGE_STAGE_PROTOCOL } from './bridge-records.ts'
+import {
+  encodeLinuxReleaseBridgeStageRequest,
+  inventoryDigest,
+  LINUX_RELEASE_BRIDGE_STAGE_PROTOCOL,
+} from './bridge-records.ts'
 import type { StageRequest } from './bridge-records.ts'
 import type { InstallerRefusal } from './installer-records.ts'
 import { LINUX_RELEASE_BRIDGE_PATH, preflightDetail, runPreflight } from './preflight.ts'

@@ -98,12 +98,25 @@ async function converse(
     fail('root-armed receipt changed the sudo-derived Linux target')
   }
 
-  const bound = { schema: LINUX_RELEASE_INSTALLER_PROTOCOL, transactionId, providerNonce, bridgeNonce } as const
+  const bound = {
+    schema: LINUX_RELEASE_INSTALLER_PROTOCOL,
+    transactionId,
+    providerNonce,
+    bridgeNonce,
+  } as const
   const { helperChallenge } = rootArmed
   const { files } = stage
   await send(
     lease,
-    encodeInstallerPrepare({ ...bound, kind: 'prepare', helperChallenge, target, candidate, totalBytes, files }),
+    encodeInstallerPrepare({
+      ...bound,
+      kind: 'prepare',
+      helperChallenge,
+      target,
+      candidate,
+      totalBytes,
+      files,
+    }),
   )
   const rootReady = await hearReceipt()
   if (rootReady.state === 'refused') {

@@ -8,7 +8,8 @@ const BRIDGE = join(import.meta.dirname, '../../../test/stand-ins/release-bridge
 /** What the tools of an Ubuntu machine say that has nothing installed yet. `$files` is its root folder. */
 const TOOLS = {
   'bin/hostname': 'echo studio',
-  'usr/bin/df': 'printf "Filesystem 1-blocks Used Available\\nx 9 9 $(cat $files/free)\\ny 9 9 99999999999999\\n"',
+  'usr/bin/df':
+    'printf "Filesystem 1-blocks Used Available\\nx 9 9 $(cat $files/free)\\ny 9 9 99999999999999\\n"',
   'usr/bin/dpkg': 'exit 0',
   'usr/bin/dpkg-query': '[ -f $files/package ] && cat $files/package || { echo unknown >&2; exit 1; }',
   'usr/bin/getconf': 'echo glibc 2.39',

@@ -1,63 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { startSshServer } from '../../../test/harness/ssh-server.ts'
-import { createAppProcessPlane } from '../../process/app-process-plane.ts'
+import { expect, it, vi } from 'vitest'
 import { resolveRemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
-import { parseHostSshRoute } from '../../ssh/route.ts'
-import { SshTransport } from '../../ssh/ssh-transport.ts'
-import { becomeCenter, openStation, projecting } from '../api/stations.fixture.ts'
-import { startStationControlServer } from '../control/control-server.ts'
+import { factory } from '../../work/factory.fixture.ts'
+import { projecting } from '../api/stations.fixture.ts'
 import { startStationRemoteReportPump } from '../control/report-pump.ts'
 import type { StationApiRequest } from '../protocol/api-records.ts'
-import { CURRENT_STATION_PROTOCOL_SUPPORT } from '../protocol/preface.ts'
 import { stationControlOk } from '../protocol/session-frames.ts'
-import { factory } from '../../work/factory.fixture.ts'
-import { configureRemoteHost } from './configure-remote.ts'
 import { StationPeerExchange } from './peer-exchange.ts'
-
-const diagnostics = { appVersion: '1.0.0', stateSchemaVersion: 1, support: CURRENT_STATION_PROTOCOL_SUPPORT }
-const host: RemoteHost = {
-  id: 'studio',
-  label: 'Studio',
-  kind: 'remote',
-  sshEndpoint: 'box',
-  capabilities: ['hermes', 'terminal'],
-}
-
-/** A Ruvoded Center, and a station on a machine that it reaches over ssh. */
-async function twoMachines() {
-  const home = mkdtempSync('/tmp/om-')
-  const processes = createAppProcessPlane({ termGraceMs: 300 })
-  const server = await startSshServer({ home })
-  const [center, remote] = [await openStation(), await openStation()]
-  await becomeCenter(center)
-  await center.run(center.canvases.write('factory', factory))
-  const control = await startStationControlServer({
-    home,
-    diagnostics,
-    run: remote.run,
-    readiness: () => ({ database: true, workControl: true, simulation: true }),
-  })
-  const ssh = new SshTransport({
-    controlDir: join(home, 'ssh'),
-    sshExecutable: server.program,
-    environment: () => Promise.resolve(process.env),
-    processes,
-  })
-  onTestFinished(async () => {
-    control.beginShutdown()
-    expect(await control.close()).toMatchObject({ clean: true })
-    expect(await processes.drainOnQuit()).toMatchObject({ clean: true })
-    await server[Symbol.asyncDispose]()
-    rmSync(home, { recursive: true, force: true })
-  })
-  const configure = (one = host) =>
-    configureRemoteHost(ssh, one, { commandCenterInstallationId: center.id, diagnostics })
-  const route = parseHostSshRoute(host)
-  return { center, remote, control, ssh, route, configure }
-}
+import { diagnostics, studio, twoMachines } from './two-machines.fixture.ts'
 
 it('makes the station of another machine a Remote, shares the canvases with it and hears of its work', async () => {
   const { center, remote, control, ssh, route, configure } = await twoMachines()
@@ -99,10 +48,10 @@ it('makes the station of another machine a Remote, shares the canvases with it a
 
 it('says what is wrong with a machine', async () => {
   const { control, configure } = await twoMachines()
-  await expect(configure({ ...host, sshEndpoint: undefined })).rejects.toThrow(
+  await expect(configure({ ...studio, sshEndpoint: undefined })).rejects.toThrow(
     'remote host studio missing endpoint',
   )
-  await expect(configure({ ...host, id: 'local', kind: 'local' })).rejects.toThrow('host local is local')
+  await expect(configure({ ...studio, id: 'local', kind: 'local' })).rejects.toThrow('host local is local')
   control.beginShutdown()
   await control.close()
   await expect(configure()).rejects.toThrow(/^Studio: .*The station of this machine cannot be reached/)

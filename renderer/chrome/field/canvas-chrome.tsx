@@ -3,8 +3,9 @@ import { usePageState } from '../../app/state.ts'
 import { CanvasEmpty } from './canvas-empty.tsx'
 import { emptyReason } from './empty-reason.ts'
 import { FilterTray } from './filter-tray.tsx'
+import { NextStepHint } from './next-step-hint.tsx'
 
-/** What is said over the field: which filters are on, and why there is nothing to see. */
+/** What is said over the field: which filters are on, what to do next, and why there is nothing to see. */
 export function CanvasChrome() {
   const nodes = usePageState((state) => state.doc.nodes)
   const searchQuery = usePageState((state) => state.searchQuery)
@@ -13,6 +14,7 @@ export function CanvasChrome() {
   return (
     <>
       <FilterTray />
+      <NextStepHint />
       {reason && <CanvasEmpty reason={reason} searchQuery={searchQuery} filterLabel={flagFilter} />}
     </>
   )

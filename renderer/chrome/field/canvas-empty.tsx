@@ -43,7 +43,20 @@ export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyPro
       Right-click or click Add item
       <br />
       to create your first node.
+      <FirstSteps />
     </Notice>
+  )
+}
+
+/** The whole way, for somebody who has never gone it. */
+function FirstSteps() {
+  return (
+    <ol aria-label="How an agent gets its first task" className={css.steps}>
+      <li>Add an agent, and tasks for it.</li>
+      <li>Connect them: point at one card, and drag from a ring on its edge to the other.</li>
+      <li>Double-click the tasks card and write a task.</li>
+      <li>Press “paused” at the top to play: the agent takes the task.</li>
+    </ol>
   )
 }
 
@@ -60,7 +73,7 @@ function Notice({ caption, title, action, children }: NoticeProps) {
       <Reticle />
       {caption && <Eyebrow>{caption}</Eyebrow>}
       <h2>{title}</h2>
-      <p>{children}</p>
+      <div className={css.text}>{children}</div>
       {action}
     </div>
   )

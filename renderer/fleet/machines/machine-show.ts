@@ -3,7 +3,6 @@ import type { FleetMachineModel } from '../catalog.ts'
 import { Motion } from './motion.ts'
 import { dismissPainter, machinePainter } from './painter-door.ts'
 import type { PaintAnswer, PaintRequest } from './painter-worker.ts'
-import { MOST_AT_ONCE } from './painter.ts'
 import type { PaintedRow } from './painter.ts'
 
 /** In units of the map, from its top left corner. */
@@ -29,8 +28,12 @@ interface Scene {
 
 /** 30 pictures a second, however often the screen asks. */
 const FRAME_MS = 1000 / 30
+/** The next picture is asked for while the last one is on its way. */
+const MOST_ASKED = 2
 /** They sway slowly: when there are many, not each one needs to move in each picture. */
 const MOVED_AT_ONCE = 4
+/** More would only make the picture larger that must come back from WebGL. */
+const MOST_AT_ONCE = 8
 const SELECTED_SCALE = 1.08
 
 let requests = 0
@@ -39,7 +42,8 @@ let requests = 0
 interface Picture {
   readonly motion: Motion
   readonly canvas: OffscreenCanvas
-  /** What it was painted from, apart from the pose. */
+  isPainted: boolean
+  /** What it was last painted from, apart from the pose. */
   look: string
   paintedAt: number
 }
@@ -62,8 +66,8 @@ export class MachineShow {
   #scene: Scene = { machines: [], cellSize: 1, isCovered: false }
   #pictures = new Map<string, Picture>()
   #painter: Worker | undefined
-  /** The number of the request that is being painted, or 0. */
-  #awaited = 0
+  /** What the painter is at, by the number of the request. */
+  #asked = new Map<number, readonly Placed[]>()
   #sheet = document.createElement('canvas')
   #size = { width: 0, height: 0 }
   #stillness = matchMedia('(prefers-reduced-motion: reduce)')
@@ -100,18 +104,21 @@ export class MachineShow {
     painter.addEventListener(
       'message',
       ({ data }: MessageEvent<PaintAnswer>) => {
-        if (!data.painted) fail()
-        else if (data.number === this.#awaited) {
-          this.#take(data.painted)
-          if (this.#placed().every(({ picture, isInSight }) => picture.look || !isInSight)) onDrawn(true)
-        }
+        if (!data.painted) return fail()
+        const batch = this.#asked.get(data.number!)
+        this.#asked.delete(data.number!)
+        // Somebody else may have asked before.
+        if (!batch) return
+        this.#take(batch, data.painted)
+        if (this.#placed().every(({ picture, isInSight }) => picture.isPainted || !isInSight)) onDrawn(true)
       },
       until,
     )
     document.addEventListener('visibilitychange', look, until)
     this.#stillness.addEventListener('change', look, until)
     this.#painter = painter
-    this.#awaited = 0
+    this.#asked.clear()
+    this.#pictures.clear()
     place.append(this.#sheet)
     sizes.observe(place)
     return close
@@ -136,7 +143,7 @@ export class MachineShow {
     this.#frame = 0
     if (document.hidden) return
     if (this.#mustDraw) this.#draw()
-    if (this.#awaited) return
+    if (this.#asked.size === MOST_ASKED) return
     // A little early counts: the next frame would be late.
     if (now - this.#paintedAt < FRAME_MS - 4) return this.#next()
     this.#paint(now)
@@ -149,17 +156,18 @@ export class MachineShow {
     const changed = machines.filter(({ picture, look }) => picture.look !== look)
     const moving = machines.filter(({ isStill, picture, look }) => !isStill && picture.look === look)
     const oldest = moving.toSorted((a, b) => a.picture.paintedAt - b.picture.paintedAt)
-    this.#batch = [...changed, ...oldest.slice(0, MOVED_AT_ONCE)].slice(0, MOST_AT_ONCE)
-    if (this.#batch.length === 0) return
-    for (const { picture, isStill } of this.#batch) {
+    const batch = [...changed, ...oldest.slice(0, MOVED_AT_ONCE)].slice(0, MOST_AT_ONCE)
+    if (batch.length === 0) return
+    for (const { picture, look, isStill } of batch) {
       if (isStill) picture.motion.rest()
       else picture.motion.advance((now - picture.paintedAt) / 1000)
-      picture.paintedAt = now
+      Object.assign(picture, { look, paintedAt: now })
     }
-    this.#awaited = ++requests
+    const number = ++requests
+    this.#asked.set(number, batch)
     const request: PaintRequest = {
-      number: this.#awaited,
-      machines: this.#batch.map(({ machine, picture, width, height }) => ({
+      number,
+      machines: batch.map(({ machine, picture, width, height }) => ({
         model: machine.model,
         pose: picture.motion.pose,
         ink: [...channels(machine.color), machine.opacity],
@@ -169,21 +177,17 @@ export class MachineShow {
       cellSize: this.#cellSize(),
     }
     this.#painter!.postMessage(request)
+    this.#next()
   }
-  #batch: readonly Placed[] = []
 
-  #take({ pixels, step }: PaintedRow): void {
-    this.#awaited = 0
-    this.#batch.forEach(({ picture, look, width, height }, i) => {
+  #take(batch: readonly Placed[], { pixels, step }: PaintedRow): void {
+    batch.forEach(({ picture, width, height }, i) => {
       Object.assign(picture.canvas, { width, height })
       // The lower edges are in line.
       picture.canvas.getContext('2d')!.putImageData(pixels, -i * step, height - pixels.height)
-      picture.look = look
+      picture.isPainted = true
     })
     this.redraw()
-    // A painter that is late goes on at once, and not with the next frame.
-    const now = performance.now()
-    if (now - this.#paintedAt >= FRAME_MS) this.#paint(now)
   }
 
   #draw(): void {
@@ -197,7 +201,7 @@ export class MachineShow {
     context.clearRect(0, 0, sheet.width, sheet.height)
     context.imageSmoothingEnabled = false
     for (const { picture, isInSight, left, top, width, height } of this.#placed()) {
-      if (isInSight && picture.look) context.drawImage(picture.canvas, left, top, width, height)
+      if (isInSight && picture.isPainted) context.drawImage(picture.canvas, left, top, width, height)
     }
   }
 
@@ -246,6 +250,7 @@ export class MachineShow {
     const picture = {
       motion: new Motion(motionSeed),
       canvas: new OffscreenCanvas(1, 1),
+      isPainted: false,
       look: '',
       paintedAt: 0,
     }

@@ -19,7 +19,10 @@ let painter: MachinePainter | undefined
 
 addEventListener('message', ({ data: { number, machines, cellSize } }: MessageEvent<PaintRequest>) => {
   try {
-    painter ??= new MachinePainter(() => answer({}))
+    painter ??= new MachinePainter(() => {
+      painter = undefined
+      answer({})
+    })
     const painted = painter.paint(machines, cellSize)
     answer({ number, painted }, [painted.pixels.data.buffer])
   } catch {

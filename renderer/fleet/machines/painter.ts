@@ -15,8 +15,6 @@ export interface PaintedMachine {
   readonly height: number
 }
 
-export const MOST_AT_ONCE = 8
-
 /** The machines side by side, each as far from the next as the widest is wide. */
 export interface PaintedRow {
   readonly pixels: ImageData

@@ -5,6 +5,7 @@ import {
   useReactFlow,
   useReactFlowStoreApi,
 } from '@xyflow/react'
+import type { Viewport } from '@xyflow/react'
 import '@xyflow/react/base.css'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { MouseEvent, PointerEvent, RefObject } from 'react'
@@ -91,7 +92,9 @@ function Field({
       data-distance={distance}
       className={css.field}
       {...useSelecting(onSelect)}
-      onFocus={({ target }) => target.matches(':focus-visible') && bringIntoSight(machineAt(target))}
+      onFocus={({ target }) => {
+        if (target.matches('[data-machine]:focus-visible')) bringIntoSight(machineAt(target))
+      }}
     >
       <ReactFlow
         nodes={nodes}
@@ -126,6 +129,9 @@ const SETTINGS = {
   nodesFocusable: false,
   edgesFocusable: false,
   zoomOnDoubleClick: false,
+  // The panel around the map keeps the canvas behind it from moving, by the usual names.
+  noPanClassName: 'stays',
+  noWheelClassName: 'stays',
   deleteKeyCode: null,
   proOptions: { hideAttribution: true },
 } as const
@@ -139,24 +145,38 @@ function DiscoveryBand({ data }: { data: { readonly count: number } }) {
   )
 }
 
-/** Moves the map as little as a machine needs that is behind its edge, or behind the panel that just opened. */
+/**
+ * Moves the map as little as a machine needs that is behind its edge, or behind the panel that just opened. With no
+ * machine to show it goes back, unless somebody else has moved it since.
+ */
 function useInSight(field: RefObject<HTMLDivElement | null>) {
   const { getNode, getViewport, setViewport } = useReactFlow()
+  const moved = useRef<{ readonly from: Viewport; readonly to: Viewport }>(undefined)
   return useCallback(
     (id: string) => {
+      const now = getViewport()
+      const from = moved.current && isSame(now, moved.current.to) ? moved.current.from : now
       const node = getNode(id)
-      if (!node) return
-      const { x, y, zoom } = getViewport()
+      if (!node) {
+        moved.current = undefined
+        if (from !== now) void setViewport(from)
+        return
+      }
       const { clientWidth, clientHeight } = field.current!
       const missing = (start: number, size: number, room: number) =>
         Math.max(0, MARGIN - start) || Math.min(0, room - MARGIN - start - size)
-      const dx = missing(x + node.position.x * zoom, node.width! * zoom, clientWidth)
-      const dy = missing(y + node.position.y * zoom, node.height! * zoom, clientHeight)
-      if (dx !== 0 || dy !== 0) void setViewport({ x: x + dx, y: y + dy, zoom })
+      const dx = missing(now.x + node.position.x * now.zoom, node.width! * now.zoom, clientWidth)
+      const dy = missing(now.y + node.position.y * now.zoom, node.height! * now.zoom, clientHeight)
+      if (dx === 0 && dy === 0) return
+      const to = { x: now.x + dx, y: now.y + dy, zoom: now.zoom }
+      moved.current = { from, to }
+      void setViewport(to)
     },
     [field, getNode, getViewport, setViewport],
   )
 }
+
+const isSame = (a: Viewport, b: Viewport) => Math.hypot(a.x - b.x, a.y - b.y) < 1 && a.zoom === b.zoom
 
 const MARGIN = 24
 

@@ -20,14 +20,6 @@ export const MODEL_WIDTH = 168
 export const MODEL_HEIGHT = 142
 
 export const ORBIT_BASE_RADIUS = 300
-export const ORBIT_BASE_CAPACITY = 6
-
-/** Outwards the rings hold 6, 12, 18 machines and so on. */
-export function orbitOf(sortedIndex: number): { readonly orbit: number; readonly slot: number } {
-  let [orbit, slot] = [0, sortedIndex]
-  while (slot >= ORBIT_BASE_CAPACITY * (orbit + 1)) slot -= ORBIT_BASE_CAPACITY * ++orbit
-  return { orbit, slot }
-}
 
 /** Few machines stand in balance around the Ruvoded Center: their angles on its ring, clockwise from the top. */
 const FEW: readonly (readonly number[])[] = [

@@ -10,10 +10,12 @@ interface SinkCardProps {
   /** The first few are shown. */
   rows: readonly { readonly id: string; readonly text: string; readonly hue?: string }[]
   nothing?: string
+  /** What else helps while no row is shown. */
+  hint?: string
 }
 
 /** The inside of a card that stands for a list of work. */
-export function SinkCard({ caption, glance, needsYou = false, rows, nothing }: SinkCardProps) {
+export function SinkCard({ caption, glance, needsYou = false, rows, nothing, hint }: SinkCardProps) {
   return (
     <CardBody
       caption={caption}
@@ -35,6 +37,7 @@ export function SinkCard({ caption, glance, needsYou = false, rows, nothing }: S
         </ul>
       )}
       {nothing && <CardLine dim>{nothing}</CardLine>}
+      {hint && <CardLine dim>{hint}</CardLine>}
     </CardBody>
   )
 }

@@ -1,8 +1,10 @@
 import { useDroppable } from '@dnd-kit/react'
 import { Plus } from 'lucide-react'
 import { memo } from 'react'
+import { useStore } from 'zustand'
 import { canTransitionTaskState, isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
+import { pause$ } from '../../canvas/cards/pause.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Gliding } from '../items/gliding.tsx'
 import { destinationState, laneForState } from '../items/lanes.ts'
@@ -57,6 +59,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
       <p className={css.hint}>{hint}</p>
       <div className={css.scroller} onPointerMove={() => holdLane(id)}>
         {id === 'closed' && isOver && <p className={css.advice}>{HOW_TO_CLOSE}</p>}
+        {id === 'queue' && tasks.length > 0 && <PausedAdvice />}
         {entries.length === 0 && <EmptyLane lane={lane} />}
         <Gliding role="list">
           <LongList items={entries} itemHeight={CARD_HEIGHT} shown={selected} className={css.stretch}>
@@ -85,6 +88,14 @@ function NewTaskButton() {
     >
       <Plus />
     </IconButton>
+  )
+}
+
+/** Nothing else on the board tells why no agent takes a task. */
+function PausedAdvice() {
+  const isPaused = useStore(pause$, ({ hydrated, state }) => hydrated && !state.playing)
+  return (
+    isPaused && <p className={css.advice}>The factory is paused. Play it, and agents take these tasks.</p>
   )
 }
 

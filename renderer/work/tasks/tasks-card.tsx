@@ -2,6 +2,7 @@ import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
+import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../canvas/card-contract.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { stateHue } from '../items/lanes.ts'
@@ -24,6 +25,13 @@ export function TasksCard({ node }: EntityBodyProps) {
         hue: stateHue(task.state),
       }))}
       nothing={tasks.length === 0 ? 'empty' : undefined}
+      hint={open.length === 0 ? hintFor(tasks) : undefined}
     />
   )
+}
+
+function hintFor(tasks: readonly Task[]): string {
+  if (tasks.length === 0) return 'double-click to write a task'
+  const completed = tasks.filter(({ state }) => state === 'completed').length
+  return `${completed} of ${tasks.length} completed`
 }

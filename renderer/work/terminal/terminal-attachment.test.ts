@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type {
   JournalEntry,
   TerminalAttachResult,
@@ -238,4 +238,38 @@ test('takes control back from another client as soon as somebody types here', as
   view.session!.input('d')
   await settled()
   expect(calls).toEqual([])
+})
+
+test('a terminal whose line breaks says so, takes no keys, and is back by itself', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const settled = () => vi.advanceTimersByTimeAsync(0)
+  const lost = (leaseId: string) =>
+    publish({ type: 'lost', bindingId: 'b', epoch: 'e1', leaseId: `lease of ${leaseId}` })
+  const { release } = attach()
+  void answer({ lines: ['before'] })
+  await settled()
+  lost('an earlier attach')
+  expect(statuses.at(-1)).toBe('control')
+
+  lost('e1')
+  expect(statuses.at(-1)).toBe('out of reach')
+  expect(view.session).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(1000)
+  answers.at(-1)!({ ok: false, message: 'no route', unreachable: true })
+  await vi.advanceTimersByTimeAsync(1999)
+  expect(answers).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(view.session).toBeUndefined()
+  void answer({ lines: ['before and after'] })
+  await settled()
+  expect(screen).toBe('before and after')
+  expect(statuses).toEqual(['attaching…', 'control', 'out of reach', 'out of reach', 'control'])
+  view.session!.input('a')
+  expect(calls.at(-1)).toBe('write lease of e1 a')
+
+  lost('e1')
+  release()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(answers).toHaveLength(3)
 })

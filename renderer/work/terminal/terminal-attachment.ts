@@ -4,6 +4,10 @@ import { messageOf } from '../../app/canvas/values.ts'
 import type { TerminalView, ViewedSession } from './terminal-view.ts'
 
 export const ATTACHING = 'attaching…'
+export const OUT_OF_REACH = 'out of reach'
+
+const FIRST_RETRY_MS = 1000
+const LONGEST_RETRY_MS = 10_000
 
 export interface AttachmentOptions {
   readonly api: PageBridge | undefined
@@ -44,6 +48,8 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   let typed = { text: '', sending: false }
   let attempt = 0
   let attaching = false
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let retryDelay = FIRST_RETRY_MS
 
   const session: ViewedSession = {
     input: (text) => {
@@ -72,6 +78,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     },
     release: () => {
       attempt++
+      clearTimeout(retry)
       // It arrives after what is on its way.
       if (typed.text && !ended) void write(typed.text)
       typed = { text: '', sending: false }
@@ -80,25 +87,30 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     },
   }
 
-  /** What is typed meanwhile waits for the answer. */
-  async function attach(): Promise<void> {
+  /** What is typed meanwhile waits for the answer, unless there may be none for long. */
+  async function attach(isRetry = false): Promise<void> {
     const mine = ++attempt
+    clearTimeout(retry)
     letGo()
-    view.session = session
     early = []
     attaching = true
     ended = false
-    onStatus(ATTACHING)
+    if (!isRetry) {
+      view.session = session
+      onStatus(ATTACHING)
+    }
     try {
       const answer = await terminalAttach({ bindingId, mode: 'control', takeover: true, hostId })
       if (mine !== attempt) {
         if (answer.ok) release(answer.lease)
         return
       }
-      if (!answer.ok) return onStatus(answer.message || 'not running')
+      if (!answer.ok) return answer.unreachable ? waitForHost() : onStatus(answer.message || 'not running')
 
       const { screen, journal, status } = answer
       lease = answer.lease
+      view.session = session
+      retryDelay = FIRST_RETRY_MS
       if (screen && screen.lines.length > 0) {
         lastSeq = screen.seq
         view.replay(screen.lines.join('\r\n'))
@@ -120,8 +132,18 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     }
   }
 
+  /** The session may run on there. What is typed has nowhere to go, and is not kept for a moment that nobody knows. */
+  function waitForHost(): void {
+    letGo()
+    typed = { text: '', sending: false }
+    onStatus(OUT_OF_REACH)
+    retry = setTimeout(() => void attach(true), retryDelay)
+    retryDelay = Math.min(2 * retryDelay, LONGEST_RETRY_MS)
+  }
+
   function show(event: TerminalEvent): void {
     if (event.epoch !== lease?.epoch) return
+    if (event.type === 'lost' && event.leaseId === lease.leaseId) return waitForHost()
     if (event.type === 'exit') exited()
     if (event.type !== 'output' || event.seq <= lastSeq) return
     lastSeq = event.seq

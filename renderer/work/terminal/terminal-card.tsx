@@ -1,5 +1,5 @@
 import { SquareTerminal } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
@@ -14,6 +14,7 @@ import { CardLine, oneLine } from '../../canvas/cards/card-body.tsx'
 import css from './terminal-card.module.css'
 
 const POLL_MS = 2500
+const UNREACHABLE_POLL_MS = 15_000
 
 export function TerminalCard({ node }: { node: CanvasNode }) {
   const binding = resolveTerminalBinding(node)
@@ -25,13 +26,15 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
   const { bindingId, hostId, label, launch } = binding
   const session = useStore(terminal$, ({ sessionByBindingId }) => sessionByBindingId[bindingId])
   const seat = useStore(agentSeat$, ({ byBindingId }) => byBindingId[bindingId])
-  const running = session?.status === 'running' || session?.status === 'starting'
-  useTerminalSession(bindingId, hostId, running)
+  const isKnownToRun = session?.status === 'running' || session?.status === 'starting'
+  const isInReach = useTerminalSession(bindingId, hostId, isKnownToRun)
+  const running = isInReach && isKnownToRun
 
   const name = oneLine(label || (node.type === 'text' && node.text) || 'terminal')
   const word = seat && harnessFromSeatState(seat.state)
-  const status =
+  const known =
     word === 'attention' ? 'needs input' : word === 'working' ? 'working' : (session?.status ?? 'stopped')
+  const status = isInReach ? known : 'out of reach'
   const line = [hostId, status, word !== 'idle' && word !== 'unknown' && word].filter(Boolean).join(' · ')
   return (
     <div className={css.card} data-tooltip="double-click to open" data-seat={seat?.state}>
@@ -48,7 +51,7 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
             !
           </Chip>
         )}
-        <StatusDot {...seatDot(seat?.state, running)} />
+        <StatusDot {...(isInReach ? seatDot(seat?.state, running) : OUT_OF_REACH_DOT)} />
       </div>
       <CardLine dim>{line}</CardLine>
     </div>
@@ -62,14 +65,22 @@ export function seatDot(state: SeatState | undefined, running: boolean) {
   return { tone: 'dim', pulse: false, title: 'stopped' } as const
 }
 
-/** Keeps the page's record of the session fresh while a card shows it. A failure leaves the last one. */
-function useTerminalSession(bindingId: string, hostId: string, running: boolean): void {
+const OUT_OF_REACH_DOT = { tone: 'dim', pulse: false, title: 'its host does not answer' } as const
+
+/**
+ * Keeps the page's record of the session fresh while a card shows it. A failure leaves the last one, and is the answer
+ * until its host answers again.
+ */
+function useTerminalSession(bindingId: string, hostId: string, running: boolean): boolean {
+  const [isInReach, setIsInReach] = useState(true)
   useEffect(() => {
     const api = getOrlendApi()
     let current = true
     const refresh = async () => {
       const answer = await api?.terminalGet?.(bindingId, hostId).catch(() => 'failed' as const)
-      if (current && answer !== 'failed') rememberTerminalSession(bindingId, answer ?? undefined)
+      if (!current) return
+      setIsInReach(answer !== 'failed')
+      if (answer !== 'failed') rememberTerminalSession(bindingId, answer ?? undefined)
     }
     subscribeAgentSeatState()
     void refresh()
@@ -78,11 +89,13 @@ function useTerminalSession(bindingId: string, hostId: string, running: boolean)
       if (event.type === 'output') return false
       if (event.bindingId === bindingId) void refresh()
     })
-    const timer = running ? setInterval(refresh, POLL_MS) : undefined
+    const pause = isInReach ? POLL_MS : UNREACHABLE_POLL_MS
+    const timer = running || !isInReach ? setInterval(refresh, pause) : undefined
     return () => {
       current = false
       unsubscribe?.()
       clearInterval(timer)
     }
-  }, [bindingId, hostId, running])
+  }, [bindingId, hostId, running, isInReach])
+  return isInReach
 }

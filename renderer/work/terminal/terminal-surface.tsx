@@ -9,7 +9,7 @@ import { isTextEntry } from '../../app/page-keys.ts'
 import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { useTwoStep } from '../../canvas/cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
-import { ATTACHING, attachTerminal } from './terminal-attachment.ts'
+import { ATTACHING, attachTerminal, OUT_OF_REACH } from './terminal-attachment.ts'
 import { TerminalFrame, TerminalNotice } from './terminal-frame.tsx'
 import css from './terminal-surface.module.css'
 import { openTerminalView } from './terminal-view.ts'
@@ -45,7 +45,8 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   }
 
   const attached = status === 'control'
-  const runs = attached || status === ATTACHING
+  const isLost = status === OUT_OF_REACH
+  const runs = attached || isLost || status === ATTACHING
   return (
     <TerminalFrame
       label="Terminal"
@@ -65,6 +66,12 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
     >
       {attached && killFailed && (
         <TerminalNotice role="alert">The program could not be stopped and runs on. Try again.</TerminalNotice>
+      )}
+      {isLost && (
+        <TerminalNotice role="status">
+          This terminal cannot be reached, and takes no keys. The view goes on as soon as its host answers
+          again.
+        </TerminalNotice>
       )}
       {!runs && (
         <TerminalNotice>

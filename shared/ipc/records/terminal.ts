@@ -59,7 +59,12 @@ export type TerminalAttachResult =
       readonly status: SessionStatus
       readonly pid?: number
     }
-  | { readonly ok: false; readonly message: string }
+  | {
+      readonly ok: false
+      readonly message: string
+      /** Its machine did not answer, and may do so later. */
+      readonly unreachable?: true
+    }
 
 export interface TerminalScreen {
   readonly bindingId: string
@@ -78,6 +83,8 @@ export type JournalEntry =
 export type TerminalEvent = { readonly bindingId: string; readonly epoch: string } & (
   | JournalEntry
   | { readonly type: 'session'; readonly status: SessionStatus; readonly pid?: number }
+  /** The line to the machine where it runs has ended, and this lease with it. */
+  | { readonly type: 'lost'; readonly leaseId: string }
 )
 
 export type SeatState = 'idle' | 'working' | 'attention' | 'unknown' | 'gone'

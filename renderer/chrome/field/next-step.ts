@@ -1,0 +1,32 @@
+import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+
+/** What the operator does next, so that an agent takes a task. Nothing once the canvas goes on by itself. */
+export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string | undefined {
+  const queues = nodes.filter((node) => kindOf(node) === 'task')
+  const agents = new Set(nodes.filter((node) => roleOfNode(node) === 'actor').map(({ id }) => id))
+  if (queues.length === 0) {
+    // Several agents without tasks are how somebody wants it.
+    return agents.size === 1 && nodes.length === 1 ? 'Add tasks, for the agent to work through.' : undefined
+  }
+  const isFirst = queues.length === 1
+  if (agents.size === 0) return isFirst ? 'Add an agent, to work through the tasks.' : undefined
+
+  const served = new Set(
+    edges.flatMap(({ fromNode, toNode }) =>
+      agents.has(fromNode) ? [toNode] : agents.has(toNode) ? [fromNode] : [],
+    ),
+  )
+  const reached = queues.filter(({ id }) => served.has(id))
+  if (isFirst && reached.length === 0) {
+    return 'Connect agent and tasks: point at one card, and drag from a ring on its edge to the other.'
+  }
+  if (isFirst && itemsOf(queues[0]!).length === 0) {
+    return 'Double-click the tasks card to write the first task.'
+  }
+  const waiting = reached.flatMap(itemsOf).filter(({ state }) => state === 'submitted').length
+  if (playing || waiting === 0) return undefined
+  return `${waiting === 1 ? '1 task waits' : `${waiting} tasks wait`}: press “paused” at the top to play.`
+}
+
+const itemsOf = ({ devev }: CanvasNode) => devev?.tasks?.items ?? []

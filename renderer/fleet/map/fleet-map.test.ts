@@ -1,0 +1,98 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../../../platform/index.ts'
+import type { FakeStation } from '../../dev/fake-bridge.ts'
+import { openDevPage } from '../../dev/open-page.ts'
+
+declare const station: FakeStation
+
+let page: Page
+let errors: readonly string[]
+let close: () => Promise<void>
+
+beforeAll(async () => {
+  const args = ['--enable-unsafe-swiftshader']
+  ;({ page, errors, close } = await openDevPage({
+    name: 'fleet',
+    hash: '#5,2',
+    executablePath: findBrowser(),
+    args,
+  }))
+  await page.getByLabel('Open fleet manager').click()
+  await page.locator('[data-machine] img').first().waitFor({ state: 'detached' })
+})
+afterEach(async () => {
+  const detail = page.getByLabel('Close fleet detail')
+  if (await detail.isVisible()) await detail.click()
+})
+afterAll(async () => {
+  await close()
+  expect(errors).toEqual([])
+})
+
+const card = (name: string) => page.getByRole('button', { name })
+const detail = () => page.getByLabel('Fleet node detail')
+
+test('a machine is selected by mouse and by key, and the ground selects nothing', async () => {
+  await card('atlas, enrolled machine').click()
+  await expect.poll(() => detail().textContent()).toContain('atlas')
+  await page.mouse.click(100, 400)
+  await expect.poll(() => detail().count()).toBe(0)
+  await card('peer-1, macOS, discovered but not enrolled').focus()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => detail().textContent()).toContain('peer-1')
+})
+
+test('a machine by which the map is dragged is not selected', async () => {
+  const before = (await card('atlas, enrolled machine').boundingBox())!
+  await card('atlas, enrolled machine').hover()
+  await page.mouse.down()
+  await page.mouse.move(before.x + 120, before.y + 60, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(async () => (await card('atlas, enrolled machine').boundingBox())!.x).not.toBe(before.x)
+  expect(await detail().count()).toBe(0)
+})
+
+test('the dither switch changes that setting alone', async () => {
+  const before = await page.evaluate(() => station.settings)
+  await page.getByRole('button', { name: 'coarse' }).click()
+  await expect
+    .poll(() => page.evaluate(() => station.settings))
+    .toEqual({ ...before, fleet: { ...before.fleet, ditherLevel: 'coarse' } })
+})
+
+test('the machines stand still under another panel', async () => {
+  const picturesIn = (milliseconds: number) =>
+    page.evaluate(async (time) => {
+      const sheet = document.querySelector<HTMLCanvasElement>('[data-distance] canvas')!
+      const seen = new Set<string>()
+      const end = performance.now() + time
+      while (performance.now() < end) {
+        await new Promise(requestAnimationFrame)
+        seen.add(sheet.toDataURL())
+      }
+      return seen.size
+    }, milliseconds)
+  await expect.poll(() => picturesIn(300)).toBeGreaterThan(1)
+  await page.getByRole('button', { name: 'Add host' }).click()
+  await expect.poll(() => picturesIn(300)).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => picturesIn(300)).toBeGreaterThan(1)
+})
+
+test('where the painter fails the machines are still pictures', async () => {
+  const plain = await openDevPage({ name: 'fleet', hash: '#1', executablePath: findBrowser() })
+  await plain.page.evaluate(() => {
+    class Failing extends EventTarget {
+      postMessage() {
+        setTimeout(() => this.dispatchEvent(new MessageEvent('message', { data: {} })))
+      }
+      terminate() {}
+    }
+    Object.assign(window, { Worker: Failing })
+  })
+  await plain.page.getByLabel('Open fleet manager').click()
+  await expect.poll(() => plain.page.locator('[data-machine] img').count(), { timeout: 10_000 }).toBe(2)
+  expect(await plain.page.locator('[data-distance] canvas').count()).toBe(0)
+  await plain.close()
+})
