@@ -27,9 +27,8 @@ const filesOf = (folder: string) =>
   )
 
 function startDemo() {
-  const { ORLEND_CANVASES_DIR, XDG_CONFIG_HOME, ...env } = process.env
   return spawn(process.execPath, [main, '--orlend-demo', '--orlend-headless'], {
-    env: { ...env, HOME: home, TMPDIR: temporary, SHELL: '/bin/sh' },
+    env: { PATH: process.env.PATH, HOME: home, TMPDIR: temporary, SHELL: '/bin/sh' },
     stdio: 'ignore',
   })
 }

@@ -195,12 +195,12 @@ const become = (status: string, ...numbers: readonly number[]): DemoOp[] =>
     command: { kind: 'set-status', host, paneId, status },
   }))
 
-/** They finish in groups, one every half beat, the larger ones first. */
+/** They come to rest in groups, one every half beat, the larger ones first. */
 function finish(beat: number, groups: number, numbers: readonly number[]): void {
   let rest = numbers
   for (let left = groups; left > 0; left--) {
     const size = Math.ceil(rest.length / left)
-    at(beat + (groups - left) / 2, ...become('done', ...rest.slice(0, size)))
+    at(beat + (groups - left) / 2, ...become('idle', ...rest.slice(0, size)))
     rest = rest.slice(size)
   }
 }

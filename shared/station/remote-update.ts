@@ -15,7 +15,14 @@ export interface RemoteUpdateStatus {
 }
 
 export interface RemoteUpdatePhase {
-  readonly kind: 'quiet' | 'waiting-for-idle' | 'downloading' | 'installing' | 'restarting' | 'updated' | 'failed'
+  readonly kind:
+    | 'quiet'
+    | 'waiting-for-idle'
+    | 'downloading'
+    | 'installing'
+    | 'restarting'
+    | 'updated'
+    | 'failed'
 }
 
 export const REMOTE_UPDATE_IDLE_PRODUCT_COPY =

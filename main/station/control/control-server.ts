@@ -28,6 +28,8 @@ import { STATION_CONTROL_REQUEST_TIMEOUT_MS, stationControlErr } from '../protoc
 import { failure, FrameLines } from '../session/frame-lines.ts'
 import { StationSession } from '../session/station-session.ts'
 
+/** A Remote at work speaks once a minute. After a longer silence the line is dead, and would keep the door shut. */
+const LONGEST_SILENCE_MS = 90_000
 const SHUTDOWN_GRACE_MS = 2000
 const SHUTDOWN_DEADLINE_MS = 4000
 
@@ -39,6 +41,7 @@ interface Options {
   /** Without this everything is admitted. */
   readonly admitRequest?: (request: StationApiRequest) => boolean
   readonly requestTimeoutMs?: number
+  readonly longestSilenceMs?: number
 }
 
 export interface StationControlServer {
@@ -60,6 +63,7 @@ export async function startStationControlServer({
   readiness,
   admitRequest = () => true,
   requestTimeoutMs = STATION_CONTROL_REQUEST_TIMEOUT_MS,
+  longestSilenceMs = LONGEST_SILENCE_MS,
 }: Options): Promise<StationControlServer> {
   const listeners = new Set<(isReady: boolean) => void>()
   let session: StationSession | undefined
@@ -93,8 +97,7 @@ export async function startStationControlServer({
         }
         await lines.send(stationProtocolAccept(preface.value, diagnostics))
       }
-      // From now on it may be silent for as long as it likes.
-      socket.setTimeout(0)
+      socket.setTimeout(longestSilenceMs)
       // A peer that knows no other version begins at once.
       const open = new StationSession(
         { lines, answer: answerOf(), requestTimeoutMs },

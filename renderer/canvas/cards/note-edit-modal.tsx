@@ -1,4 +1,3 @@
-import { X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { registerCanvasDraftCommit } from '../../app/canvas/drafts.ts'
@@ -71,7 +70,7 @@ export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEdit
           done
         </Button>
         <IconButton aria-label="Close without saving" data-tooltip="discard" onClick={onDiscard}>
-          <X />
+          ×
         </IconButton>
       </header>
       <textarea

@@ -1,4 +1,4 @@
-import { Plus, Trash2, X } from 'lucide-react'
+import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { KeyboardEvent } from 'react'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
@@ -38,7 +38,7 @@ export function RegionPathsModal({ nodeId, onClose }: RegionPathsModalProps) {
         status={`${node.label?.trim() || 'unnamed region'} · per-host cwd for agents & terminals`}
         actions={
           <IconButton aria-label="Close folder paths" data-tooltip="Close" onClick={onClose}>
-            <X />
+            ×
           </IconButton>
         }
       />

@@ -1,4 +1,4 @@
-import { Pin, PinOff, X } from 'lucide-react'
+import { Pin, PinOff } from 'lucide-react'
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { closeWorkbenchSurface, dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../app/dock.ts'
@@ -41,7 +41,7 @@ export function ChatSurface({ surface: { id }, zone, visible, onActivate }: Surf
               data-tooltip="close chat surface"
               onClick={() => closeWorkbenchSurface(id)}
             >
-              <X />
+              ×
             </IconButton>
           </>
         }

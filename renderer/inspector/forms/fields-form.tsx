@@ -1,4 +1,3 @@
-import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { commitCanvasEditorDrafts } from '../../app/canvas/drafts.ts'
 import { IconButton } from '../../ui/button.tsx'
@@ -31,7 +30,7 @@ export function FieldsForm({ label, eyebrow, title, status, onClose, children }:
         status={status}
         actions={
           <IconButton aria-label="Close fields" data-tooltip="Close fields" onClick={close}>
-            <X />
+            ×
           </IconButton>
         }
       />

@@ -1,4 +1,4 @@
-import { Search, X } from 'lucide-react'
+import { Search } from 'lucide-react'
 import { useId } from 'react'
 import type { ReactNode } from 'react'
 import { oneLine } from '../../canvas/cards/card-body.tsx'
@@ -43,7 +43,7 @@ export function Shelf(props: ShelfProps) {
           <>
             <SearchField {...props} />
             <IconButton aria-label={props.closeLabel} data-tooltip="Close" onClick={onClose}>
-              <X />
+              ×
             </IconButton>
           </>
         }

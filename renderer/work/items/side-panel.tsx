@@ -1,4 +1,3 @@
-import { X } from 'lucide-react'
 import { useEffect, useId, useRef } from 'react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { oneLine } from '../../canvas/cards/card-body.tsx'
@@ -69,7 +68,7 @@ export function SidePanel({
             data-tooltip="Close details"
             onClick={leave}
           >
-            <X />
+            ×
           </IconButton>
         </header>
         {children}

@@ -1,4 +1,4 @@
-import { Eye, EyeOff, Search, X } from 'lucide-react'
+import { Eye, EyeOff, Search } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
@@ -95,7 +95,7 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
             New task
           </Button>
           <IconButton aria-label="Close task flow" data-tooltip="Close" onClick={onClose}>
-            <X />
+            ×
           </IconButton>
         </>
       }

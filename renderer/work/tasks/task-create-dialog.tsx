@@ -1,4 +1,3 @@
-import { X } from 'lucide-react'
 import { useId } from 'react'
 import type { FormEvent } from 'react'
 import { workRolesInDoc } from '../../../shared/canvas/work-roles.ts'
@@ -53,7 +52,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
             disabled={isPending}
             onClick={cancel}
           >
-            <X />
+            ×
           </IconButton>
         }
       />
