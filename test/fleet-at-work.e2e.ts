@@ -66,6 +66,12 @@ test('an agent of another machine works for the canvas, also when the line is cu
   // Its terminal is on the canvas like that of any other agent.
   await page.getByRole('group', { name: 'far' }).dblclick()
   await expect.poll(() => screen(page)).toContain('make a chair')
+  const notice = page.getByText('This terminal cannot be reached')
+  stations.server.line.cut()
+  await notice.waitFor()
+  await page.keyboard.type('lost')
+  stations.server.line.mend()
+  await notice.waitFor({ state: 'detached' })
   await write('It is done.')
   await expect.poll(() => promptsOf(here, 'mail from far] It is done.')).toHaveLength(1)
 

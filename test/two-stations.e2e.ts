@@ -30,6 +30,9 @@ test('an operator makes another machine a Remote, also after he had removed it',
   expect(await page.evaluate(() => orlend.hostsRemove('box'))).toMatchObject({ ok: true })
   await add()
   expect(await enrol()).toMatchObject({ ok: true })
+  // Also while the two are connected.
+  expect(await page.evaluate(() => orlend.hostsTest('box'))).toMatchObject({ reachability: 'reachable' })
+  expect(await enrol()).toMatchObject({ ok: true })
   expect(stations.remote.process.exitCode).toBeNull()
 
   // What he draws is there a moment later.

@@ -51,11 +51,15 @@ export const hosts = {
           networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
           test: async (host) =>
             testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
-          configure: async (host) =>
-            configureRemoteHost(await run(Ssh), host, {
-              commandCenterInstallationId: (await run(StationRepository)).installationId,
-              diagnostics: ownDiagnostics(installation.version),
-            }),
+          configure: async (host) => {
+            const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
+            return (await run(StationFleet)).supervisor.lend(host.id, () =>
+              configureRemoteHost(ssh, host, {
+                commandCenterInstallationId: installationId,
+                diagnostics: ownDiagnostics(installation.version),
+              }),
+            )
+          },
           deploy: async (request, ways) => {
             // Most installations never need it.
             const { deployRemote } = await import('../deploy/deploy-remote.ts')

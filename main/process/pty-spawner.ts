@@ -45,7 +45,9 @@ function assertStartable(command: string, cwd: string, path = DEFAULT_PATH): voi
   const candidates = command.includes('/')
     ? [resolve(cwd, command)]
     : path.split(':').map((directory) => resolve(cwd, directory, command))
-  if (!candidates.some(isExecutableFile)) throw new Error(`command not found: ${command}`)
+  if (candidates.some(isExecutableFile)) return
+  // The PATH was read at the start.
+  throw new Error(`command not found: ${command}. Install it; if it is installed, start Orlend again.`)
 }
 
 function isExecutableFile(path: string): boolean {

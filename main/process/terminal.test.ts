@@ -156,7 +156,11 @@ describe('terminal', () => {
   })
 
   it.each([
-    ['a missing program', { command: 'no-such-shell' }, 'command not found: no-such-shell'],
+    [
+      'a missing program',
+      { command: 'no-such-shell' },
+      'command not found: no-such-shell. Install it; if it is installed, start Orlend again.',
+    ],
     ['a missing folder', { cwd: '/no/such/folder' }, 'working directory does not exist: /no/such/folder'],
   ])('is unavailable for %s', (_, spec, detail) => {
     expect(() => start('true', spec)).toThrow(

@@ -5,7 +5,6 @@ import type {
   SessionSummary,
   TerminalAttachInput,
   TerminalAttachResult,
-  TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
 import { allSettledBefore } from '../socket/bounds.ts'
 import { jsonLine } from '../socket/json-line.ts'
@@ -16,6 +15,7 @@ import {
   membersOf,
   reviveHostEvent,
   reviveJournal,
+  reviveSession,
   TERM_CONTROL_PROTOCOL,
 } from './control-protocol.ts'
 import type { TermMaintenanceFencePayload, TermReply } from './control-protocol.ts'
@@ -187,17 +187,19 @@ export class TermControlClient {
 
   async list(): Promise<readonly SessionSummary[]> {
     const { sessions } = membersOf(await this.#ask('list'))
-    return Array.isArray(sessions) ? sessions : []
+    return Array.isArray(sessions) ? sessions.flatMap((session) => reviveSession(session) ?? []) : []
   }
 
   async get(bindingId: string): Promise<SessionSummary | undefined> {
-    return ((await this.#ask('get', { bindingId })) as SessionSummary | null) ?? undefined
+    return reviveSession(await this.#ask('get', { bindingId }))
   }
 
   async create(input: SessionOpenInput): Promise<SessionSummary> {
     const { bindingId, launch, cols, rows, canvasName, nodeId, label } = input
     const fields = { bindingId, launch, cols, rows, canvasName, nodeId, label }
-    return (await this.#ask('create', fields)) as SessionSummary
+    const session = reviveSession(await this.#ask('create', fields))
+    if (!session) throw new Error('invalid term control answer op=create')
+    return session
   }
 
   async kill(bindingId: string): Promise<boolean> {
@@ -212,17 +214,16 @@ export class TermControlClient {
     const { bindingId, mode, takeover } = input
     const reply = await this.call('attach', { bindingId, mode, takeover })
     if (!reply.ok) return { ok: false, message: reply.error ?? 'attach refused' }
-    const { leaseId, epoch, journal, ...rest } = reply.data as TerminalLease & {
-      readonly cols: number
-      readonly rows: number
-      readonly status: SessionSummary['status']
-      readonly pid?: number
-      readonly journal: unknown
+    const { leaseId, cols, rows, journal } = membersOf(reply.data)
+    const session = reviveSession(reply.data)
+    const isSize = typeof cols === 'number' && typeof rows === 'number'
+    if (session?.bindingId !== bindingId || typeof leaseId !== 'string' || !isSize) {
+      return { ok: false, message: 'invalid term control answer op=attach' }
     }
-    const { cols, rows, status, pid } = rest
+    const { epoch, status, pid } = session
     return {
       ok: true,
-      lease: { leaseId, bindingId: rest.bindingId, epoch, mode: rest.mode },
+      lease: { leaseId, bindingId, epoch, mode },
       cols,
       rows,
       journal: reviveJournal(journal),

@@ -1,7 +1,13 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { exactRecord } from '../../shared/ipc/exact-record.ts'
-import type { JournalEntry, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type {
+  JournalEntry,
+  SessionStatus,
+  SessionSummary,
+  TerminalEvent,
+} from '../../shared/ipc/records/terminal.ts'
 import { jsonLine } from '../socket/json-line.ts'
 import type { MaintenanceEvidence, MaintenanceRefusal } from './maintenance.ts'
 import { decodeLinuxReleaseFence } from './release-fence.ts'
@@ -57,11 +63,35 @@ export function reviveJournal(value: unknown): readonly JournalEntry[] {
   })
 }
 
+const isStatus = (value: unknown): value is SessionStatus =>
+  value === 'starting' || value === 'running' || value === 'exited'
+
+const SESSION_TEXTS = ['title', 'canvasName', 'nodeId', 'label', 'backend'] as const
+
+/** What the page shows of a session must be what it says, whoever answers. */
+export function reviveSession(value: unknown): SessionSummary | undefined {
+  const session = membersOf(value)
+  const { bindingId, epoch, status, cwd, pid, detached, createdAt } = session
+  if (typeof bindingId !== 'string' || typeof epoch !== 'string' || !isStatus(status)) return undefined
+  const texts = SESSION_TEXTS.filter((name) => typeof session[name] === 'string')
+  return {
+    bindingId,
+    epoch,
+    hostId: DEFAULT_STATION_HOST_ID,
+    status,
+    cwd: typeof cwd === 'string' ? cwd : '',
+    detached: detached === true,
+    createdAt: typeof createdAt === 'number' ? createdAt : 0,
+    ...(typeof pid === 'number' && { pid }),
+    ...Object.fromEntries(texts.map((name) => [name, session[name]])),
+  }
+}
+
 export function reviveHostEvent(value: unknown): TerminalEvent | undefined {
   const { bindingId, epoch, type, status, pid, seq } = membersOf(value)
   if (typeof bindingId !== 'string' || typeof epoch !== 'string' || !bindingId || !epoch) return undefined
   if (type === 'session') {
-    if (status !== 'starting' && status !== 'running' && status !== 'exited') return undefined
+    if (!isStatus(status)) return undefined
     return { type, bindingId, epoch, status, ...(typeof pid === 'number' && { pid }) }
   }
   const entry = reviveEntry(value, reviveSeq(seq) ?? 0)

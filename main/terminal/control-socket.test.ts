@@ -319,16 +319,23 @@ describe('the client', () => {
         const output = { type: 'output', bindingId: 'b', epoch: 'e', data: 'x' }
         socket.write('no json\n{"id":"unknown"}\n')
         socket.write(event({ ...output, epoch: '' }) + event({ ...output, seq: '12' }) + event(output))
-        socket.write(`{"id":"${id}","ok":true}\n${event({ ...output, data: 'after' })}`)
-      } else socket.end()
+        const session = { bindingId: 'b', epoch: 'e', status: 'running', cwd: {} }
+        const sessions = [session, { ...session, status: { html: '' } }, null]
+        const reply = { id, ok: true, data: { sessions } }
+        socket.write(`${JSON.stringify(reply)}\n${event({ ...output, data: 'after' })}`)
+      } else if (op === 'get' || op === 'attach')
+        socket.write(`{"id":"${id}","ok":true,"data":{"leaseId":7}}\n`)
+      else socket.end()
     })
     const client = await TermControlClient.connect({ socketPath, token: 't' })
     const events: TerminalEvent[] = []
     client.subscribe((event) => events.push(event))
-    expect(await client.list()).toEqual([])
+    expect(await client.list()).toMatchObject([{ bindingId: 'b', status: 'running', cwd: '' }])
     // What came right behind the answer waits until the caller has had it.
     expect(events).toMatchObject([{ seq: 12 }, { seq: 0 }])
     await until(() => events.length === 3)
+    expect(await client.get('b')).toBeUndefined()
+    expect(await client.attach({ bindingId: 'b', mode: 'control' })).toMatchObject({ ok: false })
     await expect(client.kill('b')).rejects.toThrow('term control socket closed')
     expect(await client.drainOnQuit()).toMatchObject({ clean: true, closeObserved: true, pendingRequests: 0 })
   })

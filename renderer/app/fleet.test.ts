@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HostTestResult } from '../../shared/ipc/records/hosts.ts'
 import { replaceOrlendApi } from './bridge.ts'
-import { probeHost, refreshFleet } from './fleet.ts'
+import { probeHost, probeHostsAgain, refreshFleet } from './fleet.ts'
 import { state$ } from './state.ts'
 
 test.each<[string, () => Promise<HostTestResult>, object]>([
@@ -21,6 +21,23 @@ test.each<[string, () => Promise<HostTestResult>, object]>([
   replaceOrlendApi({ hostsTest })
   await probeHost('studio')
   expect(state$.getState().fleetProbe.studio).toMatchObject(probe)
+})
+
+test('a machine that is looked at again shows its last state until it answers', async () => {
+  const remote = (id: string) => ({ id, label: id, kind: 'remote', capabilities: [] }) as const
+  state$.setState({
+    fleetHosts: [remote('a'), remote('b'), { ...remote('local'), kind: 'local' }],
+    fleetProbe: { a: { status: 'reachable', detail: '' }, b: { status: 'probing' } },
+  })
+  const asked: string[] = []
+  const answer = Promise.withResolvers<HostTestResult>()
+  replaceOrlendApi({ hostsTest: (id) => (asked.push(id), answer.promise) })
+  const looking = probeHostsAgain()
+  expect(asked).toEqual(['a'])
+  expect(state$.getState().fleetProbe.a).toMatchObject({ status: 'reachable' })
+  answer.resolve({ ok: false, detail: 'gone', reachability: 'unreachable' })
+  await looking
+  expect(state$.getState().fleetProbe.a).toEqual({ status: 'unreachable', detail: 'gone' })
 })
 
 test('machines stay known when the registry cannot be read', async () => {

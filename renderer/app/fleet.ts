@@ -38,11 +38,21 @@ export async function probeHost(id: string): Promise<void> {
   const test = getOrlendApi()?.hostsTest
   if (!test) return setProbe(id, { status: 'unreachable', detail: 'hosts test API unavailable' })
   setProbe(id, { status: 'probing' })
-  setProbe(
-    id,
-    await test(id).then(probeFrom, (cause) => ({ status: 'unreachable', detail: messageOf(cause) }) as const),
-  )
+  setProbe(id, await answerOf(test(id)))
 }
+
+/** Looks at all machines again. Until it has an answer, each of them shows the last one. */
+export async function probeHostsAgain(): Promise<void> {
+  const test = getOrlendApi()?.hostsTest
+  const { fleetHosts, fleetProbe } = state$.getState()
+  const settled = fleetHosts.filter(
+    ({ id, kind }) => kind === 'remote' && fleetProbe[id]?.status !== 'probing',
+  )
+  if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id)))))
+}
+
+const answerOf = (test: Promise<HostTestResult>): Promise<HostProbe> =>
+  test.then(probeFrom, (cause) => ({ status: 'unreachable', detail: messageOf(cause) }))
 
 function setProbe(id: string, probe: HostProbe): void {
   state$.setState(({ fleetProbe }) => ({ fleetProbe: { ...fleetProbe, [id]: probe } }))

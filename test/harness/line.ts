@@ -6,12 +6,16 @@ export async function startLine(port: number) {
   const ends = new Set<Socket>()
   let delayMs = 0
   let isCut = false
+  let silence: PromiseWithResolvers<void> | undefined
+  let carried = 0
+  const pass: Pass = (step) => (silence ? void silence.promise.then(step) : step())
   const server = createServer({ allowHalfOpen: true }, (near) => {
     if (isCut) return void near.destroy()
     const far = connect({ port, host: '127.0.0.1', allowHalfOpen: true })
-    join(near, far, delayMs)
-    join(far, near, delayMs)
+    join(near, far, delayMs, pass)
+    join(far, near, delayMs, pass)
     for (const end of [near, far]) {
+      end.on('data', ({ length }: Buffer) => void (carried += length))
       ends.add(end.setNoDelay())
       end.once('close', () => ends.delete(end))
     }
@@ -24,7 +28,15 @@ export async function startLine(port: number) {
   return {
     port: (server.address() as AddressInfo).port,
     cut,
-    mend: () => void (isCut = false),
+    /** In both directions, since the beginning. */
+    bytesCarried: () => carried,
+    /** Nothing arrives any more, and neither end is told. */
+    fallSilent: () => void (silence ??= Promise.withResolvers()),
+    mend: () => {
+      isCut = false
+      silence?.resolve()
+      silence = undefined
+    },
     /** How long a byte takes in each direction, on connections that are made from now on. */
     slowDown: (milliseconds: number) => void (delayMs = milliseconds),
     close: () => {
@@ -34,8 +46,10 @@ export async function startLine(port: number) {
   }
 }
 
-function join(from: Socket, to: Socket, delayMs: number): void {
-  const later = (step: () => void) => (delayMs === 0 ? step() : void setTimeout(step, delayMs))
+type Pass = (step: () => void) => void
+
+function join(from: Socket, to: Socket, delayMs: number, pass: Pass): void {
+  const later: Pass = (step) => (delayMs === 0 ? pass(step) : void setTimeout(() => pass(step), delayMs))
   from.on('data', (bytes) => later(() => to.destroyed || to.write(bytes)))
   from.on('end', () => later(() => to.end()))
   from.on('error', () => {})

@@ -133,9 +133,15 @@ test('a load that never begins fails by its call', () => {
   expect(news()).toEqual([['fail', 'one', 'the browser did not start']])
 })
 
-test('the policy ends the load that it stops, and is silent when there is none', () => {
+test('the policy ends the load that it stops, which leaves the page where it was, and is silent when there is none', () => {
   open(A)
+  pages.finished('A')
+  pages.started(B, false)
+  news()
   pages.blocked('origin_mismatch')
   pages.blocked('scheme')
-  expect(news()).toEqual([['fail', 'one', 'navigation blocked by browser policy (origin_mismatch)']])
+  expect(news()).toEqual([
+    ['url', 'by page 1', A],
+    ['fail', 'by page 1', 'navigation blocked by browser policy (origin_mismatch)'],
+  ])
 })

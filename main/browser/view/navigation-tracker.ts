@@ -77,7 +77,7 @@ export class NavigationTracker {
   failed(code: number, description: string, url: string): void {
     const active = this.#active
     if (!active || normalizeUrl(url) !== active.url) return
-    if (code === ABORTED) return this.#staysWhereItWas(active)
+    if (code === ABORTED) return this.#staysWhereItWas(active, NO_PAGE)
     this.#active = undefined
     this.#events.onLoadFail(active.sessionId, `${description || 'load failed'} (${code})`)
   }
@@ -86,9 +86,8 @@ export class NavigationTracker {
     const active = this.#active
     if (!active) return
     this.#expected = undefined
-    this.#active = undefined
     this.#currentSessionId = active.sessionId
-    this.#events.onLoadFail(active.sessionId, `navigation blocked by browser policy (${reason})`)
+    this.#staysWhereItWas(active, `navigation blocked by browser policy (${reason})`)
   }
 
   /**
@@ -105,12 +104,12 @@ export class NavigationTracker {
     this.#events.onLoadFail(load.sessionId, loadErrorMessage(error))
   }
 
-  /** A download or an empty answer leaves the page before it in its place, with all that was typed into it. */
-  #staysWhereItWas({ sessionId }: Navigation): void {
+  /** What leads to no new page leaves the one before it in its place, with all that was typed into it. */
+  #staysWhereItWas({ sessionId }: Navigation, message: string): void {
     this.#active = undefined
     const url = this.#shownUrl()
     if (url !== '') this.#events.onNavigationUrl(sessionId, normalizeUrl(url))
-    this.#events.onLoadFail(sessionId, NO_PAGE)
+    this.#events.onLoadFail(sessionId, message)
   }
 }
 

@@ -17,7 +17,6 @@ import { decodeRemoteHomeDirectoryOutput, makeDarwinRemoteDeploymentProvider } f
 
 type Mac = ReturnType<typeof makeMac>
 
-const next = { cdHash: 'c'.repeat(40) }
 /** What a run must not leave behind. */
 const leftovers = (mac: Mac) =>
   [...readdirSync(mac.file('Applications')), ...readdirSync(mac.file('home/Library/LaunchAgents'))].filter(
@@ -25,16 +24,24 @@ const leftovers = (mac: Mac) =>
   )
 
 describe('the installer', () => {
-  it('puts the next version in the place of the one before', async () => {
-    const mac = makeMac()
+  it('brings a Mac its first version', async () => {
+    const mac = makeMac('')
     expect(await mac.install()).toEqual({
       status: 0,
       stdout: 'STATE_PREFLIGHT_READY\nSTATION_READY pid=4001 term=1 browser=1\n',
       stderr: '',
     })
-    expect(await mac.install(next)).toMatchObject({ status: 0, stderr: '' })
-    expect(mac.installed()).toBe('c')
-    expect(leftovers(mac)).toEqual([])
+    expect([mac.installed(), leftovers(mac)]).toEqual(['c', []])
+  })
+
+  it('puts the next version in the place of the one before', async () => {
+    const mac = makeMac()
+    expect(await mac.install()).toEqual({
+      status: 0,
+      stdout: 'STATE_PREFLIGHT_READY\nSTATION_READY pid=4002 term=1 browser=1\n',
+      stderr: '',
+    })
+    expect([mac.installed(), leftovers(mac)]).toEqual(['c', []])
   })
 
   it.each<[what: string, word: string, change: (mac: Mac) => void]>([
@@ -61,9 +68,8 @@ describe('the installer', () => {
     ],
   ])('leaves the version before at work after %s', async (_what, word, change) => {
     const mac = makeMac()
-    await mac.install()
     change(mac)
-    const { status, stderr } = await mac.install(next)
+    const { status, stderr } = await mac.install()
     expect(status).toBe(12)
     expect(stderr).toContain(word)
     expect(mac.installed()).toBe('b')
@@ -77,25 +83,24 @@ describe('the installer', () => {
     mac.tool('TAR', `: >'${mac.file('receives')}'; ${wait}; exec tar "$@"`)
     const first = mac.install()
     await expect.poll(() => mac.has('receives')).toBe(true)
-    expect(await mac.install(next)).toMatchObject({
+    expect(await mac.install()).toMatchObject({
       status: 8,
       stderr: expect.stringContaining('DEPLOY_ALREADY_IN_PROGRESS'),
     })
     mac.write('go', '')
     expect(await first).toMatchObject({ status: 0 })
-    expect(mac.installed()).toBe('b')
+    expect(mac.installed()).toBe('c')
   })
 
   it('is finished by the next run when the new version does not come up', async () => {
     const mac = makeMac()
-    await mac.install()
     mac.tool('OSASCRIPT', `: >'${mac.file('sick')}'`)
-    expect(await mac.install(next)).toMatchObject({
+    expect(await mac.install()).toMatchObject({
       status: 13,
       stderr: expect.stringContaining('NEW_LAUNCHD_PID_NOT_PROVEN\nDEPLOY_FORWARD_REPAIR_REQUIRED'),
     })
-    mac.tool('OSASCRIPT', '')
-    rmSync(mac.file('sick'))
+    // That version never comes up: only the next one does.
+    mac.tool('OSASCRIPT', `rm '${mac.file('sick')}'`)
     expect(await mac.install({ cdHash: 'd'.repeat(40) })).toMatchObject({ status: 0 })
     expect([mac.installed(), leftovers(mac)]).toEqual(['d', []])
   })
@@ -103,14 +108,11 @@ describe('the installer', () => {
   it('can be killed at any time: even a next run that fails makes the machine work again', async () => {
     const killed = async (killAt: string) => {
       const mac = makeMac()
-      await mac.install()
-      expect(await mac.install({ ...next, killAt }), killAt).toMatchObject({ status: null })
-      const failing = await mac.install({ ...next, input: Buffer.from('nonsense') })
+      expect(await mac.install({ killAt }), killAt).toMatchObject({ status: null })
+      const failing = await mac.install({ input: Buffer.from('nonsense') })
       expect(failing, killAt).toMatchObject({ status: 12 })
       expect(mac.installed(), killAt).toMatch(/[bc]/)
       expect([mac.has('pid'), leftovers(mac)], killAt).toEqual([true, []])
-      expect(await mac.install({ cdHash: 'd'.repeat(40) }), killAt).toMatchObject({ status: 0, stderr: '' })
-      expect([mac.installed(), leftovers(mac)], killAt).toEqual(['d', []])
     }
     await Promise.all(
       [
@@ -144,7 +146,7 @@ describe('a deploy to a Mac', () => {
   } as const
 
   it('sends a proved release, and holds the terminals closed meanwhile', async () => {
-    const mac = makeMac()
+    const mac = makeMac('')
     const processes = createAppProcessPlane({ termGraceMs: 300 })
     const server = await startSshServer({ home: mac.file('home') })
     onTestFinished(async () => {

@@ -233,9 +233,10 @@ plist_value() { "$PLUTIL" -extract "$2" raw -o - "$1" 2>/dev/null; }
 
 # Says what keeps a folder from being this application, signed by its maker. Any version will do without a hash.
 fault_of() {
-  local shown hash
+  local said shown hash
   [ "$("$FIND" "$1" -mindepth 1 -maxdepth 1)" = "$1/Contents" ] || { echo ROOT_SHAPE_INVALID; return; }
-  "$CODESIGN" --verify --deep --strict --verbose=2 -R "$requirement" "$1" >&2 || { echo SIGNATURE_INVALID; return; }
+  said=$("$CODESIGN" --verify --deep --strict --verbose=2 -R "$requirement" "$1" 2>&1) ||
+    { complain "$said"; echo SIGNATURE_INVALID; return; }
   [ "$(plist_value "$1/Contents/Info.plist" CFBundleIdentifier)" = "$label" ] &&
     [ "$(plist_value "$1/Contents/Info.plist" CFBundleExecutable)" = "$product" ] ||
     { echo PRODUCT_IDENTITY_MISMATCH; return; }
@@ -282,12 +283,15 @@ if is_there "$plist"; then
   plist_id=$(owned "$plist" 'Regular File') || stop 4 "EXISTING_PLIST_NOT_OWNED $plist"
   is_our_plist "$plist" || stop 4 "EXISTING_PLIST_PRODUCT_IDENTITY_MISMATCH $plist"
 fi
-old_pid=
+pid='' old_pid=''
 if job_exists; then
   [ -n "$app_id" ] && [ -n "$plist_id" ] || stop 4 "LAUNCHD_JOB_WITHOUT_ADMITTED_INCUMBENT $job"
-  ask_pid || stop 4 OLD_LAUNCHD_PID_NOT_PROVEN
-  old_pid=$pid
-  within 10 runs "$exe" "$old_pid" || stop 4 "OLD_LAUNCHD_EXECUTABLE_NOT_PROVEN pid=$old_pid"
+  # One that does not come up has nothing to lose.
+  if ask_pid && within 10 runs "$exe" "$pid"; then
+    old_pid=$pid
+  else
+    is_gone "$exe" || stop 4 "OLD_LAUNCHD_EXECUTABLE_NOT_PROVEN pid=$pid"
+  fi
   was_stopped=1
   : >"$lock/stopped"
   "$OSASCRIPT" -e 'with timeout of 5 seconds' -e "tell application \"$product\" to quit" -e 'end timeout' \

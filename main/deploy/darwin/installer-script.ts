@@ -98,7 +98,7 @@ export function compileDarwinRemoteDeployScript(script: string): RemoteCommand {
 }
 
 /** Has macOS start the application with the operator's session, and again whenever it fails. */
-function launchAgent(executable: string, home: string): string {
+export function launchAgent(executable: string, home: string): string {
   const logs = `${home}/Library/Logs/${PRODUCT_NAME}`
   const text = (value: string) => `<string>${escapeXml(value)}</string>`
   return `<?xml version="1.0" encoding="UTF-8"?>

@@ -4,7 +4,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
-import { buildRemoteDeployScript } from './installer-script.ts'
+import { buildRemoteDeployScript, launchAgent } from './installer-script.ts'
 import type { DeployTransfer } from './installer-script.ts'
 
 export const MAKER = {
@@ -33,10 +33,10 @@ const TOOLS = {
 esac`,
   LSOF: `pid=$(cat $mac/pid 2>/dev/null)
 case "$*" in
-  *-U*) [ -n "$pid" ] && echo "p$pid" ;;
+  *' -U '*) [ -n "$pid" ] && echo "p$pid" ;;
   *) printf 'p1\\nftxt\\nn/sbin/launchd\\n'
     [ -z "$pid" ] || printf 'p%s\\nftxt\\nn%s\\n' "$pid" "$app/Contents/MacOS/Orlend Ruvoded" ;;
-esac | case "$*" in *-p*) tail -n +4 ;; *) cat ;; esac
+esac | case "$*" in *' -p '*) tail -n +4 ;; *) cat ;; esac
 [ -n "$pid" ]`,
   UUIDGEN: 'cat /proc/sys/kernel/random/uuid',
   DITTO: 'exec tar -xf "$3" -C "$4"',
@@ -123,7 +123,8 @@ interface Run {
   readonly killAt?: string
 }
 
-export function makeMac() {
+/** A Mac on which this build runs, unless it is to have none yet. */
+export function makeMac(build = 'b'.repeat(40)) {
   const mac = mkdtempSync('/tmp/om-')
   onTestFinished(() => rmSync(mac, { recursive: true, force: true }))
   const file = (name: string) => join(mac, name)
@@ -144,6 +145,13 @@ export function makeMac() {
     file('spare.sock'),
   ])
 
+  if (build !== '') {
+    makeMacBundle(file('Applications'), build)
+    const plist = launchAgent(`${appPath}/Contents/MacOS/Orlend Ruvoded`, file('home'))
+    write(file('home/Library/LaunchAgents/brannoc.orlendcommand.plist'), plist)
+    write(file('job'), '')
+    execFileSync(tools.LAUNCHCTL!, ['kickstart'])
+  }
   const runtime = { appPath, lockPath, tools: { ...OWN_TOOLS, ...tools } }
   const install = async ({
     cdHash = 'b'.repeat(40),

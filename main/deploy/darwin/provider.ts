@@ -184,7 +184,8 @@ function transferFailed(error: unknown): never {
     throw new DeployFault((error as Error).message, 'io', { disposition: 'indeterminate' })
   }
   const { code, stdout, stderr, message } = error
-  const diagnostic = (stderr || stdout).trim().slice(0, MAX_DIAGNOSTIC)
+  // The reason stands at the end.
+  const diagnostic = (stderr || stdout).trim().slice(-MAX_DIAGNOSTIC)
   const described = diagnostic.includes('REMOTE_NOT_DARWIN')
     ? 'remote host is not macOS — full-app Deploy Remote is Darwin-only (a Linux station has a track of its own)'
     : diagnostic || message

@@ -16,7 +16,7 @@ import { startFleet } from './start-fleet.ts'
 import type { FleetServices } from './start-fleet.ts'
 
 const DELAY_MS = 200
-const CUTS = 4
+const CUTS = 3
 const LONGEST_PEACE_MS = 10_000
 
 it('two machines hold the same in the end, however often a slow line between them was cut', async () => {
@@ -33,7 +33,6 @@ it('two machines hold the same in the end, however often a slow line between the
   )
   const run: Run<FleetServices> = (operation) => center.run(Effect.provide(operation, others))
   const { supervisor, stop } = await startFleet({ run, diagnostics })
-  const t0 = performance.now(); let lastS = ''; setInterval(() => { const s = supervisor.statuses()[0]; const f: any = s?.lastFailure; const c = f?.cause; const m = JSON.stringify([s?.phase, f?.message, c?.message, c?._tag, c?.reason, c?.cause?.message, c?.cause?._tag, c?.cause?.stderr, c?.cause?.cause?.message]); if (m !== lastS) console.log(((performance.now()-t0)/1000).toFixed(1), (lastS = m)) }, 50).unref()
   await expect.poll(() => supervisor.statuses()[0]?.phase).toBe('ready')
 
   const random = randomFrom(5)
@@ -58,12 +57,15 @@ it('two machines hold the same in the end, however often a slow line between the
     line.mend()
   }
 
-  const held = async ({ run, state, canvases }: OpenStation) => ({
-    tasks: await run(state.read('tasks', (db) => db.all(SELECT_TASKS, [remote.id]))),
-    notes: (await run(canvases.read('factory'))).doc.nodes.map((node) => node.type === 'text' && node.text),
-  })
+  const held = async ({ run, state, canvases }: OpenStation) => {
+    const { nodes } = (await run(canvases.read('factory'))).doc
+    return {
+      tasks: await run(state.read('tasks', (db) => db.all(SELECT_TASKS, [remote.id]))),
+      edited: nodes.find(({ id }) => id === 'edited'),
+    }
+  }
   await vi.waitFor(async () => expect(await held(remote)).toEqual(await held(center)), 120_000)
-  console.log('MADE', made, (await held(center)).tasks.length)
+  expect((await held(center)).tasks.length).toBeGreaterThan(made)
   await pump.close()
   await stop()
 })

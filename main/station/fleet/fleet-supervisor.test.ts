@@ -39,6 +39,18 @@ test('a Remote that never answers holds up no other', async () => {
   await expect.poll(() => synchronize.mock.calls).toEqual([['good']])
 })
 
+test('a Remote that is being enrolled again has no session with the fleet', async () => {
+  const { supervisor, phases } = await supervise(['box', 'good'], () => Promise.resolve({}))
+  await expect.poll(phases).toEqual(['ready', 'ready'])
+  const enrol = supervisor.lend('box', async () => {
+    await supervisor.reconcile()
+    expect(supervisor.statuses().map(({ hostId }) => hostId)).toEqual(['good'])
+    throw new Error('the line was cut')
+  })
+  await expect(enrol).rejects.toThrow('the line was cut')
+  await expect.poll(phases).toEqual(['ready', 'ready'])
+})
+
 test('a Remote that was lost is back by itself', async () => {
   const { supervisor, phases, cut } = await supervise(['box'], () => Promise.resolve({}))
   await expect.poll(phases).toEqual(['ready'])

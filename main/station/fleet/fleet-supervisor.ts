@@ -15,6 +15,8 @@ interface Options extends FleetWorkerOptions {
 export class FleetSupervisor {
   readonly #options: Options
   readonly #workers = new Map<string, FleetWorker>()
+  /** Hosts that somebody else speaks with now. */
+  readonly #lent = new Set<string>()
   readonly #unsubscribe: () => void
   #state: 'idle' | 'running' | 'stopped' = 'idle'
   #reconciling: Promise<void> = Promise.resolve()
@@ -35,6 +37,18 @@ export class FleetSupervisor {
     const next = this.#reconciling.catch(() => {}).then(() => this.#reconcile())
     this.#reconciling = next
     return next
+  }
+
+  /** Leaves the Remote to the work: a station has one session at a time. */
+  async lend<T>(hostId: string, work: () => Promise<T>): Promise<T> {
+    this.#lent.add(hostId)
+    try {
+      await this.reconcile()
+      return await work()
+    } finally {
+      this.#lent.delete(hostId)
+      await this.reconcile()
+    }
   }
 
   wake(news: News, hostId?: string): void {
@@ -73,12 +87,13 @@ export class FleetSupervisor {
     if (this.#state !== 'running') return
     const targets = new Map((await this.#options.targets()).map((target) => [target.hostId, target]))
     for (const [hostId, worker] of this.#workers) {
-      if (targets.get(hostId)?.stationInstallationId === worker.target.stationInstallationId) continue
+      const isSame = targets.get(hostId)?.stationInstallationId === worker.target.stationInstallationId
+      if (isSame && !this.#lent.has(hostId)) continue
       this.#workers.delete(hostId)
       void worker.stop('Station fleet target is no longer supervised')
     }
     for (const [hostId, { stationInstallationId }] of targets) {
-      if (this.#state !== 'running' || this.#workers.has(hostId)) continue
+      if (this.#state !== 'running' || this.#workers.has(hostId) || this.#lent.has(hostId)) continue
       this.#workers.set(hostId, new FleetWorker({ hostId, stationInstallationId }, this.#options))
     }
   }

@@ -9,6 +9,7 @@ import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
 import { parseHostSshRoute } from '../../ssh/route.ts'
 import type { SshRoute } from '../../ssh/route.ts'
 import type { SshTransport } from '../../ssh/ssh-transport.ts'
+import { describeSshError } from '../fleet/ssh-words-for-operators.ts'
 import { STATION_API_PROTOCOL, stationApiRequest } from '../protocol/api-records.ts'
 import type { RemoteHostRegistration, StationApiRequest } from '../protocol/api-records.ts'
 import type { StationProtocolPeerDiagnostics } from '../protocol/preface.ts'
@@ -106,8 +107,7 @@ export async function configureRemoteHost(
     }
   } catch (error) {
     if (error instanceof RemoteHostsError) throw error
-    const message = error instanceof Error ? error.message : String(error)
-    throw refusal(stationErrorCode(error), `${label}: ${message}`)
+    throw refusal(stationErrorCode(error), `${label}: ${describeSshError(error)}`)
   }
 }
 

@@ -1,6 +1,8 @@
 import { useViewportStore } from '@xyflow/react'
 import { useMemo } from 'react'
+import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { shortTitle } from './card-body.tsx'
 import css from './far-title.module.css'
 import { parseInline, plainText } from './markdown.ts'
@@ -16,15 +18,21 @@ export function useDistance(): number {
 
 /** From far away a card shows its name and nothing else. */
 export function FarTitle({ node, distance }: { node: CanvasNode; distance: number }) {
-  const title = useMemo(() => {
-    const text = shortTitle(node)
-    return node.type === 'text' && !node.devev?.entity ? plainText(parseInline(text)) : text
-  }, [node])
+  const title = useMemo(() => farName(node), [node])
   return (
     <strong className={css.far} style={farFont(title, node, distance)}>
       {title}
     </strong>
   )
+}
+
+function farName(node: CanvasNode): string {
+  const kind = kindOf(node)
+  // Its text lists what it keeps: the first line would name a task, not the queue.
+  if (isWorkStoreKind(kind))
+    return [kind === 'task' ? 'tasks' : kind, workRoleOf(node)].filter(Boolean).join(' · ')
+  const text = shortTitle(node)
+  return node.type === 'text' && !kind ? plainText(parseInline(text)) : text
 }
 
 const MARGIN = { across: 20, down: 10 }

@@ -4,7 +4,7 @@ import { useStore } from 'zustand'
 import { usePageState } from '../../app/state.ts'
 import { pause$ } from '../../canvas/cards/pause.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
-import { nextStep } from './next-step.ts'
+import { nextStep, NOBODY_COMES } from './next-step.ts'
 import css from './next-step-hint.module.css'
 
 /** Leads to the first task, and says why nothing happens on a paused canvas. */
@@ -19,7 +19,7 @@ export function NextStepHint() {
   const step = useMemo(() => nextStep(doc, playing), [doc, playing])
   if (!step || !known || isFiltered || isConnecting) return null
   return (
-    <div role="status" className={css.hint}>
+    <div key={step} role="status" className={css.hint} data-late={step.endsWith(NOBODY_COMES) || undefined}>
       <Eyebrow tone="amber">next</Eyebrow>
       <span>{step}</span>
     </div>

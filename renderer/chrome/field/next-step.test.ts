@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { agent, canvas, edge, note, queue, region, task } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import type { Task } from '../../../shared/work/types.ts'
 import { nextStep } from './next-step.ts'
 
 const joined = [edge('q', 'a')]
@@ -20,7 +21,8 @@ test.each<[string, CanvasDoc, RegExp | undefined]>([
   else expect(said).toBeUndefined()
 })
 
-test('a playing canvas gives out its tasks by itself', () => {
-  const doc = canvas([agent('a'), queue('q', [task('1', 'submitted')])], joined)
-  expect(nextStep(doc, true)).toBeUndefined()
+test('a playing canvas needs somebody only while no agent takes any of its tasks', () => {
+  const doc = (...tasks: Task[]) => canvas([agent('a'), queue('q', tasks)], joined)
+  expect(nextStep(doc(task('1', 'submitted')), true)).toMatch(/^1 task waits for an agent/)
+  expect(nextStep(doc(task('1', 'submitted'), task('2', 'working', 'a')), true)).toBeUndefined()
 })

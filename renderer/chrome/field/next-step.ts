@@ -1,7 +1,8 @@
 import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { isClaimedState } from '../../../shared/work/task-states.ts'
 
-/** What the operator does next, so that an agent takes a task. Nothing once the canvas goes on by itself. */
+/** What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. */
 export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string | undefined {
   const queues = nodes.filter((node) => kindOf(node) === 'task')
   const agents = new Set(nodes.filter((node) => roleOfNode(node) === 'actor').map(({ id }) => id))
@@ -24,9 +25,15 @@ export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string 
   if (isFirst && itemsOf(queues[0]!).length === 0) {
     return 'Double-click the tasks card to write the first task.'
   }
-  const waiting = reached.flatMap(itemsOf).filter(({ state }) => state === 'submitted').length
-  if (playing || waiting === 0) return undefined
-  return `${waiting === 1 ? '1 task waits' : `${waiting} tasks wait`}: press “paused” at the top to play.`
+  const tasks = reached.flatMap(itemsOf)
+  const waiting = tasks.filter(({ state }) => state === 'submitted').length
+  if (waiting === 0) return undefined
+  const tasksWait = waiting === 1 ? '1 task waits' : `${waiting} tasks wait`
+  if (!playing) return `${tasksWait}: press “paused” at the top to play.`
+  return tasks.some(({ state }) => isClaimedState(state)) ? undefined : `${tasksWait}${NOBODY_COMES}`
 }
+
+/** Said after a while: agents take their tasks within seconds. */
+export const NOBODY_COMES = ' for an agent: double-click a connected one to see whether it runs.'
 
 const itemsOf = ({ devev }: CanvasNode) => devev?.tasks?.items ?? []

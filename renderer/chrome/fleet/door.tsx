@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { ComponentType } from 'react'
 import { setError } from '../../app/navigation.ts'
-import { probeHost, refreshFleet } from '../../app/fleet.ts'
+import { probeHost, probeHostsAgain, refreshFleet } from '../../app/fleet.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import css from './door.module.css'
 
 type Surface = ComponentType<{ onClose: () => void }>
+
+/** Whoever cannot be reached any more is to be seen within two minutes, and the test takes its time, too. */
+const LOOK_AGAIN_MS = 60_000
 
 let surface: Surface | undefined
 let loading: Promise<unknown> | undefined
@@ -52,6 +55,10 @@ function OpenFleet() {
         setError(cause)
       },
     )
+  }, [])
+  useEffect(() => {
+    const timer = setInterval(() => void probeHostsAgain(), LOOK_AGAIN_MS)
+    return () => clearInterval(timer)
   }, [])
   if (Inside) return <Inside onClose={closeFleet} />
   return (
