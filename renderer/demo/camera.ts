@@ -37,7 +37,9 @@ export const demoCamera = {
   },
 
   center(x: number, y: number, zoom: number, duration: number): void {
-    view?.setCenter(x, y, { zoom, duration: animated(duration) }).catch(() => undefined)
+    // The command bar covers the lower end of the field.
+    const bar = document.querySelector('[data-field-bar]')?.clientHeight ?? 0
+    view?.setCenter(x, y + bar / 2 / zoom, { zoom, duration: animated(duration) }).catch(() => undefined)
   },
 
   /** Moves cards in the view alone. `done` gets the moves to write them down. */

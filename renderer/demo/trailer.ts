@@ -1,4 +1,4 @@
-import type { CanvasNode, DevevFlag, NodeSide, TextNode } from '../../shared/canvas/types.ts'
+import type { CanvasNode, NodeSide, TextNode } from '../../shared/canvas/types.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { Task } from '../../shared/work/types.ts'
@@ -48,9 +48,10 @@ function farness({ x, y }: Point): number {
   return (x / 2.1) ** 4 + y ** 4
 }
 
-function inCell(index: number, width: number, height: number) {
+function inCell(index: number) {
   const { x, y } = cells[index]!
-  return { x: MIDDLE.x + x - width / 2, y: MIDDLE.y + y - height / 2, width, height }
+  const size = { width: CELL.width - 40, height: CELL.height - 20 }
+  return { x: MIDDLE.x + x - size.width / 2, y: MIDDLE.y + y - size.height / 2, ...size }
 }
 
 // -------------------------------------------------------------------------------------------------------- cast
@@ -85,8 +86,8 @@ const captain: CanvasNode = {
   ...note('demo-agent', 'Captain', 490, 55, 260, 100),
   devev: { entity: { kind: 'agent', name: `${DEFAULT_STATION_HOST_ID}:captain` } },
 }
-const question = note('demo-question', '# Ship to Europe first?', -90, 235)
-const answer = { ...note('demo-answer', '# You: yes, go.', 200, 235), color: HUE.cyan }
+const question = note('demo-question', '# Ship to Europe first?\nCaptain wants to know.', -90, 235)
+const answer = { ...note('demo-answer', '# You: yes, go.\nAnd all go on.', 200, 235), color: HUE.cyan }
 const end = { ...note('demo-end', '# Shipped\nEvery agent on one canvas.', 490, 235), color: GREEN }
 
 function submitted(text: string, index: number): Task {
@@ -124,7 +125,7 @@ function herdrSpec(n: number): Pane {
     type: 'text',
     text: shortTask,
     // The last ones come when the first results lie there already.
-    ...inCell(n <= 24 ? n - 1 : n + 39, 260, 110),
+    ...inCell(n <= 24 ? n - 1 : n + 39),
     color: HUE.cyan,
     devev: { entity: { kind: 'herdr' }, herdr: { ...binding, terminalId: `term-p${pad(n, 2)}` } },
   }
@@ -135,7 +136,7 @@ const result = (id: string, n: number, cell: number): CanvasNode => ({
   id,
   type: 'text',
   text: SNIPPETS[n % SNIPPETS.length]!,
-  ...inCell(cell, 260, 110),
+  ...inCell(cell),
   color: GREEN,
 })
 const showerBatch = (from: number, to: number) =>
@@ -161,13 +162,11 @@ const fit = (
   nodes: readonly { readonly id: string }[] | undefined,
   durationBeats: number,
   padding: number,
-  maxZoom?: number,
 ): DemoOp => ({
   kind: 'camera-fit',
   ...(nodes && { nodeIds: nodes.map(({ id }) => id) }),
   durationBeats,
   padding,
-  ...(maxZoom && { maxZoom }),
 })
 const centre = (x: number, y: number, durationBeats: number, zoom: number): DemoOp => ({
   kind: 'camera-center',
@@ -176,10 +175,10 @@ const centre = (x: number, y: number, durationBeats: number, zoom: number): Demo
   zoom,
   durationBeats,
 })
-const flag = (name: DevevFlag, on: boolean, ...nodes: readonly { readonly id: string }[]): DemoOp => ({
+const callForOperator = (on: boolean): DemoOp => ({
   kind: 'flag',
-  nodeIds: nodes.map(({ id }) => id),
-  flag: name,
+  nodeIds: [question.id],
+  flag: 'attention',
   on,
 })
 const enter = (status: string, ...numbers: readonly number[]): DemoOp[] => [
@@ -242,7 +241,7 @@ at(50, add(...showerBatch(31, 40)), ...become('done', 5))
 
 // One needs the operator, and soon others cannot go on either.
 at(52, ...become('blocked', 7), add(question), fit([question, task], 4, 0.5))
-at(54, ...become('blocked', 13, 2), flag('attention', true, question))
+at(54, ...become('blocked', 13, 2), callForOperator(true))
 at(56, ...become('blocked', 19, 5), fit([question, task], 4, 0.3))
 at(58, ...become('blocked', 22))
 at(60, ...become('blocked', 9, 16), fit([region, pane(1), pane(3)], 4, 0.1))
@@ -252,7 +251,7 @@ at(65, ...become('blocked', 20))
 at(66, { kind: 'select', nodeIds: [question.id] })
 
 // An answer, and all of them go on.
-at(68, add(answer), flag('attention', false, question), ...become('working', 7, 2))
+at(68, add(answer), callForOperator(false), ...become('working', 7, 2))
 at(69, ...become('working', 13, 19))
 at(70, ...become('working', 5, 22, 9, 16))
 at(71, ...become('working', 3, 11, 20))

@@ -1,10 +1,22 @@
 import type { MouseEvent, PointerEvent } from 'react'
 
+/** What the pointer went down on and has not left since. */
+let pressed: EventTarget | undefined
+
 /** For a control that acts when the primary button is released on it, or when a key presses it. */
 export function activateOnPointerUp(action: () => void) {
   return {
-    onPointerUp: ({ button }: PointerEvent) => {
-      if (button === 0) action()
+    onPointerDown: ({ currentTarget }: PointerEvent) => {
+      pressed = currentTarget
+    },
+    onPointerLeave: () => {
+      pressed = undefined
+    },
+    onPointerUp: ({ button, currentTarget }: PointerEvent) => {
+      // Who marks a text and lets go over "New Box" wants no machine.
+      const isMeant = button === 0 && pressed === currentTarget
+      pressed = undefined
+      if (isMeant) action()
     },
     // A click that a mouse made has acted by now.
     onClick: ({ detail }: MouseEvent) => {

@@ -78,14 +78,15 @@ export function FocusSurface({
     <div
       ref={backdrop}
       className={classNames(css.backdrop, css[contain], css[layer])}
-      onPointerDown={(event) => {
+      onPointerDown={stop}
+      onMouseDown={(event) => {
         event.stopPropagation()
-        if (closeOnBackdrop && event.target === event.currentTarget) onClose()
+        // The second press of a double click was meant for the button that opened this.
+        if (closeOnBackdrop && event.detail === 1 && event.target === event.currentTarget) onClose()
       }}
       // A card that opens a surface is its parent for React: its own mouse actions must not run.
       onClick={stop}
       onDoubleClick={stop}
-      onMouseDown={stop}
       onContextMenu={stop}
     >
       <div

@@ -100,6 +100,8 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     lastByPointer = false
     if (key === 'Escape') hide()
   }
+  // Whoever types has read it.
+  document.addEventListener('input', hide, { signal })
   window.addEventListener('pointerdown', onPointerDown, capture)
   window.addEventListener('scroll', hide, capture)
   window.addEventListener('resize', hide, { signal })

@@ -154,7 +154,7 @@ export function makeMac(build = 'b'.repeat(40)) {
   }
   const runtime = { appPath, lockPath, tools: { ...OWN_TOOLS, ...tools } }
   const install = async ({
-    cdHash = 'b'.repeat(40),
+    cdHash = 'c'.repeat(40),
     transfer = { kind: 'app-tar' },
     input,
     killAt,

@@ -240,6 +240,19 @@ test('takes control back from another client as soon as somebody types here', as
   expect(calls).toEqual([])
 })
 
+test('what may have arrived is not typed a second time', async () => {
+  const terminalWrite = (leaseId: string, text: string) => {
+    calls.push(`write ${leaseId} ${text}`)
+    return Promise.reject(new Error('term control socket closed'))
+  }
+  attach({ api: { ...api, terminalWrite } })
+  await answer()
+  view.session!.input('rm it\r')
+  await settled()
+  expect(calls.slice(1)).toEqual(['attached', 'write lease of e1 rm it\r'])
+  expect(answers).toHaveLength(1)
+})
+
 test('a terminal whose line breaks says so, takes no keys, and is back by itself', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
