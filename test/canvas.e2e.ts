@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
@@ -452,7 +453,7 @@ test('an agent is placed from the cascade, and a region takes a name', async () 
   // By keyboard, Enter goes on from each choice to the next.
   await button('Add canvas item').press('Enter')
   await page.getByRole('textbox', { name: 'Filter add menu' }).fill('codex')
-  for (const choice of [/^Choose Codex/, 'local', 'gpt-large']) {
+  for (const choice of [/^Choose Codex/, hostname(), 'gpt-large']) {
     await page.keyboard.press('Enter')
     const chosen = page.locator(':focus').and(page.getByRole('button').or(page.getByRole('menuitem')))
     await expect.poll(() => chosen.evaluate((item) => item.ariaLabel ?? item.textContent)).toMatch(choice)

@@ -77,7 +77,7 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
     await section('Advanced').click()
     await settings.getByText('systemd user', { exact: true }).waitFor()
     await section('Hosts').click()
-    await settings.getByText('Other machines: This version of Orlend cannot do that yet.').waitFor()
+    await settings.getByText('Add remote host', { exact: true }).waitFor()
     await page.keyboard.press('Escape')
     await settings.waitFor({ state: 'detached' })
   }

@@ -51,6 +51,12 @@ export interface ForwardWords {
   readonly request: readonly string[]
 }
 
+/**
+ * Runs until its input ends. A server sends small answers at once only on connections that have a command; on others
+ * every second one may wait 40 ms for the first to be acknowledged, and a key in a terminal has two.
+ */
+const HOLDS_ON = 'exec cat >/dev/null'
+
 /** While it binds a control socket, ssh adds 17 characters to its name. */
 const LONGEST_CONTROL_SOCKET = process.platform === 'darwin' ? 86 : 90
 
@@ -94,8 +100,8 @@ export function forwardWords(
         'StreamLocalBindUnlink=yes',
         'StreamLocalBindMask=0177',
       ].flatMap(option),
-      '-N',
       route.endpoint,
+      HOLDS_ON,
     ],
     check: [...control, '-O', 'check', 'placeholder'],
     request: [...control, '-O', 'forward', '-L', `${localSocket}:${remoteSocket}`, 'placeholder'],

@@ -1,4 +1,4 @@
-import type { MouseEvent, PointerEvent } from 'react'
+import type { KeyboardEvent, MouseEvent, PointerEvent } from 'react'
 
 /** What the pointer went down on and has not left since. */
 let pressed: EventTarget | undefined
@@ -17,6 +17,10 @@ export function activateOnPointerUp(action: () => void) {
       const isMeant = button === 0 && pressed === currentTarget
       pressed = undefined
       if (isMeant) action()
+    },
+    // Held down it would press again as soon as the control is free: "Resume" stands where "Stop" was.
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key === 'Enter' && event.repeat) event.preventDefault()
     },
     // A click that a mouse made has acted by now.
     onClick: ({ detail }: MouseEvent) => {

@@ -81,8 +81,11 @@ export function FocusSurface({
       onPointerDown={stop}
       onMouseDown={(event) => {
         event.stopPropagation()
+        if (event.target !== event.currentTarget) return
+        // The focus stays inside, or goes back to where it was.
+        event.preventDefault()
         // The second press of a double click was meant for the button that opened this.
-        if (closeOnBackdrop && event.detail === 1 && event.target === event.currentTarget) onClose()
+        if (closeOnBackdrop && event.detail === 1) onClose()
       }}
       // A card that opens a surface is its parent for React: its own mouse actions must not run.
       onClick={stop}

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // Plays the tool of a provider of rented machines. Its machines stand in "$HOME/boxes.json", what it was asked in
 // "$HOME/box-calls". BOX_FAILS names a command that fails, or hangs with "hang:" before it; "created" means a tool that
-// dies once it has named a new machine.
+// dies once it has named a new machine, "chatter" one that has other news first.
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -41,6 +41,10 @@ switch (command) {
     })
     break
   case 'new': {
+    if (fails === 'chatter') {
+      process.stdout.write('A new version is out.\n')
+      await sleep(300)
+    }
     const alphabet = '23456789abcdefghjkmnpqrstuvwxyz'
     const letters = Array.from({ length: 8 }, () => alphabet[Math.floor(Math.random() * alphabet.length)])
     const made = `bx_${letters.join('')}`

@@ -63,7 +63,10 @@ export class BoxTool {
       const event = this.#decode('new', creationEvent, parse(line))
       if (event.event === 'created' && boxId === undefined) {
         boxId = event.id
-        written.push(onCreated(boxId))
+        const recorded = onCreated(boxId)
+        // Looked at when the tool has ended.
+        recorded.catch(() => {})
+        written.push(recorded)
       }
       if (event.event === 'ready') isReady = event.id === boxId
       if (event.event === 'error') refusal ??= event.error
@@ -83,6 +86,7 @@ export class BoxTool {
       throw this.#misunderstood('new', 'Box info did not match the created Box identity')
     } catch (error) {
       if (boxId === undefined) throw error
+      await Promise.allSettled(written)
       const { detail = String(error) } = error as Partial<BoxCliCommandError>
       throw new BoxCliCommandError({ operation: 'new', detail: refusal ?? detail, boxId })
     }
@@ -157,6 +161,7 @@ export class BoxTool {
     ).unref()
     const texts = { stdout: '', stderr: '' }
     let bytes = 0
+    let misfit: unknown
     for (const name of ['stdout', 'stderr'] as const) {
       child.io[name].on('data', (piece: Buffer) => {
         bytes += piece.length
@@ -172,7 +177,8 @@ export class BoxTool {
       try {
         onLine(line)
       } catch (error) {
-        broken.reject(error)
+        // The tool goes on, and may still name a machine.
+        misfit ??= error
       }
     })
     child.io.stderr.setEncoding('utf8').on('data', (text: string) => (texts.stderr += text))
@@ -183,6 +189,7 @@ export class BoxTool {
     ended.catch(() => {})
     try {
       const [{ code }] = await Promise.race([ended, broken.promise])
+      if (code === 0 && misfit !== undefined) throw misfit
       if (code === 0) return texts.stdout
       throw new BoxCliCommandError({
         operation,

@@ -83,6 +83,7 @@ describe('a rented machine', () => {
 
   it.each([
     ['the tool dies once it has named it', 'created', 'record-ownership'],
+    ['the tool has other news first', 'chatter', 'record-ownership'],
     ['the tool cannot tell of it', 'info', 'record-ownership'],
     ['its key cannot be set up', 'ssh', 'prepare-ssh'],
   ])('is known although %s', async (_what, fault, stage) => {

@@ -39,11 +39,10 @@ export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyPro
     )
   }
   return (
-    <Notice title="empty canvas">
+    <Notice title="empty canvas" action={<FirstSteps />}>
       Right-click or click Add item
       <br />
       to create your first node.
-      <FirstSteps />
     </Notice>
   )
 }
@@ -63,6 +62,7 @@ function FirstSteps() {
 interface NoticeProps {
   caption?: string
   title: string
+  /** What helps, below the text. */
   action?: ReactNode
   children: ReactNode
 }
@@ -73,7 +73,7 @@ function Notice({ caption, title, action, children }: NoticeProps) {
       <Reticle />
       {caption && <Eyebrow>{caption}</Eyebrow>}
       <h2>{title}</h2>
-      <div className={css.text}>{children}</div>
+      <p>{children}</p>
       {action}
     </div>
   )

@@ -1,5 +1,5 @@
 import { useConnection } from '@xyflow/react'
-import { useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { usePageState } from '../../app/state.ts'
 import { pause$ } from '../../canvas/cards/pause.ts'
@@ -7,7 +7,10 @@ import { Eyebrow } from '../../ui/captions.tsx'
 import { nextStep, NOBODY_COMES } from './next-step.ts'
 import css from './next-step-hint.module.css'
 
-/** Leads to the first task, and says why nothing happens on a paused canvas. */
+/** Agents take their tasks within seconds. */
+const PATIENCE_MS = 10_000
+
+/** Leads to the first task, and says why nothing happens on a canvas with tasks. */
 export function NextStepHint() {
   const doc = usePageState((state) => state.doc)
   const canvasName = usePageState((state) => state.canvasName)
@@ -17,11 +20,22 @@ export function NextStepHint() {
   // What the edge would allow is said in the same place.
   const isConnecting = useConnection(({ inProgress }) => inProgress)
   const step = useMemo(() => nextStep(doc, playing), [doc, playing])
+  const isOld = useIsOld(step)
   if (!step || !known || isFiltered || isConnecting) return null
+  if (step.endsWith(NOBODY_COMES) && !isOld) return null
   return (
-    <div key={step} role="status" className={css.hint} data-late={step.endsWith(NOBODY_COMES) || undefined}>
+    <div role="status" className={css.hint}>
       <Eyebrow tone="amber">next</Eyebrow>
       <span>{step}</span>
     </div>
   )
+}
+
+function useIsOld(step: string | undefined): boolean {
+  const [old, setOld] = useState<string>()
+  useEffect(() => {
+    const timer = setTimeout(() => setOld(step), PATIENCE_MS)
+    return () => clearTimeout(timer)
+  }, [step])
+  return old === step
 }

@@ -33,7 +33,7 @@ export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string 
   return tasks.some(({ state }) => isClaimedState(state)) ? undefined : `${tasksWait}${NOBODY_COMES}`
 }
 
-/** Said after a while: agents take their tasks within seconds. */
+/** True as well for the moment before an agent takes a new task. */
 export const NOBODY_COMES = ' for an agent: double-click a connected one to see whether it runs.'
 
 const itemsOf = ({ devev }: CanvasNode) => devev?.tasks?.items ?? []

@@ -61,6 +61,28 @@ test('the dither switch changes that setting alone', async () => {
     .toEqual({ ...before, fleet: { ...before.fleet, ditherLevel: 'coarse' } })
 })
 
+test('what stands at the edges of the map never lies on each other', async () => {
+  const before = page.viewportSize()!
+  await card('atlas, enrolled machine').press('Enter')
+  for (const [width, height] of [
+    [960, 680],
+    [660, 450],
+    [480, 340],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    const boxes = await page
+      .locator('[data-distance] ~ *')
+      .evaluateAll((all) => all.map((one) => one.getBoundingClientRect()).filter((box) => box.width > 0))
+    expect(boxes.length).toBeGreaterThan(1)
+    const pairs = boxes.flatMap((a, i) => boxes.slice(i + 1).map((b) => [a, b] as const))
+    const overlap = pairs.filter(
+      ([a, b]) => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom,
+    )
+    expect(overlap).toEqual([])
+  }
+  await page.setViewportSize(before)
+})
+
 test('the machines stand still under another panel', async () => {
   const picturesIn = (milliseconds: number) =>
     page.evaluate(async (time) => {

@@ -123,8 +123,13 @@ test('a double click removes no machine', async () => {
 })
 
 test('a machine is rented once, and its name is told although nobody looks', async () => {
-  await button('Box').click()
-  await button('New Box').click()
+  await button('Box').dblclick()
+  // Who marks a text and lets go over the button wants no machine.
+  await page.getByText('0 locally owned').hover()
+  await page.mouse.down()
+  await button('New Box').hover()
+  await page.mouse.up()
+  await button('New Box').dblclick()
   await page.getByText('Asking Box for a machine…').waitFor()
   await provide({})
   await page.getByText('bx_aaaaaaaa is created. Waiting until it runs…').waitFor()
@@ -136,7 +141,7 @@ test('a machine is rented once, and its name is told although nobody looks', asy
     provider.answer({
       ok: false,
       code: 'io',
-      message: 'no key today.',
+      message: 'no key today',
       recoveryBoxId: 'bx_aaaaaaaa',
       provisioningStage: 'prepare-ssh',
     }),

@@ -85,7 +85,7 @@ export async function createBox(onFleetChanged: () => Promise<void>): Promise<vo
 function creationFailure({ message, recoveryBoxId, provisioningStage }: BoxFailure): string {
   const what = message || 'Box creation failed.'
   return recoveryBoxId && provisioningStage
-    ? `${what} Box ${recoveryBoxId} exists; retry from stage ${provisioningStage}.`
+    ? `${what.replace(/[^.!?]$/, '$&.')} Box ${recoveryBoxId} exists; retry from stage ${provisioningStage}.`
     : what
 }
 
