@@ -40,7 +40,18 @@ export async function workOn(task, end) {
   if (kind === 'ask' && isFirst) await orlend('escalate', '--target', 'ask', '--brief', `How, ${task.id}?`)
   if (kind === 'make') {
     await orlend('msg', 'send', '--target', 'q', '--task', task.id, '--text', 'Nearly done.')
-    await orlend('artifact', 'publish', '--target', 'shelf', '--text', task.brief, '--task', task.id, '--queue', 'q')
+    await orlend(
+      'artifact',
+      'publish',
+      '--target',
+      'shelf',
+      '--text',
+      task.brief,
+      '--task',
+      task.id,
+      '--queue',
+      'q',
+    )
   }
   const done = ['tasks', 'update', '--target', 'q', '--task', task.id, '--state', 'completed']
   while (!(await orlend(...done))) await sleep(300)

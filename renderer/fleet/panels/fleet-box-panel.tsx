@@ -119,7 +119,7 @@ function Provider({ availability, isReady, isBusy }: ProviderProps) {
           <ExternalLink aria-hidden="true" /> Dashboard
         </Button>
       </div>
-      {availability && !available && (
+      {!available && (
         <p className={css.notice}>
           Install Box using its official installer, then reopen this panel. Orlend also checks the official{' '}
           <code>~/.ascii/bin/box</code> path.

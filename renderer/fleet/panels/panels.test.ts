@@ -164,6 +164,24 @@ test('a machine that was woken up and cannot be reached is shown running', async
   await button('Prepare SSH').waitFor()
 })
 
+test('a key held down asks for one machine, however soon the answer is there', async () => {
+  await page.evaluate(() => {
+    provider.asked = []
+    bridge.boxCreate = async () => {
+      provider.asked.push('create')
+      return { ok: false, code: 'io', message: 'none left' }
+    }
+  })
+  await button('Box').click()
+  await button('New Box').and(page.locator(':enabled')).focus()
+  for (let press = 0; press < 10; press++) {
+    await page.keyboard.down('Enter')
+    await button('New Box').and(page.locator(':enabled')).waitFor()
+  }
+  await page.keyboard.up('Enter')
+  expect(await page.evaluate(() => provider.asked)).toEqual(['create'])
+})
+
 const protocol = { compatibility: 'compatible', negotiatedProtocol: 3, legacy: false } as const
 test.each<[string, string, HostProbe | undefined]>([
   ['link untested', 'dim', undefined],
