@@ -82,25 +82,33 @@ describe.runIf(process.platform === 'linux')('listener lease', () => {
     }
   })
 
-  test.runIf(process.getuid!() === 0)('does not depend on a name that another user holds', async () => {
-    const digest = createHash('sha256').update(socketPath).digest('hex')
-    const hold = `require('node:net').createServer().listen('\\0orlend-control-${digest}', () => console.log('up'))`
-    const stranger = spawn(process.execPath, ['-e', hold], {
-      uid: 65_534,
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
-    await once(stranger.stdout, 'data')
-    try {
-      const first = await lease()
-      expect(controlListenerLeaseHeld(first)).toBe(true)
-      await expect(lease()).rejects.toThrow('live listener or startup in progress')
-      await releaseControlListenerLease(first)
-      expect(controlListenerLeaseHeld(first)).toBe(false)
-      expect(controlListenerLeaseHeld(await lease())).toBe(true)
-    } finally {
-      stranger.kill()
-    }
-  })
+  test.runIf(process.getuid!() === 0)(
+    'does not depend on a name that another user holds',
+    async ({ skip }) => {
+      const digest = createHash('sha256').update(socketPath).digest('hex')
+      const hold = `require('node:net').createServer().listen('\\0orlend-control-${digest}', () => console.log('up'))`
+      const stranger = spawn(process.execPath, ['-e', hold], {
+        uid: 65_534,
+        stdio: ['ignore', 'pipe', 'inherit'],
+      })
+      const ended = once(stranger, 'exit').catch(() => undefined)
+      const isUp = await Promise.race([
+        once(stranger.stdout, 'data').then(() => true),
+        ended.then(() => false),
+      ])
+      skip(!isUp, 'another user cannot run the Node.js of this folder')
+      try {
+        const first = await lease()
+        expect(controlListenerLeaseHeld(first)).toBe(true)
+        await expect(lease()).rejects.toThrow('live listener or startup in progress')
+        await releaseControlListenerLease(first)
+        expect(controlListenerLeaseHeld(first)).toBe(false)
+        expect(controlListenerLeaseHeld(await lease())).toBe(true)
+      } finally {
+        stranger.kill()
+      }
+    },
+  )
 
   test('refuses what is not a lease', async () => {
     const forged = {} as ControlListenerLease

@@ -16,7 +16,7 @@ afterAll(() => close())
 
 test('a terminal has the keyboard as soon as it is open', async () => {
   await page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => /terminal-slot.*js$/.test(name)),
+    performance.getEntriesByType('resource').some(({ name }) => /terminal-widget.*js$/.test(name)),
   )
   await page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
   const hasKeyboard = page.evaluate(`
