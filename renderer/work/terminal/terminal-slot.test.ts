@@ -16,9 +16,9 @@ afterAll(() => close())
 
 test('a terminal has the keyboard as soon as it is open', async () => {
   await page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => /terminal-widget.*js$/.test(name)),
+    performance.getEntriesByType('resource').some(({ name }) => /\/terminal-slot.*js$/.test(name)),
   )
-  await page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
+  await page.waitForLoadState('networkidle')
   const hasKeyboard = page.evaluate(`
     openTerminal(nodes.tui2).then(() => new Promise(requestAnimationFrame)).then(() => {
       const { tagName } = document.activeElement
