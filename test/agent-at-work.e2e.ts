@@ -119,8 +119,8 @@ test('the program runs on while its viewers come and go, and a second one can ta
   await shows('Shift+Tab:mode')
   await type('/print 60')
   await shows('● Done: /print 60')
-  await type('/work 12')
-  const before = /line 60\n● Done[^]*> \/work 12\n(?!Shift)/
+  await type('/work 20')
+  const before = /line 60\n● Done[^]*> \/work 20\n(?!Shift)/
   await shows(before)
 
   await page.reload()
@@ -137,7 +137,7 @@ test('the program runs on while its viewers come and go, and a second one can ta
   page = await app.connect()
   await open(page.getByRole('group', { name: /^Grok/ }))
   await shows(before)
-  await shows('● Done: /work 12')
+  await shows('● Done: /work 20')
 
   const term = join(home.path, '.orlend/term')
   const token = readFileSync(join(term, 'token'), 'utf8').trim()
