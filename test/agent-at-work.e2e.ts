@@ -135,7 +135,9 @@ test('the program runs on while its viewers come and go, and a second one can ta
   await closeWindow()
   await expect.poll(() => existsSync(`${home.dialogs}.asked`)).toBe(true)
   page = await app.connect()
-  await open(page.getByRole('group', { name: /^Grok/ }))
+  const again = page.getByRole('group', { name: /^Grok/ })
+  await looks(again, 'working')
+  await open(again)
   await shows(before)
   await shows('● Done: /work 20')
 
