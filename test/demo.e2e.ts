@@ -22,7 +22,6 @@ test('F9 plays the trailer to its end', async () => {
   )
   const { entries } = JSON.parse(readFileSync(join(folder, records()[0]!), 'utf8')) as DemoEdl
   expect(entries).toHaveLength(178)
-  await page.getByText('Shipped').first().waitFor()
   await expect.poll(() => page.locator('[data-flag]').count()).toBe(0)
   await line.waitFor()
   expect(app.complaints()).toBe('')

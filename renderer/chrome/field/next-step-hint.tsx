@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { usePageState } from '../../app/state.ts'
 import { pause$ } from '../../canvas/cards/pause.ts'
+import { demo$ } from '../../demo/index.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { nextStep, NOBODY_COMES } from './next-step.ts'
 import css from './next-step-hint.module.css'
@@ -19,9 +20,10 @@ export function NextStepHint() {
   const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
   // What the edge would allow is said in the same place.
   const isConnecting = useConnection(({ inProgress }) => inProgress)
+  const isFilm = useStore(demo$, ({ running }) => running)
   const step = useMemo(() => nextStep(doc, playing), [doc, playing])
   const isOld = useIsOld(step)
-  if (!step || !known || isFiltered || isConnecting) return null
+  if (!step || !known || isFiltered || isConnecting || isFilm) return null
   if (step.endsWith(NOBODY_COMES) && !isOld) return null
   return (
     <div role="status" className={css.hint}>
