@@ -3,7 +3,7 @@ import { createConnection } from 'node:net'
 import type { Socket } from 'node:net'
 import { Failure, fail } from './failures.ts'
 
-/** The application serves 32 callers at a time, and one that says nothing can keep its place for 30 seconds. */
+/** The application has 32 places, 8 of them for one agent, and a caller that says nothing has one for 30 seconds. */
 const PATIENCE_MS = 40_000
 
 /** Tries until there is a place, without which a connection ends before anything was done. */

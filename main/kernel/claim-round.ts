@@ -7,7 +7,7 @@ import { makeItemRef } from '../../shared/work/refs.ts'
 import { claimedByOf } from '../../shared/work/task-states.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
-import { WorkAuthorityError } from '../work/failures.ts'
+import { noteDelivery } from '../work/note-delivery.ts'
 import {
   boardOf,
   busyActorSeatIds,
@@ -30,7 +30,6 @@ interface Seat {
 
 /** Somebody else was faster, and that is all. */
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
-const MAX_RECEIPT_TRIES = 8
 
 /** Gives open tasks to free agents, and tells each agent once of what it has got. */
 export class ClaimRound {
@@ -93,7 +92,7 @@ export class ClaimRound {
   }
 
   async #deliverTask(canvasName: string, doc: CanvasDoc, sinkNode: CanvasNode, task: Task): Promise<void> {
-    const { repository, seats } = this.#services
+    const { canvases, repository, seats } = this.#services
     const seatId = claimedByOf(task)
     const actor = seatId && this.#factory.actors.actorOnCanvas(seatId, canvasName)
     const node = actor && findNode(doc, actor.nodeId)
@@ -114,35 +113,15 @@ export class ClaimRound {
         if (!(await seats.type(bindingId, claimPrompt(task)))) return
         this.#typed.add(deliveryId)
       }
-      await this.#note(sink, task, deliveryId, actor)
+      const kind = this.#factory.station.role === 'remote' ? 'projected-intent' : 'authorial-intent'
+      const deliveredItem = makeItemRef('task', task.id, sink)
+      await noteDelivery({ canvases, work: repository }, kind, { deliveryId, deliveredItem, actor })
       this.#typed.delete(deliveryId)
       this.#delivered.add(deliveryId)
     }
     await runMainAuthoring('delivery.factory-claim', typeAndNote).catch((error: unknown) => {
       if (!(error instanceof MainAuthoringRefused)) throw error
     })
-  }
-
-  /** The canvases may be saved while the prompt is typed, and a receipt names the canvases that it stands on. */
-  #note(sink: FactoryClaim['sink'], task: Task, deliveryId: string, actor: ActorRef): Promise<unknown> {
-    const { canvases, repository } = this.#services
-    const kind = this.#factory.station.role === 'remote' ? 'projected-intent' : 'authorial-intent'
-    const receipt = {
-      deliveryId,
-      deliveredItem: makeItemRef('task', task.id, sink),
-      actor,
-      acceptedAt: new Date().toISOString(),
-    }
-    return Effect.runPromise(
-      Effect.flatMap(canvases.activeIntentWitness, (witness) =>
-        repository.acceptDelivery({ sink, basis: { kind, ...witness }, receipt }),
-      ).pipe(
-        Effect.retry({
-          times: MAX_RECEIPT_TRIES - 1,
-          while: (error) => error instanceof WorkAuthorityError && error.reason === 'causal-conflict',
-        }),
-      ),
-    )
   }
 
   /** The seat behind a node, when it can take work now: here, or on a Remote that is connected. */
@@ -153,8 +132,8 @@ export class ClaimRound {
     const { seats, remotes } = this.#services
     const isReady =
       home === this.#factory.station.installationId
-        ? // A task that an agent was given stays its own: a tool that never works would keep it for ever.
-          seats.hasComeUp(bindingId)
+        ? // A task that an agent was given stays its own, also while the agent does not work.
+          seats.canTakeTask(bindingId)
         : remotes.isLive(hostId, home)
     return isReady ? actor : undefined
   }

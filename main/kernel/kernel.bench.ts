@@ -49,7 +49,7 @@ async function measureCycle() {
     seats: {
       ensureRunning: () => 'running',
       isLocal: isManagedSeatRuntimeLocal,
-      hasComeUp: () => true,
+      canTakeTask: () => true,
       // Nobody takes a prompt: every task stays open or undelivered, which is the most that a cycle can find.
       type: async () => false,
       onWake: (listener) => void (wake = listener),

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
+import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
@@ -53,7 +54,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
         return 'started'
       },
       isLocal: isManagedSeatRuntimeLocal,
-      hasComeUp: (seat) => !broken.has(seat),
+      canTakeTask: (seat) => !broken.has(seat),
       type: async (seat, text) => {
         if (busy.has(seat)) return false
         typed.push({ seat, text })
@@ -297,6 +298,17 @@ describe('a region', () => {
     expect(plant.typed).toHaveLength(1)
   })
 
+  test.each<['nextFire' | 'watchers', CanvasNode['devev']]>([
+    ['nextFire', { entity: { kind: 'timer' }, timer: { everyMinutes: 10 } }],
+    ['watchers', { entity: { kind: 'watcher' }, watch: { kind: 'glyphs_done' } }],
+  ])('no longer shows among its %s what another station has taken over', async (memory, source) => {
+    const shown = () => plant.kernel.getSnapshot().canvases['factory']![memory]
+    await plant.draw(() => pulsing(source))
+    expect(shown()).toHaveProperty('source')
+    await plant.draw(() => pulsing({ ...source, host: 'studio' }))
+    expect(shown()).toEqual({})
+  })
+
   test('that is deleted stays armed for whoever undoes that', async () => {
     await plant.draw(() => timer)
     await plant.kernel.armRegion('factory', 'yard', true)
@@ -380,6 +392,18 @@ test.each<[string, () => Promise<unknown>]>([
   await plant.cycle()
   expect(plant.onSeatStart).toHaveBeenCalledWith('w1')
   expect(plant.onSeatStart).not.toHaveBeenCalledWith('w2')
+})
+
+test('an agent that waits for the operator takes no task until it is answered', () => {
+  const { machine } = seatStateRuntime
+  const seats = makeKernelSeats({ get: () => ({ status: 'running' }), createAgentSeat: vi.fn() })
+  machine.bind('asking', { harness: 'claude', epoch: 'e' })
+  const canTakeTask = (['unknown', 'idle', 'attention', 'working'] as const).map((state) => {
+    machine.force('asking', state, 'test')
+    return seats.canTakeTask('asking')
+  })
+  expect(canTakeTask).toEqual([false, true, false, true])
+  machine.unbind('asking')
 })
 
 test('a seat that ends at once is not started over and over', () => {

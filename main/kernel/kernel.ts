@@ -246,8 +246,6 @@ export class Kernel {
       await this.#readChanged()
       await this.#claims.deliver()
     }
-    this.#watchers.reconcile((canvasName, id) => this.#carries(canvasName, id, 'watch'))
-    this.#timers.reconcile((canvasName, id) => this.#carries(canvasName, id, 'timer'))
     this.#publish()
   }
 
@@ -263,7 +261,7 @@ export class Kernel {
       this.#unread.delete(name)
       if (!listed.includes(name)) {
         docs.delete(name)
-        for (const part of [this.#watchers, this.#timers, this.#pulses]) part.purge(name)
+        for (const part of [this.#watchers, this.#pulses]) part.purge(name)
         continue
       }
       try {
@@ -302,12 +300,6 @@ export class Kernel {
       if (!authority || factory.isPaused(canvasName, node.id)) return false
       return this.#services.seats.ensureRunning(canvasName, doc, node, authority) === 'started'
     })
-  }
-
-  #carries(canvasName: string, nodeId: string, what: 'watch' | 'timer'): boolean {
-    const doc = this.#factory.docs.get(canvasName)
-    const node = doc && findNode(doc, nodeId)
-    return doc === undefined || (node?.type === 'text' && node.devev?.[what] !== undefined)
   }
 
   #publish(): void {

@@ -32,8 +32,11 @@ export class KernelSeats extends Context.Service<
       authority: SeatRuntimeAuthority,
     ) => 'running' | 'started' | 'elsewhere'
     readonly isLocal: typeof isManagedSeatRuntimeLocal
-    /** Whether the agent has worked or waited since it was started. Until then its tool may still fail, or want a login. */
-    readonly hasComeUp: (bindingId: string) => boolean
+    /**
+     * Whether the agent would get on with a task. Until it has worked or waited since its start, its tool may still fail
+     * or want a login; and while it asks the operator something, it does nothing else.
+     */
+    readonly canTakeTask: (bindingId: string) => boolean
     /** Types into a seat that is free at this moment. */
     readonly type: (bindingId: string, text: string) => Promise<boolean>
     /** Called whenever a seat may take something new. */
@@ -61,9 +64,9 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'
     },
     isLocal: isManagedSeatRuntimeLocal,
-    hasComeUp: (bindingId) => {
+    canTakeTask: (bindingId) => {
       const seat = seatStateRuntime.machine.getSlot(bindingId)
-      if (!seat) return false
+      if (!seat || seat.state === 'attention') return false
       const isBlank = !terminalObserverPlane.snapshot(bindingId)?.text.trim()
       return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
     },

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { isNodeEligibleOnStation, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
-import { type Factory, factoryKey, splitFactoryKey } from './factory.ts'
+import { type Factory, factoryKey } from './factory.ts'
 import { intervalMillisecondsOf } from './interval-timer.ts'
 import type { PulseKind } from './pulses.ts'
 import type { SchedulerRepository } from './scheduler.ts'
@@ -46,11 +46,10 @@ export class Timers {
         return { canvasName, doc, node, everyMinutes, key: factoryKey(canvasName, node.id) }
       }),
     )
+    const keys = new Set(timers.map(({ key }) => key))
+    for (const key of this.#nextFire.keys()) if (!keys.has(key)) this.#nextFire.delete(key)
     if (isWhole) {
-      const gone = scheduler.reconcileHome(
-        hostId,
-        timers.map(({ key }) => key),
-      )
+      const gone = scheduler.reconcileHome(hostId, [...keys])
       const problem = await Effect.runPromise(
         Effect.match(gone, { onFailure: (e) => e, onSuccess: () => undefined }),
       )
@@ -83,17 +82,6 @@ export class Timers {
         this.#disable(key, `timer claim failed for ${key} — disabled for this pass:`, error)
       }
     }
-  }
-
-  reconcile(isTimer: (canvasName: string, nodeId: string) => boolean): void {
-    for (const key of this.#nextFire.keys()) {
-      const place = splitFactoryKey(key)
-      if (place && !isTimer(...place)) this.#nextFire.delete(key)
-    }
-  }
-
-  purge(canvasName: string): void {
-    for (const key of this.#nextFire.keys()) if (key.startsWith(`${canvasName}::`)) this.#nextFire.delete(key)
   }
 
   #disable(key: string, complaint: string, error?: unknown): void {

@@ -2,7 +2,7 @@ import { findFreshEntity } from '../../shared/canvas/snapshots.ts'
 import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, DevevWatch } from '../../shared/canvas/types.ts'
 import type { SnapshotState, WatcherRuntime } from '../../shared/ipc/records/factory.ts'
-import { type Factory, factoryKey, splitFactoryKey } from './factory.ts'
+import { type Factory, factoryKey } from './factory.ts'
 import { evaluateGlyphsDone, evaluateGlyphsEnteredState, type Glyph, type GlyphIndex } from './glyphs.ts'
 import type { PulseKind } from './pulses.ts'
 
@@ -44,6 +44,8 @@ export class Watchers {
   async evaluateAll(): Promise<void> {
     const { factory, fire } = this.#options
     const glyphs = await this.#fetchGlyphs()
+    /** What is left here in the end watches nothing any more, or on another station. */
+    const gone = new Set(this.#runtimes.keys())
     for (const [canvasName, doc] of Array.from(factory.docs)) {
       try {
         for (const node of doc.nodes) {
@@ -52,6 +54,7 @@ export class Watchers {
           const key = factoryKey(canvasName, node.id)
           const { fired, ...evaluation } = this.#evaluate(key, watch, factory.snapshots, glyphs)
           if (!isNodeEligibleOnStation(node, factory.station.hostId)) continue
+          gone.delete(key)
           const lastFiredAt = this.#runtimes.get(key)?.lastFiredAt
           this.#runtimes.set(key, { ...evaluation, ...(lastFiredAt !== undefined && { lastFiredAt }) })
           if (fired) fire(canvasName, doc, node.id, 'watcher', evaluation.detail)
@@ -60,20 +63,13 @@ export class Watchers {
         console.error(`Kernel evaluation failed for canvas "${canvasName}":`, error)
       }
     }
+    for (const key of gone) this.#runtimes.delete(key)
   }
 
   markFired(canvasName: string, nodeId: string, at: number): void {
     const key = factoryKey(canvasName, nodeId)
     const runtime = this.#runtimes.get(key)
     if (runtime) this.#runtimes.set(key, { ...runtime, lastFiredAt: at })
-  }
-
-  /** Drops those whose node watches nothing any more. */
-  reconcile(isWatcher: (canvasName: string, nodeId: string) => boolean): void {
-    for (const key of this.#runtimes.keys()) {
-      const place = splitFactoryKey(key)
-      if (place && !isWatcher(...place)) this.#runtimes.delete(key)
-    }
   }
 
   purge(canvasName: string): void {

@@ -16,6 +16,7 @@ import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMainAuthoringGate } from '../canvas/authoring-gate.ts'
 import { makeProcessIdentityMap } from '../process/identity-map.ts'
+import { processTable } from '../process/process-table.ts'
 import { workControlReadiness } from './control-readiness.ts'
 import { startWorkControlServer } from './control-server.ts'
 import type { WorkControlLimits, WorkControlOptions, WorkControlServer } from './control-server.ts'
@@ -27,6 +28,17 @@ let server: WorkControlServer
 /** This process acts for the agent of node "w1". */
 const processMap = makeProcessIdentityMap()
 processMap.bind(process.pid, { bindingId: 'b1', canvasName: factory, nodeId: 'w1' })
+
+/** Lets this process act for four agents, each in the order of its connections. */
+function asFourAgents(agentOf: (connection: number) => number): Partial<WorkControlOptions> {
+  const row = (pid: number) => ({ pid, processGroupId: pid, sessionId: pid, startKey: '' })
+  const processMap = makeProcessIdentityMap({ ...processTable, row })
+  const places = [{}, { canvasName: factory }]
+  const agents = places.flatMap((place) => ['w1', 'w2'].map((id) => ({ agentKey: `local:${id}`, ...place })))
+  for (const [index, principal] of agents.entries()) processMap.bind(index + 1, principal)
+  let connections = 0
+  return { processMap, readPeerPid: async () => agentOf(connections++) + 1 }
+}
 
 async function start(options: Partial<WorkControlOptions> = {}, limits?: WorkControlLimits): Promise<void> {
   server = await startWorkControlServer(
@@ -179,16 +191,28 @@ describe('refuses', () => {
 })
 
 it('serves 32 clients of which half never speak, and gives the places of those to others', async () => {
-  await restart({}, { silenceMs: 500 })
+  await restart(
+    asFourAgents((connection) => connection % 4),
+    { silenceMs: 2000 },
+  )
   const clients = await Promise.all(Array.from({ length: 32 }, connect))
   const speaking = clients.slice(16)
   const askAll = () => Promise.all(speaking.map(({ ask }) => ask(request('ping'))))
   expect(await askAll()).toHaveLength(16)
   expect(await text(createConnection(server.socketPath))).toBe('')
 
-  await Promise.all(clients.slice(0, 16).map(({ socket }) => once(socket, 'close')))
+  await expect.poll(() => clients.findIndex(({ socket }) => !socket.destroyed)).toBe(16)
   expect(await ask(request('ping'))).toMatchObject({ ok: true })
   expect(await askAll()).toHaveLength(16)
+})
+
+it('has places left for others when one agent takes all that it can get', async () => {
+  await restart(asFourAgents((connection) => (connection < 32 ? 0 : 1)))
+  const clients = await Promise.all(Array.from({ length: 32 }, connect))
+  const kept = () => clients.filter(({ socket }) => !socket.destroyed)
+  await expect.poll(() => kept().length).toBe(8)
+  expect(await ask(request('ping'))).toMatchObject({ ok: true })
+  expect(await kept()[0]!.ask(request('ping'))).toMatchObject({ ok: true })
 })
 
 it('makes a new token at every start, and keeps both it and the socket private', async () => {

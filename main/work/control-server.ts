@@ -72,6 +72,14 @@ export async function startWorkControlServer(
   const token = randomBytes(32).toString('hex')
   const context = { ...options, token, authoringGate }
 
+  const peerPids = new WeakMap<Socket, Promise<number | undefined>>()
+  /** Who is at the other end never changes, but for whom it acts may. */
+  const identify = (socket: Socket) => {
+    const peerPid = peerPids.get(socket) ?? readPeerPid(socket)
+    peerPids.set(socket, peerPid)
+    return admitProcessIdentity(socket, processMap, () => peerPid)
+  }
+
   const server = createServer()
   const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {
     label: 'work',
@@ -79,6 +87,10 @@ export async function startWorkControlServer(
     spawnChild: options.spawnChild,
     beforeListen: () => rotateControlFileToken(tokenPath, token),
     maxClients: boundedRuntimeValue(limits.maxActiveClients, WORK_CONTROL_MAX_CLIENTS),
+    callerOf: async (socket) => {
+      const identity = await identify(socket)
+      return identity.ok ? JSON.stringify(identity.principal) : identity.denial
+    },
     silenceMs: boundedRuntimeValue(limits.silenceMs, CONTROL_SILENCE_MS),
     shutdownGraceMs: boundedRuntimeValue(limits.shutdownGraceMs, WORK_CONTROL_SHUTDOWN_GRACE_MS),
     shutdownDeadlineMs: boundedRuntimeValue(limits.shutdownDeadlineMs, WORK_CONTROL_SHUTDOWN_DEADLINE_MS),
@@ -88,18 +100,13 @@ export async function startWorkControlServer(
   server.on('error', (error) => console.error('[work-control] server error:', error))
 
   function serve(socket: Socket): ControlClient {
-    let peerPid: Promise<number | undefined> | undefined
     /** Whoever sends thousands of requests at once gets them done one by one, with everything else in between. */
     let turn: Promise<void> = Promise.resolve()
     let underWay = 0
     const peer: WorkPeer = {
       identify: async () => {
         if (underWay > 1) await (turn = turn.then(() => setImmediate()))
-        const identity = await admitProcessIdentity(
-          socket,
-          processMap,
-          () => (peerPid ??= readPeerPid(socket)),
-        )
+        const identity = await identify(socket)
         // An agent may think before it asks again.
         if (identity.ok) socket.setTimeout(0)
         return identity

@@ -6,11 +6,11 @@ import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import { isPendingDelivery } from '../../shared/work/delivery.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
-import type { ActorRef, Message, SinkRef } from '../../shared/work/types.ts'
+import type { Message, SinkRef } from '../../shared/work/types.ts'
 import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
 import type { CanvasesService } from '../canvas/canvases-service.ts'
 import type { ManagedPulseWriter } from '../harness/managed-pulse.ts'
-import { WorkAuthorityError } from './failures.ts'
+import { noteDelivery } from './note-delivery.ts'
 import { composeMessageDeliveryPayload } from './typed-mail.ts'
 import type { WorkRepositoryShape } from './work-repository.ts'
 
@@ -23,8 +23,6 @@ interface Options {
   readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
   readonly type: ManagedPulseWriter
 }
-
-const MAX_NOTE_TRIES = 8
 
 /**
  * Types the mail of agents into their seats. A seat takes one message for each of its turns; the others wait until it is
@@ -70,13 +68,16 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
   const deliverOne = async (inbox: SinkRef, message: Message): Promise<boolean> => {
     const seat = await seatOf(inbox)
     if (!seat) return false
-    const key = `${inbox.canvasName}\0${inbox.nodeId}\0${message.messageId}`
+    const { messageId } = message
+    const key = `${inbox.canvasName}\0${inbox.nodeId}\0${messageId}`
     if (!typed.has(key)) {
       if (seatPaused(inbox.canvasName, seat.doc, inbox.nodeId)) return false
       if (!(await type(seat.bindingId, composeMessageDeliveryPayload(message)))) return false
       typed.add(key)
     }
-    await note(inbox, message, seat.actor).then(() => typed.delete(key), report)
+    const deliveredItem = makeItemRef('message', messageId, inbox)
+    const delivery = { deliveryId: messageId, deliveredItem, actor: seat.actor }
+    await noteDelivery({ canvases, work }, 'authorial-intent', delivery).then(() => typed.delete(key), report)
     return true
   }
 
@@ -91,22 +92,6 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
     const actor = actorRefResolverFromProjection(actorRefs)(inbox)
     return surface && actor && { doc, actor, bindingId: surface.bindingId }
   }
-
-  const note = (inbox: SinkRef, { messageId }: Message, actor: ActorRef): Promise<unknown> =>
-    Effect.runPromise(
-      Effect.flatMap(canvases.activeIntentWitness, (witness) =>
-        work.acceptDelivery({
-          sink: inbox,
-          basis: { kind: 'authorial-intent', ...witness },
-          receipt: {
-            deliveryId: messageId,
-            deliveredItem: makeItemRef('message', messageId, inbox),
-            actor,
-            acceptedAt: new Date().toISOString(),
-          },
-        }),
-      ).pipe(Effect.retry({ times: MAX_NOTE_TRIES - 1, while: isOutdated })),
-    )
 
   const deliverWhere = (isMeant: (canvasName: string, seat: ActorDeliverySurface) => boolean): void => {
     Effect.runPromise(canvases.liveDocuments).then((documents) => {
@@ -125,9 +110,5 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
     onResumed: (resumed: string) => deliverWhere((canvasName) => canvasName === resumed),
   }
 }
-
-/** The canvases were saved in between. */
-const isOutdated = (error: unknown): boolean =>
-  error instanceof WorkAuthorityError && error.reason === 'causal-conflict'
 
 const report = (error: unknown) => console.error('[mail] delivery failed:', error)
