@@ -33,7 +33,12 @@ export const chats = {
 
   open: ({ run, push }: Shell<SettingsService | Ssh>): OpenSubsystem => {
     let opening: Promise<ChatService> | undefined
-    const chat = () => (opening ??= openChats({ run, push }))
+    const chat = () =>
+      (opening ??= openChats({ run, push }).catch((error: unknown) => {
+        // The settings may be in order the next time.
+        opening = undefined
+        throw error
+      }))
     /** The agents' program may be in a place that only the operator's shell knows. */
     const chatWithPrograms = async () => {
       await spawnEnvSettled()
