@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
 import { CLAUDE_MODEL_ALIASES, enumerateManagedModels, enumerateManagedProfiles } from './managed-lists.ts'
 import { parseCodexModels, parseHermesProfiles } from './managed-lists.ts'
 
@@ -115,4 +116,14 @@ it('asks the tools themselves where they keep no file', async () => {
     ],
   })
   expect(parseHermesProfiles('no table here')).toEqual([])
+})
+
+it('finds them right after the start, when only the login shell knows where they are', async () => {
+  const shell = join(home, 'shell')
+  const path = [join(import.meta.dirname, '../../test/stand-ins'), dirname(process.execPath)].join(':')
+  writeFileSync(shell, `#!/bin/sh\nsleep 0.2\necho ${path}\n`, { mode: 0o755 })
+  vi.stubEnv('SHELL', shell)
+  vi.stubEnv('PATH', '/usr/bin:/bin')
+  void resolvedSpawnEnv()
+  expect(await enumerateManagedModels('codex')).toMatchObject({ source: 'command' })
 })

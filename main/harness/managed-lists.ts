@@ -10,6 +10,7 @@ import type {
   ManagedProfileList,
 } from '../../shared/ipc/records/terminal.ts'
 import { runOwnedFile } from '../process/owned-file-run.ts'
+import { spawnEnvSettled } from '../process/spawn-environment.ts'
 
 export const CLAUDE_MODEL_ALIASES: readonly string[] = [
   'default',
@@ -163,6 +164,7 @@ export function parseHermesProfiles(output: string): readonly HermesProfileRow[]
 
 /** Empty for every failure: a missing tool cannot be told from one that has nothing to say. */
 async function runCommand(command: string, args: readonly string[]): Promise<string> {
+  await spawnEnvSettled()
   const limits = { timeoutMs: COMMAND_TIMEOUT_MS, maxBuffer: COMMAND_OUTPUT_LIMIT_BYTES }
   const result = await runOwnedFile(command, args, limits)
   return result.ok ? result.stdout : ''

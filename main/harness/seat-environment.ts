@@ -2,8 +2,6 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
-export { buildSpawnEnv, scrubSpawnEnv } from '../../shared/harness/launch.ts'
-
 type Environment = { readonly [name: string]: string | undefined }
 
 export interface ManagedSeatInput {

@@ -1,12 +1,11 @@
 import type { SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
 import type { ScreenSnapshot } from '../terminal/screen/snapshot.ts'
+import type { SeatNow } from './far-seats.ts'
 import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
 import type { SeatStateMachineOptions } from './seat/state-machine.ts'
 import { Subscribers } from '../app/subscribers.ts'
 import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
-
-export type { SeatState, SeatStateEvent }
 
 /** The state of every managed seat, read from its screen. */
 export class SeatStateRuntime {
@@ -61,6 +60,10 @@ export class SeatStateRuntime {
 
   getState(bindingId: string): SeatState | undefined {
     return this.machine.getState(bindingId)
+  }
+
+  list(): readonly SeatNow[] {
+    return this.machine.list()
   }
 
   subscribe(listener: (event: SeatStateEvent) => void): () => void {

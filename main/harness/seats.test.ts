@@ -66,6 +66,11 @@ async function startSeat(harness: HarnessId, env: NodeJS.ProcessEnv = {}, argv?:
     bindingId,
     type: (text: string) => writePrompt(bindingId, text),
     press: (key: string) => host.type(bindingId, key),
+    /** As the operator does in the window. */
+    typeByHand: (text: string) => {
+      const attached = host.attach({ bindingId, mode: 'control', takeover: true })
+      expect(attached.ok && host.write(attached.lease, text)).toBe(true)
+    },
     comesUp: () => vi.waitFor(() => expect(stateOf(bindingId)).toMatchObject({ hasComeUp: true }), PATIENCE),
     is: (state: string) =>
       vi.waitFor(() => expect(stateOf(bindingId)).toMatchObject({ state, confidence: 'high' }), PATIENCE),
@@ -121,6 +126,26 @@ it('types nothing into a dialog that opens while the seat looks idle', async () 
   expect(await typed).toBe(true)
   await expect.poll(seat.screen).toContain('Done: not an answer')
   expect(seat.log().find(({ event }) => event === 'answer')).toMatchObject({ yes: false })
+})
+
+it('types nothing to an agent while the operator has a line there that he has not sent', async () => {
+  const seat = await startSeat('claude')
+  await seat.is('idle')
+  seat.typeByHand('half a ')
+  const first = seat.type('one')
+  await sleep(1000)
+  seat.typeByHand('line\r')
+  expect(await first).toBe(true)
+  await expect.poll(seat.screen).toContain('Done: one')
+  await seat.is('idle')
+  seat.typeByHand('never mi')
+  const second = seat.type('two')
+  await sleep(1000)
+  seat.typeByHand('\x7f'.repeat(8))
+  expect(await second).toBe(true)
+  await expect.poll(seat.screen).toContain('Done: two')
+  const prompts = seat.log().flatMap(({ event, text }) => (event === 'prompt' ? [text] : []))
+  expect(prompts).toEqual(['half a line', 'one', 'two'])
 })
 
 it('types a prompt again that the agent did not take', async () => {

@@ -1,6 +1,7 @@
 import type { Channels } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { SeatStateEvent, SessionStatus } from '../../shared/ipc/records/terminal.ts'
+import { farSeats } from './far-seats.ts'
 import { peekFirstTypedMessage, takeFirstTypedMessage } from './first-typed-message.ts'
 import {
   makeManagedPulseDeliver,
@@ -11,6 +12,7 @@ import {
 import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from './managed-terminal-ready.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
+import { createUnsentLines } from './unsent-lines.ts'
 import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 import type { Push } from '../ipc/calls.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
@@ -37,7 +39,13 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const offered = new Set<string>()
   let suspended = false
 
+  const unsent = createUnsentLines((bindingId) => {
+    const event = latest.get(bindingId)
+    if (event?.state === 'idle') offerWork(event, SETTLE_MS.low)
+  })
+
   const isFree = (bindingId: string): boolean => {
+    if (unsent.isAt(bindingId)) return false
     const event = seatStateRuntime.isSeatIdle(bindingId) ? latest.get(bindingId) : undefined
     return event !== undefined && performance.now() - cameAt.get(bindingId)! >= SETTLE_MS[event.confidence]
   }
@@ -75,6 +83,14 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     }
   }
 
+  /** By then a turn that has just begun shows. */
+  const offerWork = (event: SeatStateEvent, settleMs: number) => {
+    setTimeout(() => {
+      drive.onSeatIdle(event.bindingId)
+      publishManagedPulseReady(event)
+    }, settleMs + 10).unref()
+  }
+
   const cancelPulseTimer = (bindingId: string, epoch?: string) => {
     const timer = pulseTimers.get(bindingId)
     if (timer === undefined || (epoch !== undefined && timer.epoch !== epoch)) return
@@ -85,6 +101,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const onSession = (bindingId: string, epoch: string, status: SessionStatus) => {
     if (status === 'exited') cancelPulseTimer(bindingId, epoch)
     if (status !== 'running') return
+    unsent.forget(bindingId)
     cancelPulseTimer(bindingId)
     if (machine.getSlot(bindingId)?.harness !== 'grok') return
     // This tool shows its prompt before it reads what is typed.
@@ -108,12 +125,19 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
 
   seatStateRuntime.start()
   plane.bindProductAutomationSuspension({ suspend })
+  host.onInput = (bindingId, text) => {
+    const state = machine.getState(bindingId)
+    // A key that answers a dialog begins no line.
+    const takesText = state !== undefined && state !== 'attention'
+    if (takesText || unsent.isAt(bindingId)) unsent.onInput(bindingId, text)
+  }
   host.subscribe((event) => {
     if (event.type === 'session') onSession(event.bindingId, event.epoch, event.status)
   })
   messages.on(IPC_CHANNELS.rendererSurfaceReady, () => {
-    for (const event of latest.values()) push('agentSeatStateChanged', event)
+    for (const event of [...latest.values(), ...farSeats.latest()]) push('agentSeatStateChanged', event)
   })
+  farSeats.subscribe((event) => push('agentSeatStateChanged', event))
   seatStateRuntime.subscribe((event) => {
     latest.set(event.bindingId, event)
     cameAt.set(event.bindingId, performance.now())
@@ -123,10 +147,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     offerFirstMessage(event.bindingId).catch((error: unknown) =>
       console.error('[seats] first message:', error),
     )
-    setTimeout(() => {
-      drive.onSeatIdle(event.bindingId)
-      publishManagedPulseReady(event)
-    }, SETTLE_MS[event.confidence] + 10).unref()
+    offerWork(event, SETTLE_MS[event.confidence])
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))
   return { writePrompt }

@@ -6,6 +6,7 @@ import type {
   TerminalAttachInput,
   TerminalAttachResult,
 } from '../../shared/ipc/records/terminal.ts'
+import { parseJson } from '../process/cli.ts'
 import { allSettledBefore } from '../socket/bounds.ts'
 import { jsonLine } from '../socket/json-line.ts'
 import {
@@ -32,6 +33,8 @@ export const CLIENT_SHUTDOWN_GRACE_MS = 100
 export const CLIENT_SHUTDOWN_DEADLINE_MS = 2000
 /** The longest frame is a whole journal, and JSON may write six characters for one of it. */
 const MAX_BUFFERED_CHARS = 16 * 1024 * 1024
+/** The other side hangs up on a frame of more than two million. */
+const MAX_WRITTEN_CHARS = 256 * 1024
 
 export interface ConnectOptions {
   readonly socketPath: string
@@ -120,7 +123,7 @@ export class TermControlClient {
         const lines = reader.take(text)
         if (!lines) this.#socket.destroy(new Error('term control frame too large'))
         for (const line of lines ?? []) {
-          const frame = membersOf(parse(line))
+          const frame = membersOf(parseJson(line))
           if (authenticated) {
             this.#received.push(() => this.#take(frame))
           } else if (frame.ok === true && frame.id === 'auth') {
@@ -236,10 +239,16 @@ export class TermControlClient {
     await this.#ask('release', { leaseId })
   }
 
-  /** False when the other side has not taken it. */
-  async write(leaseId: string, data: string): Promise<boolean> {
-    const reply = await this.call('write', { leaseId, data })
-    return reply.ok && Boolean(reply.data)
+  /** False when the other side has taken nothing of it. */
+  async write(leaseId: string, text: string): Promise<boolean> {
+    let start = 0
+    do {
+      const data = firstPiece(text, start)
+      const reply = await this.call('write', { leaseId, data })
+      if (!reply.ok || !reply.data) return start > 0
+      start += data.length
+    } while (start < text.length)
+    return true
   }
 
   async resize(leaseId: string, cols: number, rows: number): Promise<boolean> {
@@ -327,10 +336,8 @@ export class TermControlClient {
   }
 }
 
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
-  }
+/** No character is cut in two. */
+function firstPiece(text: string, start: number): string {
+  const piece = text.slice(start, start + MAX_WRITTEN_CHARS)
+  return piece.length < MAX_WRITTEN_CHARS || piece.isWellFormed() ? piece : piece.slice(0, -1)
 }

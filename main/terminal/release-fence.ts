@@ -2,6 +2,7 @@ import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import type { BigIntStats } from 'node:fs'
 import { decode, Fault, finite, matching, oneOf, record } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
+import { parseJson } from '../process/cli.ts'
 
 /** Written by the installer of this station's package, which runs as root, for as long as it works. */
 export const LINUX_RELEASE_FENCE_PATH = '/var/lib/orlend-release-fence/active'
@@ -115,7 +116,7 @@ function readFence(descriptor: number, files: FenceFileAccess): FenceObservation
   if (BigInt(length) !== before.size || !isSame || !isWrittenByRoot(after)) return blocked('changed')
 
   const text = buffer.toString('utf8', 0, length)
-  const fence = decodeLinuxReleaseFence(parse(text))
+  const fence = decodeLinuxReleaseFence(parseJson(text))
   return fence && encodeLinuxReleaseFence(fence) === text ? { state: 'active', fence } : blocked('malformed')
 }
 
@@ -130,14 +131,6 @@ function isWrittenByRoot(stat: BigIntStats): boolean {
     size >= 1n &&
     size <= BigInt(LINUX_RELEASE_FENCE_MAX_BYTES)
   )
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** While it is true, no session may be opened. */

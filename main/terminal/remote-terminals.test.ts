@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import type { Socket } from 'node:net'
@@ -23,7 +24,7 @@ async function reachFarTerminals() {
     const far = createConnection(server.socketPath)
     near.pipe(far)
     far.on('data', (bytes) => isDeaf || near.write(bytes))
-    ends.push(near, far)
+    for (const end of [near, far]) ends.push(end.on('error', () => {}))
   }).listen(join(home, 'line'))
   const far = new RemoteTerminals()
   far.connect = async () => {
@@ -71,4 +72,35 @@ it('a line that breaks is told to whoever looks at a terminal, and what was type
 
   expect(await far.write('box', leaseId, 'into nothing')).toBe(false)
   expect(await far.attach('box', { bindingId: 'b', mode: 'control' })).toMatchObject({ lease: { epoch } })
+})
+
+it('types a text of any length, and stays on the line', async () => {
+  const { far, host } = await reachFarTerminals()
+  const text = `x${'😀'.repeat(1_200_000)}`
+  const print = `process.stdin.pipe(crypto.createHash('sha1')).setEncoding('hex').pipe(process.stdout)`
+  const count = Buffer.byteLength(text)
+  const script = `stty raw -echo; echo ready; head -c ${count} | "${process.execPath}" -e "${print}"; read x`
+  host.create({ bindingId: 'b', launch: { kind: 'command', argv: ['/bin/sh', '-c', script] } })
+  const printed = () => JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' }, 'journal'))
+  await until(() => printed().includes('ready'))
+  const attached = await far.attach('box', { bindingId: 'b', mode: 'control' })
+  if (!attached.ok) throw new Error(attached.message)
+  expect(await far.write('box', attached.lease.leaseId, text)).toBe(true)
+  await until(() => printed().includes(hash('sha1', text)))
+})
+
+it('a line that comes up too late does not take the place of its successor', async () => {
+  const { far, host } = await reachFarTerminals()
+  host.create({ bindingId: 'b', launch: { kind: 'command', argv: ['/bin/cat'] } })
+  const { connect } = far
+  const delay = Promise.withResolvers<void>()
+  far.connect = (hostId) => delay.promise.then(() => connect(hostId))
+  const late = far.list('box').catch(() => {})
+  far.drop('box')
+  far.connect = connect
+  const attached = await far.attach('box', { bindingId: 'b', mode: 'control' })
+  if (!attached.ok) throw new Error(attached.message)
+  delay.resolve()
+  await late
+  expect(await far.write('box', attached.lease.leaseId, 'still here')).toBe(true)
 })

@@ -127,7 +127,7 @@ export class RemoteTerminals {
       this.#lines.set(hostId, line)
       line.then(
         ({ client, close }) => {
-          this.#open.set(hostId, client)
+          if (this.#lines.get(hostId) === line) this.#open.set(hostId, client)
           client.subscribe((event) => this.events.tell(event))
           void client.whenClosed().then(() => {
             if (this.#open.get(hostId) === client) this.#open.delete(hostId)

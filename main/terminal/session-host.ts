@@ -126,6 +126,8 @@ export class LocalSessionHost {
   readonly #waitingForRest = new Set<() => void>()
   /** Told by whoever knows agents. */
   seats: SeatKeeper = NO_AGENTS
+  /** Hears what operators type, before the program does. */
+  onInput: (bindingId: string, text: string) => void = () => {}
   #maintenance: MaintenanceLease | undefined
   #shuttingDown = false
   #shutdown: Promise<HostShutdownReceipt> | undefined
@@ -201,7 +203,9 @@ export class LocalSessionHost {
   }
 
   write(lease: TerminalLease, text: string): boolean {
-    return this.#controlledBy(lease)?.write(text) ?? false
+    const run = this.#controlledBy(lease)
+    if (run) this.onInput(lease.bindingId, text)
+    return run?.write(text) ?? false
   }
 
   /** For the application's own prompts: whoever has control keeps it. */

@@ -13,19 +13,22 @@ const output = (seq: number, size = 1): TerminalEvent => ({
 })
 const lease = { ...RUN, leaseId: 'l', mode: 'observe' } as const
 
-function openStream(maxWaiting?: number) {
+function openStream(maxWaiting?: number, attaching: () => Promise<void> = async () => {}) {
   const sent: TerminalEvent[] = []
   const stream = new TerminalStream({
     send: (event) => sent.push(event),
-    attachAnew: async () => ({
-      ok: true,
-      lease,
-      cols: 80,
-      rows: 24,
-      screen: { ...RUN, cols: 80, rows: 24, seq: 100, lines: ['the', 'screen'] },
-      journal: [],
-      status: 'running',
-    }),
+    attachAnew: async () => {
+      await attaching()
+      return {
+        ok: true,
+        lease,
+        cols: 80,
+        rows: 24,
+        screen: { ...RUN, cols: 80, rows: 24, seq: 100, lines: ['the', 'screen'] },
+        journal: [],
+        status: 'running',
+      }
+    },
     maxWaiting,
   })
   return { sent, stream, seqs: () => sent.map((event) => 'seq' in event && event.seq) }
@@ -71,4 +74,15 @@ it('gives a page that is too far behind the screen in place of all that waits', 
   stream.taken(100)
   stream.add(output(102))
   expect(seqs().at(-1)).toBe(102)
+})
+
+it('catches up also with a flood that goes on while a far machine answers', async () => {
+  let rounds = 0
+  const { stream, seqs } = openStream(4 * MB, async () => {
+    if (rounds++ === 0) for (let seq = 11; seq <= 20; seq++) stream.add(output(seq, MB))
+  })
+  for (let seq = 1; seq <= 10; seq++) stream.add(output(seq, MB))
+  stream.taken(1)
+  await sleep(0)
+  expect(seqs()).toEqual([1, 100])
 })

@@ -85,7 +85,8 @@ export class TerminalStream {
   async #catchUp(): Promise<void> {
     this.#state = 'catching up'
     const answer = await this.#options.attachAnew().catch(() => undefined)
-    if (this.#state !== 'catching up') return
+    // So much has come meanwhile that it fell behind again, and nothing is under way that the page could take.
+    if (this.#state !== 'catching up') return this.#catchUp()
     this.#state = 'flowing'
     if (answer?.ok) {
       const { lease, screen, journal } = answer

@@ -4,6 +4,7 @@ import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evalu
 import type { ScreenRulePack } from '../rules/screen-rule.ts'
 import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
 import { Subscribers } from '../../app/subscribers.ts'
+import type { SeatNow } from '../far-seats.ts'
 
 export const SEAT_DEBOUNCE = {
   /** So many looks that say idle, the first included, end the doubt whether a working agent is done. */
@@ -141,6 +142,17 @@ export class SeatStateMachine {
     if (!slot) return undefined
     const { harness, epoch, state, reason, confidence, hasComeUp, visible } = slot
     return { harness, epoch, state, reason, confidence, hasComeUp, ...visible }
+  }
+
+  list(): readonly SeatNow[] {
+    return Array.from(this.#slots, ([bindingId, { epoch, state, reason, confidence, harness }]) => ({
+      bindingId,
+      epoch,
+      state,
+      reason,
+      confidence,
+      harness,
+    }))
   }
 
   subscribe(listener: (event: SeatStateEvent) => void): () => void {

@@ -3,8 +3,6 @@ import type { ObserverOptions, SnapshotListener } from './session-observer.ts'
 import type { AttachScreen, ScreenSnapshot } from './snapshot.ts'
 import { Subscribers } from '../../app/subscribers.ts'
 
-export type { AttachScreen, ObserverOptions, ScreenSnapshot, SnapshotListener }
-
 /** The screens of all local sessions, by binding. A new run of a session replaces the observer of the old one. */
 export class TerminalObserverPlane {
   readonly #observers = new Map<string, SessionObserver>()

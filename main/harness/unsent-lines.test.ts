@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createUnsentLines } from './unsent-lines.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  [true, ['a']],
+  [false, ['a', '\x7f', '\x7f']],
+  [false, ['hello\r']],
+  [false, ['hello', '\x15']],
+  [true, ['first\rsecond']],
+  [true, ['\x1b[200~two\rlines\r\x1b[201~']],
+  [false, ['\x1b[A', '\x1bOB', '\x1b', '\x1b[I', '\x1b]11;rgb:00/00/00\x1b\\', '\x1b[?1;2c', '\t']],
+  [true, ['a', '\x1b\r']],
+])('something stands at the prompt: %s after %j', (expected, inputs) => {
+  const lines = createUnsentLines(() => {})
+  for (const input of inputs) lines.onInput('seat', input)
+  expect(lines.isAt('seat')).toBe(expected)
+})
+
+test('a line that nobody touches any more holds up nothing', () => {
+  const onGone = vi.fn()
+  const lines = createUnsentLines(onGone)
+  lines.onInput('seat', 'a')
+  vi.advanceTimersByTime(4 * 60_000)
+  lines.onInput('seat', 'b')
+  vi.advanceTimersByTime(4 * 60_000)
+  expect(lines.isAt('seat')).toBe(true)
+  vi.advanceTimersByTime(60_000)
+  expect(lines.isAt('seat')).toBe(false)
+  expect(onGone).toHaveBeenCalledExactlyOnceWith('seat')
+})
