@@ -10,9 +10,9 @@ import { startApplication } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 import { Flood, untilShown } from './harness/flood.ts'
 import { StandInHerdr } from './harness/herdr.ts'
+import { idle } from './harness/usage.ts'
 
 const ROUNDS = 3
-const REST_MS = 2000
 
 /** Both stand side by side, so that they are of one size, and take turns. */
 async function measure() {
@@ -39,7 +39,8 @@ async function measure() {
   const timeUntilShown = async (print: () => string | Promise<string>) => {
     const start = Date.now()
     const { at } = await unwatched.evaluate(untilShown, await print())
-    await sleep(REST_MS)
+    // The application may still read for itself what its page has long shown.
+    await idle(app.process.pid!)
     return at - start
   }
   const text = flood.text.replaceAll('\n', '\r\n')

@@ -90,8 +90,9 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   // The program follows the mouse, and its text can be selected all the same.
   await all.getByText('ready').dblclick({ force: true })
   await keyboard.press('Control+Shift+C')
-  await keyboard.press('Control+Shift+V')
-  await shows('"ready"')
+  // The copy takes its time, of which the page hears nothing.
+  const paste = () => keyboard.press('Control+Shift+V')
+  await expect.poll(() => paste().then(screen)).toContain('"ready"')
 
   await keyboard.press('Control+F6')
   await keyboard.type('z')

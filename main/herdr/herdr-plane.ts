@@ -4,9 +4,9 @@ import type {
   HerdrStreamEvent,
 } from '../../shared/ipc/records/herdr.ts'
 import { isDemoMode } from '../demo/demo-mode.ts'
+import { findHostById } from '../hosts/routing-snapshot.ts'
 import { parseCliEnvelope } from './envelopes.ts'
 import { HerdrService } from './herdr-service.ts'
-import { findHostById } from './hosts-snapshot.ts'
 import { isKnownHerdrHost, listHerdrHosts } from './known-hosts.ts'
 import { parseProcessInfo } from './lists.ts'
 import { LocalMirrorTransport } from './local-mirror-transport.ts'

@@ -1,5 +1,5 @@
 import { runCli } from '../process/cli.ts'
-import { findHostById } from './hosts-snapshot.ts'
+import { findHostById } from '../hosts/routing-snapshot.ts'
 import { herdrShutdownMessage } from './receipts.ts'
 import type { SshTransport } from './ssh.ts'
 import { routeTo } from './transport.ts'

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { hostsSnapshot, setHostsSnapshot } from './hosts-snapshot.ts'
+import { hostsSnapshot, setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { HerdrMirrorRegistry } from './mirror-registry.ts'
 import { ScriptedMirrorTransport } from './scripted-mirror-transport.ts'
 

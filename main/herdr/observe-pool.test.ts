@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setHostsSnapshot, hostsSnapshot } from './hosts-snapshot.ts'
+import { setHostsSnapshot, hostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { HerdrObservePool } from './observe-pool.ts'
 import { fakeClients } from './testing/fake-clients.ts'
 

@@ -77,6 +77,17 @@ test('what the operator asks for comes first, the rest a few at a time', async (
   expect(map.requestProbe(pane('late')).error).toBe('Herdr service map is shutting down')
 })
 
+test('a pane that is gone is not asked for without end', async () => {
+  const { map, state, pane, health } = openMap({ ok: true, stdout: '' })
+  map.observeProcesses(pane(), [vite])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(health()).toBe('live')
+  state.processes = []
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  expect(health()).toBe('dead')
+  expect(state.probed).toHaveLength(2)
+})
+
 test.each<[string, HerdrForegroundProcess, string]>([
   ['a login shell', { name: '-zsh', pid: 1 }, 'none'],
   ['a shell by its path', { name: 'x', cmdline: '/bin/bash -l', pid: 1 }, 'none'],

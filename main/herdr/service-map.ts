@@ -203,7 +203,8 @@ export class HerdrServiceMap implements HerdrComponent {
       this.#write(probe, { processes, checkedAt: Date.now() })
       return
     }
-    const hints = portsFromCmdlineHints(processes)
+    // What ran in a pane that is gone names no port any more.
+    const hints = portsFromCmdlineHints(found)
     const listed = await this.#listenPorts(hostId, processes)
     if ('error' in listed) {
       const last = lastAnswer(this.#records.get(key))

@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream'
 import { afterEach, expect, test, vi } from 'vitest'
-import { hostsSnapshot, setHostsSnapshot } from './hosts-snapshot.ts'
+import { hostsSnapshot, setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { openRemoteClient } from './remote-client.ts'
 import type { SshStream, SshTransport } from './ssh.ts'
 import { createHerdrTransport } from './transport.ts'

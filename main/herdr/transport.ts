@@ -1,7 +1,7 @@
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
+import { findHostById, hostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { runCli } from '../process/cli.ts'
 import { budgetFor, withSession } from './command-line.ts'
-import { findHostById, hostsSnapshot } from './hosts-snapshot.ts'
 import { hasHerdr, isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'
 import { herdrShutdownMessage } from './receipts.ts'
 import { compileHerdrImageStage } from './remote-image.ts'

@@ -126,6 +126,13 @@ test('what is asked during a question becomes one more, for the newest pane', as
   expect(entry()?.meta?.paneId).toBe('p3')
 })
 
+test('a pane has nothing from the one whose place it took', async () => {
+  answers = [{ agent: 'claude', preview: 'all tests pass', agentStatus: 'working' }, {}]
+  await refreshHerdrMeta('n', PANE)
+  await refreshHerdrMeta('n', { ...PANE, paneId: 'p2' })
+  expect(entry()?.meta).toEqual({ paneId: 'p2' })
+})
+
 test('a failure keeps what was known, and what looks the same is not written again', async () => {
   answers = [
     { cwd: '/shop', processes: [{ name: 'vim' }] },

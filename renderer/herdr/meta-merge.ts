@@ -22,26 +22,27 @@ export function mergeHerdrMetaAfterRefresh(
   startGen: number,
   fetched: HerdrPaneMeta,
 ): HerdrPaneMeta {
-  const known = entry?.meta
+  // A pane that took the place of another one has nothing from it.
+  const known = entry?.meta?.paneId === fetched.paneId ? entry.meta : undefined
   const merged: Record<string, unknown> = { ...fetched }
   for (const field of KEPT) merged[field] = fetched[field] ?? known?.[field]
-  merged['agentStatus'] = mergedStatus(entry, startGen, fetched.agentStatus)
+  merged['agentStatus'] = mergedStatus({ ...entry, meta: known }, startGen, fetched.agentStatus)
   const present = Object.entries(merged).filter(([, value]) => value !== undefined)
   return Object.fromEntries(present) as unknown as HerdrPaneMeta
 }
 
 /** The host may not have heard yet that the operator has looked. */
 function mergedStatus(
-  entry: HerdrMetaCacheEntry | undefined,
+  { meta, seenGen = 0, pendingSeen }: Partial<HerdrMetaCacheEntry>,
   startGen: number,
   fetched: string | undefined,
 ): string | undefined {
-  const known = entry?.meta?.agentStatus
+  const known = meta?.agentStatus
   if (!fetched) return known
   if (fetched === 'unknown' && known && [...CONFIRMED_AFTER_SEEN, 'done'].includes(known)) return known
   if (fetched !== 'done') return fetched
-  if (entry?.pendingSeen) return known === 'working' || known === 'blocked' ? known : 'idle'
-  const hasLookedMeanwhile = (entry?.seenGen ?? 0) > startGen
+  if (pendingSeen) return known === 'working' || known === 'blocked' ? known : 'idle'
+  const hasLookedMeanwhile = seenGen > startGen
   return hasLookedMeanwhile && known === 'idle' ? 'idle' : fetched
 }
 

@@ -35,6 +35,9 @@ const closes: PageBridge = {
     return { ok: true, data: { closed: true } }
   },
 }
+const knowsNoSuchPane: PageBridge = {
+  herdrKillPane: async () => ({ ok: false, code: 'not_found', message: 'pane p1 not found' }),
+}
 const refuses: PageBridge = {
   herdrKillPane: async () => ({ ok: false, code: 'failed', message: 'the pane is busy' }),
   herdrKillTab: async () => ({ ok: false, code: 'failed', message: '' }),
@@ -48,6 +51,7 @@ test.each<[string, DevevHerdr, PageBridge, number, string[]]>([
   ['leaves its pane alone', PANE, closes, 0, ['note']],
   ['takes its pane along, when it says so', { ...PANE, onDelete: 'kill-pane' }, closes, 1, ['note']],
   ['stays with a pane that cannot be closed', { ...PANE, onDelete: 'kill-pane' }, refuses, 0, ['n', 'note']],
+  ['does not stay for a pane that is gone', { ...PANE, onDelete: 'kill-pane' }, knowsNoSuchPane, 0, ['note']],
   ['has no pane to take along', { host: 'box', onDelete: 'kill-pane' }, closes, 0, ['note']],
 ])('a deleted node %s', async (_name, herdr, bridge, kills, nodes) => {
   replaceOrlendApi(bridge)
@@ -84,11 +88,14 @@ test('a lost pane is made anew, and its open view follows', async () => {
 
   openHerdrTerminal('n', PANE, 'api')
   setTerminalStreamId('n', 's')
+  let tabs = 1
   replaceOrlendApi({
     ...api,
-    herdrCreateTab: async () => ({ ok: true, data: { tabId: 't2', paneId: 'p2' } }),
+    herdrCreateTab: async () => ({ ok: true, data: { tabId: `t${++tabs}`, paneId: 'p2' } }),
   })
-  await recreateHerdrPane('n', { ...PANE, terminalId: 'old' })
+  const press = () => recreateHerdrPane('n', { ...PANE, terminalId: 'old' })
+  await Promise.all([press(), press()])
+  expect(tabs).toBe(2)
   const anew = { ...PANE, tabId: 't2', paneId: 'p2' }
   expect(bound()).toEqual(anew)
   expect(herdr$.getState().terminals['n']).toEqual({ nodeId: 'n', title: 'api', herdr: anew })

@@ -4,7 +4,7 @@ import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import type { HerdrCreated } from '../../shared/ipc/records/herdr.ts'
 import { getOrlendApi } from '../app/bridge.ts'
-import { commitDoc } from '../app/canvas/document.ts'
+import { removeNodes } from '../app/canvas/delete-nodes.ts'
 import { editNode, nodeById } from '../app/canvas/edit.ts'
 import { state$ } from '../app/state.ts'
 import { setConnectionEvent, setHerdrToast } from './herdr-store.ts'
@@ -26,12 +26,7 @@ export function herdrDeleteAction({
 /** Takes the node off the canvas. Its pane goes on running. */
 export function detachHerdrNode(nodeId: string): void {
   closeHerdrTerminal(nodeId)
-  const { doc, selectedNodeId } = state$.getState()
-  if (!nodeById(doc, nodeId)) return
-  const nodes = doc.nodes.filter(({ id }) => id !== nodeId)
-  const edges = doc.edges.filter(({ fromNode, toNode }) => fromNode !== nodeId && toNode !== nodeId)
-  const isSelected = selectedNodeId === nodeId
-  commitDoc({ ...doc, nodes, edges }, true, true, isSelected ? { selectedNodeId: '' } : {})
+  removeNodes(new Set([nodeId]))
 }
 
 export async function killHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<void> {
@@ -41,9 +36,11 @@ export async function killHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<
   if (!kill) return setHerdrToast('Kill unavailable — herdr API missing')
   closeHerdrTerminal(nodeId)
   const answer = await kill(host, session, paneId)
-  if (!answer.ok) return setHerdrToast(answer.message || 'Kill pane failed — card kept')
+  // One that was gone before is as good: its card could never be deleted otherwise.
+  if (!answer.ok && answer.code !== 'not_found')
+    return setHerdrToast(answer.message || 'Kill pane failed — card kept')
   setConnectionEvent(nodeId, { type: 'pane_closed' })
-  setHerdrToast('Pane closed on host')
+  setHerdrToast(answer.ok ? 'Pane closed on host' : 'Pane was closed already')
   detachHerdrNode(nodeId)
 }
 
@@ -54,8 +51,9 @@ export async function killHerdrTab(nodeId: string, herdr: DevevHerdr): Promise<v
   if (!kill) return setHerdrToast('Kill tab unavailable — herdr API missing')
   closeHerdrTerminal(nodeId)
   const answer = await kill(host, session, tabId)
-  if (!answer.ok) return setHerdrToast(answer.message || 'Kill tab failed — card kept')
-  setHerdrToast('Tab closed on host')
+  if (!answer.ok && answer.code !== 'not_found')
+    return setHerdrToast(answer.message || 'Kill tab failed — card kept')
+  setHerdrToast(answer.ok ? 'Tab closed on host' : 'Tab was closed already')
   detachHerdrNode(nodeId)
 }
 
@@ -71,8 +69,16 @@ export async function handleHerdrNodeDelete(nodeId: string): Promise<boolean> {
   return true
 }
 
-/** Gives the node a new pane, in a tab of its own beside where the old one was. */
+const recreating = new Set<string>()
+
+/** Gives the node a new pane, in a tab of its own beside where the old one was. Pressed twice it makes one. */
 export async function recreateHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<void> {
+  if (recreating.has(nodeId)) return
+  recreating.add(nodeId)
+  await recreatePane(nodeId, herdr).finally(() => recreating.delete(nodeId))
+}
+
+async function recreatePane(nodeId: string, herdr: DevevHerdr): Promise<void> {
   const { host, session = null, workspaceId } = herdr
   const api = getOrlendApi()
   if (!api?.herdrEnsureServer) return setHerdrToast('Recreate unavailable')

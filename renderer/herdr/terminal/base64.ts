@@ -14,14 +14,18 @@ export const utf8ToBase64 = (text: string): string => bytesToBase64(new TextEnco
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 
 /** Empty when that is no Base64. */
-export function base64ToUtf8(base64: string): string {
-  let binary: string
+export const base64ToUtf8 = (base64: string): string => decoder.decode(base64ToBytes(base64))
+
+/** Empty when that is no Base64. */
+export function base64ToBytes(base64: string): Uint8Array {
   try {
-    binary = atob(base64)
+    return decode(base64)
   } catch {
-    return ''
+    return new Uint8Array()
   }
-  const bytes = new Uint8Array(binary.length)
-  for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at)
-  return decoder.decode(bytes)
 }
+
+/** The browser's own takes a fraction of the time, which shows when a pane prints without end. */
+const decode: (base64: string) => Uint8Array =
+  (Uint8Array as { readonly fromBase64?: typeof decode }).fromBase64?.bind(Uint8Array) ??
+  ((base64) => Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)))

@@ -88,7 +88,10 @@ async function attach(): Promise<void> {
     onPhase: () => undefined,
     screen: {
       remember: ({ frames }) => frames.length > 0 && (screen = `(${frames.map(atob).join('')})`),
-      draw: (text, isWhole) => (screen = isWhole ? text : screen + text),
+      draw: (bytes, isWhole) => {
+        const text = new TextDecoder().decode(bytes)
+        screen = isWhole ? text : screen + text
+      },
       fit: async () => ({ cols: 90, rows: 30 }),
       settle: () => undefined,
       room: () => room,

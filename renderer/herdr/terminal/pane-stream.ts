@@ -10,15 +10,15 @@ import type { HerdrConnectionEvent } from '../connection.ts'
 import { canAutoReconnect, herdr$, setConnectionEvent } from '../herdr-store.ts'
 import { onHerdrMirrorChange } from '../mirror.ts'
 import { getHerdrTerminal, setTerminalStreamId } from '../pane-views.ts'
-import { base64ToUtf8, utf8ToBase64 } from './base64.ts'
+import { base64ToBytes, utf8ToBase64 } from './base64.ts'
 import type { HerdrClipboardImage } from './clipboard-image.ts'
 
 /** What a stream draws on. */
 export interface PaneScreen {
   /** How the pane looked before: to be seen until it draws itself. */
   readonly remember: (frames: HerdrRetainedFrames) => void
-  /** With `isWhole` the text takes the place of all that is there. */
-  readonly draw: (text: string, isWhole: boolean) => void
+  /** With `isWhole` this text in UTF-8 takes the place of all that is there. */
+  readonly draw: (bytes: Uint8Array, isWhole: boolean) => void
   /** The grid for which the pane is to draw. */
   readonly fit: () => Promise<Grid>
   /** The pane is there and has to learn its size, which may still change. */
@@ -229,7 +229,7 @@ export function attachPane({ api, nodeId, screen, onStatus, onPhase }: PaneStrea
     if (event.type !== 'frame') return
     const isFirst = !hasDrawn
     hasDrawn = true
-    screen.draw(base64ToUtf8(event.bytes), isFirst || event.full === true)
+    screen.draw(base64ToBytes(event.bytes), isFirst || event.full === true)
     if (!isFirst) return
     reopens = 0
     opened()

@@ -74,11 +74,11 @@ function screenOf(host: HTMLElement, { widget, output, fitting, replay }: Termin
       host.style.transition = 'opacity 160ms ease'
       output.write(frames.map(base64ToUtf8).join(''))
     },
-    draw: (text, isWhole) => {
+    draw: (bytes, isWhole) => {
       isEmpty = false
       host.style.opacity = ''
-      if (isWhole) replay(text)
-      else output.write(text)
+      if (isWhole) replay('')
+      output.write(bytes)
     },
     fit: async () => {
       await nextFrame()

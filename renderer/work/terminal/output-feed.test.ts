@@ -6,11 +6,12 @@ function slowWidget() {
   let shown = ''
   let waiting = 0
   let mostWaiting = 0
+  const decoder = new TextDecoder()
   const write = (text: string | Uint8Array, done?: () => void) => {
     waiting += text.length
     mostWaiting = Math.max(mostWaiting, waiting)
     setTimeout(() => {
-      shown += text as string
+      shown += typeof text === 'string' ? text : decoder.decode(text, { stream: true })
       waiting -= text.length
       done?.()
     })
@@ -22,13 +23,14 @@ test('brings everything in order and never more than the widget can hold', async
   const widget = slowWidget()
   const feed = new OutputFeed(widget)
   const texts = Array.from({ length: 3000 }, (_, index) => `${index}🚀`.repeat(index % 97 === 0 ? 9000 : 3))
+  const outputs = texts.map((text, index) => (index % 7 < 2 ? new TextEncoder().encode(text) : text))
   let shownWhenDone = ''
-  for (const text of texts.slice(0, 2000)) feed.write(text)
+  for (const output of outputs.slice(0, 2000)) feed.write(output)
   const { room } = feed
   expect(room).toBeDefined()
   feed.write('half way', () => (shownWhenDone = widget.shown()))
   await new Promise<void>((resolve) => {
-    for (const text of texts.slice(2000)) feed.write(text)
+    for (const output of outputs.slice(2000)) feed.write(output)
     feed.write('', resolve)
   })
   const firstHalf = `${texts.slice(0, 2000).join('')}half way`

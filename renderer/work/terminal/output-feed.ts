@@ -6,8 +6,11 @@ const PIECES_AT_ONCE = 32
 /** The widget's next turn. What waits beyond that only fills memory, which costs more time than it saves. */
 const ENOUGH_CHARS = PIECES_AT_ONCE * PIECE_CHARS
 
+/** Bytes are UTF-8. */
+export type Output = string | Uint8Array
+
 interface Entry {
-  readonly text: string
+  readonly output: Output
   readonly done?: () => void
 }
 
@@ -42,9 +45,9 @@ export class OutputFeed {
   }
 
   /** `done` runs when the widget has applied the text, before anything that was written later. */
-  write(text: string, done?: () => void): void {
-    this.#waiting.push({ text, done })
-    this.#backlog += text.length
+  write(output: Output, done?: () => void): void {
+    this.#waiting.push({ output, done })
+    this.#backlog += output.length
     if (!this.#busy) this.#writeNext()
   }
 
@@ -64,10 +67,10 @@ export class OutputFeed {
   #writeNext(): void {
     this.#busy = this.#next < this.#waiting.length
     for (let left = PIECES_AT_ONCE; this.#next < this.#waiting.length;) {
-      const { text, done } = this.#takePiece()
+      const { output, done } = this.#takePiece()
       const isLast = --left === 0 || this.#next === this.#waiting.length
-      this.#widget.write(text, () => {
-        this.#onApplied(text.length)
+      this.#widget.write(output, () => {
+        this.#onApplied(output.length)
         done?.()
         // The widget works on a timer. Timers that start one another run only every 4 ms; a message starts afresh.
         if (isLast) this.#turn.port2.postMessage(null)
@@ -76,16 +79,18 @@ export class OutputFeed {
     }
   }
 
-  /** Small entries go together, a large one goes in parts. */
+  /** Small texts go together, a large one goes in parts. Bytes go alone. */
   #takePiece(): Entry {
-    let piece = ''
+    let piece: Output = ''
     let done: (() => void) | undefined
     while (this.#next < this.#waiting.length && piece.length < PIECE_CHARS && !done) {
       const entry = this.#waiting[this.#next]!
-      const part = entry.text.slice(this.#taken, this.#taken + PIECE_CHARS - piece.length)
-      piece += part
+      const part: Output = partOf(entry.output, this.#taken, this.#taken + PIECE_CHARS - piece.length)
+      if (piece === '') piece = part
+      else if (typeof piece === 'string' && typeof part === 'string') piece += part
+      else break
       this.#taken += part.length
-      if (this.#taken < entry.text.length) break
+      if (this.#taken < entry.output.length) break
       done = entry.done
       this.#next++
       this.#taken = 0
@@ -95,7 +100,7 @@ export class OutputFeed {
       this.#waiting = this.#waiting.slice(this.#next)
       this.#next = 0
     }
-    return { text: piece, done }
+    return { output: piece, done }
   }
 
   #shrink(chars: number): void {
@@ -105,3 +110,6 @@ export class OutputFeed {
     this.#room = undefined
   }
 }
+
+const partOf = (output: Output, start: number, end: number): Output =>
+  typeof output === 'string' ? output.slice(start, end) : output.subarray(start, end)
