@@ -138,19 +138,12 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
         .run('hosts.configure-remote', capabilities)
         .catch((error: unknown) => ({ ok: false, code: 'io', message: told(error).message })),
 
-    /** Before anything else the release must allow it, and this one does not. */
-    hostsDeployRemote: (_page, request) => {
-      const release = computeDeployCapabilities({
-        stationRole: 'command-center',
-        remoteManagedInstalls: true,
-      })
-      if (release.detail.deployRemote !== undefined) return closed(release.detail.deployRemote)
-      return detailed('hosts.deploy-remote', async () => {
+    hostsDeployRemote: (_page, request) =>
+      detailed('hosts.deploy-remote', async () => {
         const { detail } = await capabilities()
         if (detail.deployRemote !== undefined) return closed(detail.deployRemote)
         return deploy(request, { hostOf, enrol, alone })
-      })
-    },
+      }),
   }
 
   async function capabilities() {

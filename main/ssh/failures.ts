@@ -63,13 +63,42 @@ export class SshTransferExitError extends Data.TaggedError('SshTransferExitError
   override readonly message = `SSH transfer exited with code ${this.code}`
 }
 
-export type SshFailure =
-  | SshInputError
-  | SshSetupError
-  | SshSpawnError
-  | SshIoError
-  | SshTimeoutError
-  | SshOutputLimitError
-  | SshExitError
-  | SshForwardError
-  | SshTransferExitError
+const CAUSES: readonly (readonly [RegExp, string])[] = [
+  [
+    /Permission denied|publickey|Authentication failed/i,
+    'Permission denied — check SSH keys / ssh-agent (`ssh <endpoint>` interactively).',
+  ],
+  [
+    /Could not resolve hostname|Name or service not known|nodename nor servname/i,
+    'Unknown host — add a Host entry in ~/.ssh/config or use a resolvable hostname.',
+  ],
+  [
+    /timed out|ETIMEDOUT|ConnectTimeout/i,
+    'Timeout — host unreachable (VPN down, wrong endpoint, or firewall).',
+  ],
+  [
+    /Host key verification failed/i,
+    'Host key rejected — verify fingerprint then `ssh-keygen -R <host>` if the machine was rebuilt.',
+  ],
+  [/Connection refused/i, 'Connection refused — sshd not listening on the remote, or wrong port.'],
+]
+
+const LONGEST_LAST_WORDS = 300
+
+/** What the operator can do about a connection that failed. The first cause knows it best. */
+export function describeSshError(error: unknown): string {
+  const cause = firstCauseOf(error)
+  if (cause instanceof SshInputError) return `Invalid endpoint: ${cause.message}`
+  const message = cause instanceof Error ? cause.message : String(cause)
+  const said = cause instanceof SshExitError ? (cause.stderr?.trim() ?? '') : ''
+  const known = CAUSES.find(([pattern]) => pattern.test(said) || pattern.test(message))
+  if (known) return known[1]
+  if (!(cause instanceof SshExitError)) return message
+  const lastWords = said.split('\n').at(-1)!.slice(0, LONGEST_LAST_WORDS)
+  return `ssh exited with code ${cause.code}${lastWords && `: ${lastWords}`}`
+}
+
+function firstCauseOf(error: unknown): unknown {
+  const cause = error instanceof Error ? error.cause : undefined
+  return cause === undefined ? error : firstCauseOf(cause)
+}

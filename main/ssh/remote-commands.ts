@@ -7,9 +7,6 @@ export const remoteUname = (): RemoteCommand => makeRemoteCommand('/usr/bin/unam
 
 export const remoteCat = (path: string): RemoteCommand => makeRemoteCommand('/bin/cat', [readPath(path)])
 
-export const remoteTestFileExists = (path: string): RemoteCommand =>
-  makeRemoteCommand('/bin/test', ['-f', readPath(path)])
-
 export const remoteHermesCli = (args: readonly string[]): RemoteCommand => tool('hermes', toolArgs(args))
 
 export const remoteHerdrCli = (args: readonly string[]): RemoteCommand => tool('herdr', toolArgs(args))
@@ -44,11 +41,10 @@ export function remoteHostProbe(argv: readonly string[]): RemoteCommand {
   return tool(program!, args)
 }
 
-export const isSafeAbsPath = (path: string): boolean =>
-  /^(?:\/[A-Za-z0-9._+-]+)+$/.test(path) && !path.includes('..') && path.length <= 512
-
-const readPath = (path: string): string =>
-  isSafeAbsPath(path) ? path : refuse('remote read path must be a clean absolute POSIX path')
+function readPath(path: string): string {
+  const isClean = /^(?:\/[A-Za-z0-9._+-]+)+$/.test(path) && !path.includes('..') && path.length <= 512
+  return isClean ? path : refuse('remote read path must be a clean absolute POSIX path')
+}
 
 function toolArgs(args: readonly string[]): readonly string[] {
   if (args.length > 64) refuse('remote CLI argument count exceeds product bound')

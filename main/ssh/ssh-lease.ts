@@ -58,27 +58,16 @@ export class SshLease {
     return this.#child.io.stderr
   }
 
-  /** Waits while the far side is behind. */
-  async write(bytes: Uint8Array): Promise<void> {
-    const { stdin } = this.#child.io
-    this.#mustTake(bytes, 'SSH input chunk exceeds the 1 MiB write boundary')
-    if (stdin.write(Buffer.from(bytes))) return
-    const { promise, resolve } = Promise.withResolvers<void>()
-    stdin.once('drain', resolve).once('close', resolve)
-    await promise
-    stdin.off('drain', resolve).off('close', resolve)
-    if (stdin.destroyed) throw this.#failed(CLOSED)
+  /** Comes back when the bytes were handed over: it waits while the far side is behind. */
+  write(bytes: Uint8Array): Promise<void> {
+    return this.#handOver(bytes, 'SSH input chunk exceeds the 1 MiB write boundary')
   }
 
-  /** For secrets: comes back when they were handed over, and keeps no copy. */
+  /** For secrets: keeps no copy. */
   async writeSensitive(bytes: Uint8Array): Promise<void> {
-    this.#mustTake(bytes, 'SSH sensitive input chunk exceeds the 1 MiB write boundary')
     const copy = Buffer.from(bytes)
-    const { promise, resolve } = Promise.withResolvers<Error | null | undefined>()
-    this.#child.io.stdin.write(copy, resolve)
-    const error = await promise
-    copy.fill(0)
-    if (error) throw this.#failed()
+    const tooLong = 'SSH sensitive input chunk exceeds the 1 MiB write boundary'
+    await this.#handOver(copy, tooLong).finally(() => copy.fill(0))
   }
 
   /** The far side reads the end after everything that was written. */
@@ -90,10 +79,13 @@ export class SshLease {
     })
   }
 
-  #mustTake(bytes: Uint8Array, tooLong: string): void {
+  async #handOver(bytes: Uint8Array, tooLong: string): Promise<void> {
     if (bytes.length > MAX_CHUNK_BYTES) throw this.#failed(tooLong)
     const { stdin } = this.#child.io
-    if (stdin.destroyed || stdin.writableEnded) throw this.#failed(CLOSED)
+    if (stdin.destroyed || stdin.writableEnded) throw this.#failed('SSH process input is already closed')
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    stdin.write(bytes, (error) => (error ? reject(this.#failed()) : resolve()))
+    await promise
   }
 
   async collect(name: 'stdout' | 'stderr', limitBytes: number): Promise<string> {
@@ -132,5 +124,3 @@ export class SshLease {
     return new SshIoError({ ...this.#place, message })
   }
 }
-
-const CLOSED = 'SSH process input is already closed'

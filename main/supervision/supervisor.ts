@@ -19,7 +19,7 @@ export type ServiceState =
   /** It gave no answer, or one that makes no sense. */
   | 'unknown'
 
-export function platformSupervisor(platform: string = process.platform): Supervisor | undefined {
-  if (platform === 'darwin') return launchd()
-  return platform === 'linux' ? systemdUser() : undefined
+export function platformSupervisor(): Supervisor | undefined {
+  if (process.platform === 'darwin') return launchd()
+  return process.platform === 'linux' ? systemdUser() : undefined
 }

@@ -26,7 +26,7 @@ import {
 } from './map/layout.ts'
 import type { Point } from './map/layout.ts'
 import { boundaryPoint } from './map/links.ts'
-import { probeLabel, probePipTitle } from './map/probe-text.ts'
+import { probeLabel, probePipTitle } from './probe-text.ts'
 
 const host = (id: string, more: Partial<RemoteHost> = {}): RemoteHost => ({
   id,

@@ -3,7 +3,7 @@ import { Effect } from 'effect'
 import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { Run } from '../../app/subsystem.ts'
-import { parseSshRoute } from '../../ssh/route.ts'
+import { parseHostSshRoute } from '../../ssh/route.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { StateEngine } from '../../state/state-engine.ts'
@@ -117,15 +117,8 @@ export class BoxFleet {
     const host = await step('verify-openssh', async () => {
       if (!isReachable(box)) throw new Error('Box is not running with an SSH address')
       const made = this.#hostFor(box)
-      await (
-        await run(Ssh)
-      ).warm(
-        parseSshRoute({
-          endpoint: made.sshEndpoint,
-          identityFile: made.sshIdentityFile,
-          hostKeyPolicy: made.sshHostKeyPolicy,
-        }),
-      )
+      const ssh = await run(Ssh)
+      await ssh.warm(parseHostSshRoute(made))
       return made
     })
     await step('enroll-host', () =>

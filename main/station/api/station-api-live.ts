@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { farSeats } from '../../harness/far-seats.ts'
 import { PausePlane } from '../../kernel/pause-plane.ts'
 import { StateEngine } from '../../state/state-engine.ts'
 import type { RouteCursor } from '../../work/record-ids.ts'
@@ -106,7 +107,7 @@ export const StationApiLive = Layer.effect(StationApiService)(
     })
 
     const handleReport = Effect.fnUntraced(function* (request: ReportRequest, session: StationApiPeer) {
-      const { senderInstallationId, targetInstallationId, batch } = request
+      const { senderInstallationId, targetInstallationId, batch, seats } = request
       const peer = session.kind === 'enrolled-remote' ? session.installationId : senderInstallationId
       const topology = yield* topologyFor(peer)
       if (senderInstallationId !== peer || targetInstallationId !== installationId) {
@@ -120,6 +121,8 @@ export const StationApiLive = Layer.effect(StationApiService)(
           : 'Ruvoded Center accepts reports only from an enrolled Remote session'
         return yield* refuse('report', 'peer-role-mismatch', message)
       }
+      // Also when its work is refused: an agent may wait for the operator.
+      if (!isRemote && seats) farSeats.hear(peer, seatsPlacedOn(peer, topology), seats)
       const { emitted } = yield* acceptBatch(topology, batch)
       const { received, acknowledged } = yield* station.cursorsWith(peer)
       // The route of a Remote has no gaps: the outcomes of the commands wait for their turn behind all that it did before.
@@ -218,6 +221,13 @@ export const StationApiLive = Layer.effect(StationApiService)(
     }
   }),
 )
+
+const seatsPlacedOn = (station: InstallationId, { actorSeats }: StationWorkTopology): ReadonlySet<string> =>
+  new Set(
+    actorSeats
+      .filter(({ authorityInstallationId }) => authorityInstallationId === station)
+      .map(({ bindingId }) => bindingId),
+  )
 
 /** A station works once it has a role and, on a Remote, canvases. */
 function stateOf(

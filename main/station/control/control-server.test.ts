@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -7,13 +8,14 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../process/testing/running.ts'
 import { configuring, pairing, startStation, statusRequest } from '../api/stations.fixture.ts'
 import type { OpenStation } from '../api/stations.fixture.ts'
+import { STATION_API_PROTOCOL } from '../protocol/api-records.ts'
 import { CURRENT_STATION_PROTOCOL_SUPPORT, stationProtocolOffer } from '../protocol/preface.ts'
 import {
   stationControlErr,
   stationSessionRequest,
   stationSessionResponse,
 } from '../protocol/session-frames.ts'
-import { startStationControlServer } from './control-server.ts'
+import { startStationControlServer, streamsOf } from './control-server.ts'
 import type { StationControlServer } from './control-server.ts'
 
 const diagnostics = { appVersion: '1', stateSchemaVersion: 1, support: CURRENT_STATION_PROTOCOL_SUPPORT }
@@ -95,4 +97,30 @@ it('a Ruvoded Center that is not his changes nothing', async () => {
   )
   expect(answers.map(({ envelope }) => envelope.ok)).toEqual([false, false])
   expect(await remote.run(remote.station.pairing)).toMatchObject({ commandCenterInstallationId: 'center' })
+})
+
+it('a Ruvoded Center that makes no offer hears nothing that it does not know', async () => {
+  await expect.poll(() => control.sessionReady()).toBe(false)
+  const { say, heard, hangUp } = call()
+  say(status)
+  await expect.poll(() => heard).toHaveLength(1)
+  const batch = { records: [], acknowledge: [], hasMore: false }
+  const ids = { senderInstallationId: remote.id, targetInstallationId: 'center' }
+  const report = { protocol: STATION_API_PROTOCOL, op: 'report', ...ids, batch } as const
+  void control.report({ ...report, seats: [] }).catch(() => {})
+  await expect.poll(() => heard[1]?.request).toEqual(report)
+  hangUp()
+})
+
+it('a session of weeks keeps nothing of the writes that had to wait', async () => {
+  const path = join(home, 'slow.sock')
+  const server = createServer((socket) => void socket.resume()).listen(path)
+  const socket = connect(path)
+  await once(socket, 'connect')
+  const listeners = () => socket.eventNames().flatMap((name) => socket.rawListeners(name)).length
+  const before = listeners()
+  for (let round = 0; round < 5; round++) await streamsOf(socket).write(Buffer.alloc(1024 * 1024))
+  expect(listeners()).toBe(before)
+  socket.destroy()
+  server.close()
 })

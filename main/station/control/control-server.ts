@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { PassThrough } from 'node:stream'
@@ -67,6 +66,7 @@ export async function startStationControlServer({
 }: Options): Promise<StationControlServer> {
   const listeners = new Set<(isReady: boolean) => void>()
   let session: StationSession | undefined
+  let isLegacy = false
 
   const tell = () => {
     for (const listener of listeners) listener(session !== undefined)
@@ -104,6 +104,7 @@ export async function startStationControlServer({
         preface.ok ? undefined : first,
       )
       session = open
+      isLegacy = !preface.ok
       tell()
       await open.closed
       session = undefined
@@ -136,7 +137,8 @@ export async function startStationControlServer({
     },
     report: async (request) => {
       if (!session) throw failure('closed', 'Ruvoded Center has no active Station session')
-      return session.request(request)
+      // Such a peer hangs up on a member that it does not know.
+      return session.request(isLegacy ? { ...request, seats: undefined } : request)
     },
     beginShutdown: () => server.beginShutdown(),
     close: () => server.drain(),
@@ -148,7 +150,9 @@ export const streamsOf = (socket: Socket) => ({
   stderr: new PassThrough().end(),
   write: async (bytes: Uint8Array) => {
     if (!socket.writable) throw new Error('the connection has ended')
-    if (!socket.write(bytes)) await Promise.race([once(socket, 'drain'), once(socket, 'close')])
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    socket.write(bytes, (error) => (error ? reject(error) : resolve()))
+    await promise
   },
   close: async () => void socket.destroySoon(),
 })

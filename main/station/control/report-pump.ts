@@ -1,4 +1,6 @@
 import type { Run } from '../../app/subsystem.ts'
+import { seatStateRuntime } from '../../harness/seat-state-runtime.ts'
+import type { SeatStateRuntime } from '../../harness/seat-state-runtime.ts'
 import { WorkRepository } from '../../work/work-repository.ts'
 import { StationApiService } from '../api/types.ts'
 import { StationPeerRejectedError, StationPeerSessionCapacityError } from '../session/failures.ts'
@@ -8,6 +10,8 @@ import type { StationControlServer } from './control-server.ts'
 const MAX_REPORT_ROUNDS_PER_WAKE = 32
 const FIRST_RETRY_MS = 100
 const LONGEST_RETRY_MS = 5000
+/** Agents that start or end a turn together are told of together. */
+const SEATS_DELAY_MS = 200
 /** A report that gets no answer ends a session whose line is dead, so that the next one is let in. */
 const PROOF_OF_LIFE_MS = 60_000
 
@@ -20,6 +24,7 @@ export interface StationRemoteReportPump {
 interface Options {
   readonly run: Run<StationApiService | StationRepository | WorkRepository>
   readonly control: Pick<StationControlServer, 'sessionReady' | 'subscribeSession' | 'report'>
+  readonly seats?: Pick<SeatStateRuntime, 'list' | 'subscribe'>
   readonly proofOfLifeMs?: number
 }
 
@@ -27,6 +32,7 @@ interface Options {
 export async function startStationRemoteReportPump({
   run,
   control,
+  seats = seatStateRuntime,
   proofOfLifeMs = PROOF_OF_LIFE_MS,
 }: Options): Promise<StationRemoteReportPump> {
   const [api, station, work] = await Promise.all([
@@ -40,6 +46,9 @@ export async function startStationRemoteReportPump({
   let retries = 0
   let retry: NodeJS.Timeout | undefined
   let lastFailure: string | undefined
+  /** What the Ruvoded Center has heard of the agents here in this session. */
+  let toldSeats: string | undefined
+  let lookingAtSeats: NodeJS.Timeout | undefined
 
   const wake = () => {
     isPending = true
@@ -79,7 +88,10 @@ export async function startStationRemoteReportPump({
     for (let round = 0; round < MAX_REPORT_ROUNDS_PER_WAKE; round++) {
       if (!control.sessionReady()) return false
       const request = await run(api.prepareReport(center))
-      const response = await control.report(request)
+      const seatsNow = seats.list()
+      const text = JSON.stringify(seatsNow)
+      const response = await control.report(text === toldSeats ? request : { ...request, seats: seatsNow })
+      toldSeats = text
       const { peerHasMore } = await run(api.acceptReportResponse(center, request, response))
       if (!request.batch.hasMore && !peerHasMore) return false
     }
@@ -97,9 +109,18 @@ export async function startStationRemoteReportPump({
     ).unref()
   }
 
+  const lookAtSeats = () => {
+    lookingAtSeats ??= setTimeout(() => {
+      lookingAtSeats = undefined
+      if (control.sessionReady() && JSON.stringify(seats.list()) !== toldSeats) wake()
+    }, SEATS_DELAY_MS).unref()
+  }
+
   const unsubscribe = [
     work.subscribeChanges(wake),
+    seats.subscribe(lookAtSeats),
     control.subscribeSession((isReady) => {
+      toldSeats = undefined
       clearTimeout(retry)
       retry = undefined
       retries = 0
@@ -113,6 +134,7 @@ export async function startStationRemoteReportPump({
     close: async () => {
       isClosed = true
       clearTimeout(retry)
+      clearTimeout(lookingAtSeats)
       clearInterval(proof)
       for (const stop of unsubscribe) stop()
       await running

@@ -20,7 +20,6 @@ async function supervise(hosts: readonly string[], synchronize: (hostId: string)
     synchronize: async ({ hostId }) => (await synchronize(hostId)) as StatusResponse,
     onRemoteReport: () => Promise.reject(new Error('not asked for')),
     onLive: () => () => {},
-    onStatus: () => {},
   })
   onTestFinished(() => supervisor.stop())
   await supervisor.start()

@@ -56,8 +56,6 @@ export interface FleetWorkerOptions {
   readonly onRemoteReport: OnRemoteReport
   /** The Remote can be worked with from now on, until the answer is called. */
   readonly onLive: (target: StationFleetTargetIdentity, session: StationPeerSession) => () => void
-  readonly onStatus: (status: StationFleetPeerStatus) => void
-  readonly random?: () => number
 }
 
 /** Keeps one Remote connected and up to date, for as long as it is enrolled. */
@@ -185,9 +183,11 @@ export class FleetWorker {
   }
 
   #nextDelay(): number {
-    const { random = Math.random } = this.#options
     const base = Math.min(RECONNECT_MAX_MS, RECONNECT_MIN_MS * 2 ** Math.min(this.#failures++, 16))
-    return Math.min(RECONNECT_MAX_MS, Math.max(RECONNECT_MIN_MS, Math.round(base * (0.8 + 0.4 * random()))))
+    return Math.min(
+      RECONNECT_MAX_MS,
+      Math.max(RECONNECT_MIN_MS, Math.round(base * (0.8 + 0.4 * Math.random()))),
+    )
   }
 
   #classify(error: unknown): StationFleetPeerUnavailable {
@@ -213,7 +213,6 @@ export class FleetWorker {
     const { protocol, remoteStatus } = this.status
     const known = { ...(protocol && { protocol }), ...(remoteStatus && { remoteStatus }) }
     this.status = { ...this.target, phase, updatedAt: now(), ...known, ...news }
-    this.#options.onStatus(this.status)
   }
 
   #answer(result: StationFleetResult): void {

@@ -3,14 +3,15 @@ import type { HostTestResult, RemoteHost } from '../../../shared/ipc/records/hos
 import { inTime } from '../../app/in-time.ts'
 import { hermesKeyFor, hostHasCapability } from '../../hosts/host-record.ts'
 import { runCli } from '../../process/cli.ts'
+import { describeSshError } from '../../ssh/failures.ts'
 import { oneShot } from '../../ssh/programs.ts'
 import { remoteProductVersion } from '../../ssh/remote-commands.ts'
 import { parseHostSshRoute } from '../../ssh/route.ts'
 import type { SshTransport } from '../../ssh/ssh-transport.ts'
 import type { StatusResponse } from '../protocol/api-records.ts'
+import type { StationFleetPeerUnavailable } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
-import { describeSshError } from './ssh-words-for-operators.ts'
 
 const VERSION_TIMEOUT_MS = 5000
 const HOST_PROBE_TOTAL_TIMEOUT_MS = 20_000
@@ -171,8 +172,8 @@ function unavailable(
   label: string,
   { error, status }: Extract<StationFleetResult, { ok: false }>,
 ): HostProbe {
-  const { reason, message } = error
-  const text = reason === 'not-enrolled' ? 'Station is not enrolled in the persistent fleet' : message
+  const { reason } = error
+  const text = failureText(error)
   return {
     status: reason === 'update-required' ? 'warning' : 'error',
     detail: `${label}: ${text}`,
@@ -181,6 +182,13 @@ function unavailable(
       reason === 'update-required' ? 'reachable' : reason === 'not-enrolled' ? 'unknown' : 'unreachable',
     ...(status?.protocol && { protocol: status.protocol }),
   }
+}
+
+/** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
+function failureText(error: StationFleetPeerUnavailable): string {
+  if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
+  const cause = describeSshError(error)
+  return cause === error.message ? cause : `${error.message}: ${cause}`
 }
 
 /** What a connected Remote says of itself, and what is not as it should be. */

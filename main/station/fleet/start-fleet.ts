@@ -1,5 +1,6 @@
 import type { Run } from '../../app/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
+import { farSeats } from '../../harness/far-seats.ts'
 import { PausePlane } from '../../kernel/pause-plane.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'
 import { SettingsService } from '../../state/settings-service.ts'
@@ -13,7 +14,6 @@ import { stationControlOk } from '../protocol/session-frames.ts'
 import { StationFleetTargetRepository } from '../state/fleet-targets.ts'
 import { StationRepository } from '../state/station-repository.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
-import type { StationFleetPeerStatus } from './fleet-worker.ts'
 import { connectedStations } from './live-registry.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { ProjectionSource } from './projection-source.ts'
@@ -37,13 +37,12 @@ export type FleetServices =
 interface Options {
   readonly run: Run<FleetServices>
   readonly diagnostics: StationProtocolPeerDiagnostics
-  readonly onStatus?: (status: StationFleetPeerStatus) => void
 }
 
 const READY = { database: true, workControl: true, simulation: true, session: true }
 
 /** Keeps the Remotes of a Ruvoded Center up to date, as soon as this installation is one. */
-export async function startFleet({ run, diagnostics, onStatus = () => {} }: Options) {
+export async function startFleet({ run, diagnostics }: Options) {
   const [ssh, state, station, api, fleet, canvases, pause, work, settings] = await Promise.all([
     run(Ssh),
     run(StateEngine),
@@ -60,8 +59,11 @@ export async function startFleet({ run, diagnostics, onStatus = () => {} }: Opti
 
   const supervisor = new FleetSupervisor({
     targets: () => run(fleet.list),
-    connect: async (target, onRemoteReport) =>
-      exchange.open(await resolvePeerRoute(ssh, target), onRemoteReport),
+    connect: async (target, onRemoteReport) => {
+      const session = await exchange.open(await resolvePeerRoute(ssh, target), onRemoteReport)
+      void session.closed.then(() => farSeats.lose(target.stationInstallationId))
+      return session
+    },
     synchronize: async (target, session, news, known) => {
       if (known === undefined || news === 'all') return propagate(target, session, { run, source })
       await exchangeReports(target, session, known.projection, { run, source })
@@ -81,7 +83,6 @@ export async function startFleet({ run, diagnostics, onStatus = () => {} }: Opti
     },
     onLive: ({ hostId, stationInstallationId }, session) =>
       connectedStations.activate(hostId, stationInstallationId, session),
-    onStatus,
   })
 
   const wakeWithWork = (peers: ReadonlySet<string>) => {

@@ -9,7 +9,7 @@ import type { StatusResponse } from '../protocol/api-records.ts'
 import {
   decideStationSessionCorrelation,
   decodeStationSessionFrame,
-  STATION_CONTROL_REQUEST_TIMEOUT_MS,
+  STATION_CONTROL_REQUEST_TIMEOUT_MS as TIMEOUT_MS,
   stationSessionRequest,
 } from '../protocol/session-frames.ts'
 import type { StationSessionRequestFrame, StationSessionResponseFrame } from '../protocol/session-frames.ts'
@@ -21,7 +21,6 @@ export async function bootstrapOpenSshStationStatus(
   ssh: Pick<SshTransport, 'connect'>,
   route: SshRoute,
   platform: RemotePackagedPlatform,
-  timeoutMs = STATION_CONTROL_REQUEST_TIMEOUT_MS,
 ): Promise<StatusResponse> {
   const program = stream(route, remoteOrlendStation(platform), 'agent')
   const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
@@ -47,7 +46,7 @@ export async function bootstrapOpenSshStationStatus(
     return status
   }
   try {
-    return await inTime(ask(), timeoutMs, () => failed('timeout', `exceeded its ${timeoutMs}ms deadline`))
+    return await inTime(ask(), TIMEOUT_MS, () => failed('timeout', `exceeded its ${TIMEOUT_MS}ms deadline`))
   } finally {
     await opening.then(
       (lease) => lease.close(),

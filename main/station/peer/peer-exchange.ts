@@ -68,7 +68,8 @@ export class StationPeerExchange {
       const first = await lines.next()
       if (first === undefined) {
         const { endpoint } = peer.route
-        throw new SshExitError({ endpoint, operation: 'stream', code: await lease.exitCode })
+        const code = await lease.exitCode
+        throw new SshExitError({ endpoint, operation: 'stream', code, stderr: lines.complaint })
       }
       const decoded = decodeStationProtocolPreface(first)
       if (!decoded.ok || decoded.value.frame === 'offer') {

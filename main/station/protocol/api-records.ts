@@ -1,4 +1,5 @@
 import { STATION_HOST_ID_PATTERN } from '../../../shared/canvas/station-hosts.ts'
+import type { HostCapability } from '../../../shared/ipc/records/hosts.ts'
 import { displayTimestamp, installationId } from '../../../shared/work/decoders.ts'
 import {
   boundedText,
@@ -14,7 +15,11 @@ import {
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { STATION_API_MAX_PROJECTION_CHARS } from '../../canvas/station-portfolio.ts'
+import {
+  STATION_API_MAX_PROJECTION_CHARS,
+  STATION_PORTFOLIO_MAX_ACTOR_SEATS,
+} from '../../canvas/station-portfolio.ts'
+import type { SeatNow } from '../../harness/far-seats.ts'
 import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
 import { routeCursor } from '../../work/record-ids.ts'
 import type { RouteCursor } from '../../work/record-ids.ts'
@@ -31,8 +36,6 @@ import type { ReportBatch } from '../../work/report-limits.ts'
 /** What a Ruvoded Center and a Remote say to each other: five operations, each a request and its response. */
 export const STATION_API_PROTOCOL = 'orlend/station-api/v2'
 export const STATION_API_MAX_STATUS_CURSORS = 256
-
-export type HostCapability = 'browser' | 'herdr' | 'hermes' | 'terminal'
 
 /** How the Ruvoded Center has registered the Remote. */
 export interface RemoteHostRegistration {
@@ -115,6 +118,8 @@ export interface ReportRequest extends Head<'report'> {
   readonly senderInstallationId: InstallationId
   readonly targetInstallationId: InstallationId
   readonly batch: ReportBatch
+  /** On a Remote: what all its agents do now. Absent when the Ruvoded Center knows it, and from older Remotes. */
+  readonly seats?: readonly SeatNow[]
 }
 
 export type ReportResponse = ReportRequest
@@ -225,12 +230,21 @@ const reportBatch = record<ReportBatch>(
     if (admission._tag !== 'admitted') throw new Fault(reportBatchAdmissionMessage(admission))
   },
 )
+const seat = record<SeatNow>({
+  bindingId: boundedText(1, 512),
+  epoch: boundedText(0, 64),
+  state: oneOf('idle', 'working', 'attention', 'unknown', 'gone'),
+  reason: boundedText(0, 512),
+  confidence: oneOf('high', 'low'),
+  harness: short,
+})
 const report = record<ReportRequest>(
   {
     ...head('report'),
     senderInstallationId: installationId,
     targetInstallationId: installationId,
     batch: reportBatch,
+    seats: optional(atMost(STATION_PORTFOLIO_MAX_ACTOR_SEATS, seat)),
   },
   (value) => {
     const direction = decideReportDirection(value)

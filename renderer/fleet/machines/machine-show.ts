@@ -126,6 +126,9 @@ export class MachineShow {
 
   change(scene: Scene): void {
     this.#scene = scene
+    for (const id of this.#pictures.keys()) {
+      if (!scene.machines.some((machine) => machine.id === id)) this.#pictures.delete(id)
+    }
     this.redraw()
   }
 

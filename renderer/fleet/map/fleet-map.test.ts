@@ -53,6 +53,41 @@ test('a machine by which the map is dragged is not selected', async () => {
   expect(await detail().count()).toBe(0)
 })
 
+test('all machines are in sight, until the operator has a place of his own', async () => {
+  const hosts = await page.evaluate(() => station.hosts)
+  const show = async (shown: typeof hosts) => {
+    await page.evaluate((next) => void (station.hosts = next), shown)
+    await page.getByRole('button', { name: 'Refresh' }).click()
+    await expect.poll(() => page.locator('[data-kind=station]').count()).toBe(shown.length - 1)
+  }
+  const another = (id: string) => ({ ...hosts[1]!, id, label: id })
+  const hidden = () =>
+    page.locator('[data-machine]').evaluateAll((cards) => {
+      const field = document.querySelector('[data-distance]')!.getBoundingClientRect()
+      const boxes = cards.map((one) => one.getBoundingClientRect())
+      return boxes.filter(({ left, right }) => left < field.left || right > field.right).length
+    })
+  await page.getByRole('button', { name: 'Close fleet' }).click()
+  await page.getByLabel('Open fleet manager').click()
+  await show([...hosts, ...Array.from({ length: 20 }, (_, i) => another(`more-${i}`))])
+  await expect.poll(hidden).toBe(0)
+  await show(hosts)
+
+  await page.mouse.move(600, 450)
+  await page.mouse.wheel(0, -200)
+  await card('forge, enrolled machine').press('Enter')
+  const place = async () => {
+    const { x, y, width } = (await card('forge, enrolled machine').boundingBox())!
+    return [x, y, width].map(Math.round)
+  }
+  await page.waitForTimeout(300)
+  const before = await place()
+  await show([...hosts, another('aardvark')])
+  expect(await place()).toEqual(before)
+  await show(hosts)
+  expect(await place()).toEqual(before)
+})
+
 test('the dither switch changes that setting alone', async () => {
   const before = await page.evaluate(() => station.settings)
   await page.getByRole('button', { name: 'coarse' }).click()

@@ -1,14 +1,7 @@
-import {
-  ReactFlow,
-  ReactFlowProvider,
-  ViewportPortal,
-  useReactFlow,
-  useReactFlowStoreApi,
-} from '@xyflow/react'
-import type { Viewport } from '@xyflow/react'
+import { ReactFlow, ReactFlowProvider, ViewportPortal } from '@xyflow/react'
 import '@xyflow/react/base.css'
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import type { MouseEvent, PointerEvent, RefObject } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { MouseEvent, PointerEvent } from 'react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { PageState } from '../../app/state.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
@@ -22,6 +15,7 @@ import { firstOfEachName } from './layout.ts'
 import { MachineCard } from './machine-card.tsx'
 import { MachineLayer } from './machine-layer.tsx'
 import { ProbePip } from './probe-pip.tsx'
+import { useDistance, useInSight, useOwnPlace } from './view.ts'
 
 interface FleetMapProps {
   hosts: readonly RemoteHost[]
@@ -42,16 +36,14 @@ export function FleetMap(props: FleetMapProps) {
   const { hosts } = props
   const remotes = useMemo(() => hosts.filter(({ kind }) => kind === 'remote'), [hosts])
   const peers = useMemo(() => firstOfEachName(props.peers), [props.peers])
-  const machines = [...remotes.map(({ id }) => `station:${id}`), ...peers.map(({ name }) => `peer:${name}`)]
   return (
     <div className={css.map}>
-      {/* Other machines make another picture, which fits itself into the window anew. */}
-      <ReactFlowProvider key={machines.toSorted().join('|')}>
+      <ReactFlowProvider>
         <Field {...props} remotes={remotes} peers={peers} />
       </ReactFlowProvider>
-      {machines.length === 0 && (
+      {remotes.length + peers.length === 0 && (
         <p className={css.alone}>
-          No other machine works with this one yet. Add a host, or rent one with Box.
+          <span>No other machine works with this one yet. Add a host, or rent one with Box.</span>
         </p>
       )}
       <div className={css.context}>
@@ -83,6 +75,11 @@ function Field({
     () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }),
     [remotes, peers, probes, ccHostId, selectedId, isDrawn],
   )
+  const everything = useMemo(
+    () => ({ padding: '10%', maxZoom: remotes.length < 2 ? 1 : 1.2 }) as const,
+    [remotes.length],
+  )
+  const onMoveStart = useOwnPlace(field, machines, everything)
   const distance = useDistance()
   const bringIntoSight = useInSight(field)
   useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
@@ -100,7 +97,8 @@ function Field({
         nodes={nodes}
         nodeTypes={NODE_TYPES}
         {...SETTINGS}
-        fitViewOptions={{ padding: '10%', maxZoom: remotes.length < 2 ? 1 : 1.2 }}
+        fitViewOptions={everything}
+        onMoveStart={onMoveStart}
       >
         <ViewportPortal>
           <FleetLinks center={center} links={links} />
@@ -145,41 +143,6 @@ function DiscoveryBand({ data }: { data: { readonly count: number } }) {
   )
 }
 
-/**
- * Moves the map as little as a machine needs that is behind its edge, or behind the panel that just opened. With no
- * machine to show it goes back, unless somebody else has moved it since.
- */
-function useInSight(field: RefObject<HTMLDivElement | null>) {
-  const { getNode, getViewport, setViewport } = useReactFlow()
-  const moved = useRef<{ readonly from: Viewport; readonly to: Viewport }>(undefined)
-  return useCallback(
-    (id: string) => {
-      const now = getViewport()
-      const from = moved.current && isSame(now, moved.current.to) ? moved.current.from : now
-      const node = getNode(id)
-      if (!node) {
-        moved.current = undefined
-        if (from !== now) void setViewport(from)
-        return
-      }
-      const { clientWidth, clientHeight } = field.current!
-      const missing = (start: number, size: number, room: number) =>
-        Math.max(0, MARGIN - start) || Math.min(0, room - MARGIN - start - size)
-      const dx = missing(now.x + node.position.x * now.zoom, node.width! * now.zoom, clientWidth)
-      const dy = missing(now.y + node.position.y * now.zoom, node.height! * now.zoom, clientHeight)
-      if (dx === 0 && dy === 0) return
-      const to = { x: now.x + dx, y: now.y + dy, zoom: now.zoom }
-      moved.current = { from, to }
-      void setViewport(to)
-    },
-    [field, getNode, getViewport, setViewport],
-  )
-}
-
-const isSame = (a: Viewport, b: Viewport) => Math.hypot(a.x - b.x, a.y - b.y) < 1 && a.zoom === b.zoom
-
-const MARGIN = 24
-
 const machineAt = (target: EventTarget): string =>
   (target as Element).closest<HTMLElement>('[data-machine]')?.dataset.machine ?? ''
 
@@ -201,16 +164,6 @@ function useSelecting(onSelect: (id: string) => void) {
       if (detail === 0 && machineAt(target)) onSelect(machineAt(target))
     },
   }
-}
-
-/** From further away the cards say less, in larger letters: from 0, where all can be read, to 3. */
-function useDistance(): number {
-  const { viewportStore } = useReactFlowStoreApi()
-  const distance = () => {
-    const zoom = viewportStore.getState().transform[2]
-    return [0.8, 0.58, 0.42].filter((least) => zoom < least).length
-  }
-  return useSyncExternalStore(viewportStore.subscribe, distance)
 }
 
 function DitherSwitch({

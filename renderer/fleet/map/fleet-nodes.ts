@@ -12,6 +12,7 @@ import {
 import type { FleetMachineModel } from '../catalog.ts'
 import { inFleetLight } from '../machines/machine-show.ts'
 import type { ShownMachine } from '../machines/machine-show.ts'
+import { probeLabel, probePipTitle } from '../probe-text.ts'
 import {
   CARD_HEIGHT,
   CARD_WIDTH,
@@ -29,7 +30,6 @@ import {
 } from './layout.ts'
 import type { Box, Point } from './layout.ts'
 import type { RouteStatus } from './links.ts'
-import { probeLabel, probePipTitle } from './probe-text.ts'
 
 export interface MachineCardData extends Record<string, unknown> {
   readonly kind: 'center' | 'station' | 'ghost'
@@ -172,10 +172,11 @@ function stationData(host: RemoteHost, probe: HostProbe | undefined) {
   }
 }
 
-function ghostData({ name, os, online }: DiscoveredPeer) {
+function ghostData(peer: DiscoveredPeer) {
+  const { name, os, online } = peer
   return {
     kind: 'ghost' as const,
-    model: resolvePeerMachineModel({ name, os, online, addresses: [] } as DiscoveredPeer),
+    model: resolvePeerMachineModel(peer),
     color: HUE.steel,
     name: `${name}, ${os || 'unknown device'}, discovered but not enrolled`,
     title: name,

@@ -14,11 +14,11 @@ import {
   resolvePeerMachineModel,
 } from '../catalog.ts'
 import { machinePicture } from '../machines/pictures.ts'
+import { reachabilityLine } from '../probe-text.ts'
 import type { FleetSelection } from '../selection.ts'
 import { DetailNote, DetailSection, Facts } from './detail-parts.tsx'
 import css from './fleet-detail-panel.module.css'
 import { GhostDetail } from './ghost-detail.tsx'
-import { reachabilityLine } from './station/reachability.ts'
 import { StationDetail } from './station/station-detail.tsx'
 
 interface FleetDetailPanelProps {

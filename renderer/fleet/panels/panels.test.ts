@@ -6,7 +6,7 @@ import type { PageBridge } from '../../app/bridge.ts'
 import type { HostProbe } from '../../app/state.ts'
 import type { FakeStation } from '../../dev/fake-bridge.ts'
 import { openDevPage } from '../../dev/open-page.ts'
-import { reachabilityLine } from './station/reachability.ts'
+import { reachabilityLine } from '../probe-text.ts'
 
 declare const station: FakeStation
 declare const bridge: { -readonly [Name in keyof PageBridge]: PageBridge[Name] }

@@ -7,10 +7,10 @@ import type { HostProbe } from '../../../app/state.ts'
 import { Button } from '../../../ui/button.tsx'
 import { StatusDot } from '../../../ui/captions.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
+import { reachabilityLine } from '../../probe-text.ts'
 import { DetailSection, Facts } from '../detail-parts.tsx'
 import type { Fact } from '../detail-parts.tsx'
 import css from './connectivity.module.css'
-import { reachabilityLine } from './reachability.ts'
 
 /** What the last test of the line to a Remote has told, and a new one. */
 export function Connectivity({ hostId, probe }: { hostId: string; probe: HostProbe | undefined }) {

@@ -1,0 +1,47 @@
+import type { HostProbe } from '../app/state.ts'
+
+/** What the last test of a machine said: in short on its card, in full on its pip. */
+export function probeLabel(probe: HostProbe | undefined): string {
+  if (!probe) return 'route untested'
+  if (probe.status === 'probing') return 'checking route'
+  if (probe.status === 'unreachable') return 'unreachable'
+  return outdated(probe) ?? reachable(probe)
+}
+
+export function probePipTitle(probe: HostProbe | undefined): string {
+  if (!probe) return 'link untested'
+  if (probe.status === 'probing') return 'probing link'
+  if (probe.status === 'unreachable') return probe.detail ? `unreachable — ${probe.detail}` : 'unreachable'
+  if (probe.protocol?.compatibility === 'update-required') return 'reachable — Station update required'
+  const fault = outdated(probe)
+  return fault ? `reachable — ${fault}` : reachable(probe)
+}
+
+export interface Reachability {
+  readonly text: string
+  readonly detail?: string
+  readonly tone: 'cyan' | 'amber' | 'green' | 'crimson' | 'dim'
+}
+
+/** The same beside the map, where there is room for all that the test found. */
+export function reachabilityLine(probe: HostProbe | undefined): Reachability {
+  if (!probe) return { text: 'link untested', tone: 'dim' }
+  if (probe.status === 'probing') return { text: 'probing link…', tone: 'cyan' }
+  const detail = probe.detail ? { detail: probe.detail } : {}
+  if (probe.status === 'unreachable') return { text: 'unreachable', ...detail, tone: 'crimson' }
+  const fault = outdated(probe)
+  if (fault) return { text: `reachable · ${fault}`, ...detail, tone: 'amber' }
+  return { text: reachable(probe), ...detail, tone: 'green' }
+}
+
+type Tested = Exclude<HostProbe, { readonly status: 'probing' }>
+
+/** Why the application on that machine should be replaced by a newer one. */
+function outdated({ protocol }: Tested): string | undefined {
+  if (protocol?.compatibility === 'update-required') return 'update required'
+  if (!protocol?.legacy && protocol?.compatibility !== 'deprecated') return undefined
+  return `protocol ${protocol.negotiatedProtocol} ${protocol.legacy ? 'legacy' : 'deprecated'}`
+}
+
+const reachable = ({ latencyMs }: Tested) =>
+  latencyMs === undefined ? 'reachable' : `reachable · ${latencyMs} ms`
