@@ -213,6 +213,22 @@ describe('the fields', () => {
   })
 })
 
+test('a question that an agent has asked in writing is named in the bar, which leads to it', async () => {
+  const asked = { id: 'r1', state: 'input-required', history: [] } as const
+  await page.evaluate((asked) => {
+    const { doc, docVersion } = state$.getState()
+    const nodes = doc.nodes.map((node) =>
+      node.id === 'inbox' ? { ...node, devev: { ...node.devev, requests: { items: [asked] } } } : node,
+    )
+    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+  }, asked)
+  await key('1 question for you').click()
+  const inbox = page.getByRole('dialog', { name: 'Input requests' })
+  await inbox.waitFor()
+  expect(await selected()).toBe('inbox')
+  await inbox.getByRole('button', { name: 'Close input requests' }).click()
+})
+
 describe('without the mouse', () => {
   test('Space goes from one who needs the operator to the next, and Tab from there to what can be done', async () => {
     await select([])

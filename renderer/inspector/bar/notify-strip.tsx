@@ -5,6 +5,7 @@ import { focusNode } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow, Kbd } from '../../ui/captions.tsx'
+import { openWorkDetail } from '../../canvas/cards/card-requests.ts'
 import { alertQueue$, cycleAlertFocus } from '../attention/alerts.ts'
 import { stoppages$ } from '../attention/stoppages.ts'
 import type { Stoppage } from '../attention/stoppages.ts'
@@ -20,6 +21,7 @@ export function NotifyStrip() {
     <BarPanel label="notify" role="group" aria-label="Notifications">
       <div className={css.lasting}>
         <Calls />
+        <Questions />
         <OrphanNotices />
         <StoppageRank />
       </div>
@@ -35,6 +37,25 @@ function Calls() {
   return (
     <button type="button" className={css.calls} onClick={cycleAlertFocus}>
       {count} {count === 1 ? 'needs' : 'need'} you <Kbd>Space</Kbd>
+    </button>
+  )
+}
+
+/** Whoever has asked in writing waits, too, without a sign of it on his own card. */
+function Questions() {
+  const nodes = usePageState((state) => state.doc.nodes)
+  const pending = nodes.flatMap(({ id, devev }) =>
+    (devev?.requests?.items ?? []).filter(({ state }) => state === 'input-required').map(() => id),
+  )
+  const [first] = pending
+  if (first === undefined) return null
+  const answer = () => {
+    focusNode(first)
+    openWorkDetail(first)
+  }
+  return (
+    <button type="button" className={css.calls} onClick={answer}>
+      {pending.length} {pending.length === 1 ? 'question' : 'questions'} for you
     </button>
   )
 }

@@ -46,13 +46,12 @@ export function PulseTray() {
 function useToasts(): readonly TrayToast[] {
   const [toasts, setToasts] = useState<readonly TrayToast[]>([])
   useEffect(() => {
-    const timers = new Set<ReturnType<typeof setTimeout>>()
     const show = (added: readonly TrayToast[]) => {
       if (added.length === 0) return
       const ids = new Set(added.map(({ id }) => id))
       setToasts((shown) => [...shown.filter(({ id }) => !ids.has(id)), ...added])
       const dismiss = () => setToasts((shown) => shown.filter((toast) => !added.includes(toast)))
-      timers.add(setTimeout(dismiss, TOAST_AUTO_DISMISS_MS))
+      setTimeout(dismiss, TOAST_AUTO_DISMISS_MS)
     }
     const stops = [
       state$.subscribe(({ snapshots }, before) => {
@@ -60,10 +59,7 @@ function useToasts(): readonly TrayToast[] {
       }),
       followPulses((pulses) => show(pulses.map(pulseToast))),
     ]
-    return () => {
-      for (const stop of stops) stop()
-      for (const timer of timers) clearTimeout(timer)
-    }
+    return () => stops.forEach((stop) => stop())
   }, [])
   return toasts
 }

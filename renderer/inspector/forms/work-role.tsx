@@ -1,7 +1,7 @@
 import { useId, useMemo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf, workRolesInDoc } from '../../../shared/canvas/work-roles.ts'
-import { setNodeWorkRole } from '../../app/canvas/setters.ts'
+import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/canvas/setters.ts'
 import { usePageState } from '../../app/state.ts'
 import { DraftField } from './draft-field.tsx'
 import css from './form.module.css'
@@ -19,7 +19,7 @@ export function WorkRoleField({ node }: { node: CanvasNode }) {
         caption="work role · routes task claims"
         aria-label="Work role for claim routing"
         placeholder="type a role or pick below"
-        maxLength={64}
+        maxLength={MAX_WORK_ROLE_LENGTH}
         list={listId}
         stored={role ?? ''}
         onCommit={(text) => setNodeWorkRole(node.id, text)}
