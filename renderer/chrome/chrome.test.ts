@@ -195,6 +195,40 @@ describe('the settings', () => {
     await settings().getByText('Added studio.').waitFor()
     await settings().getByText('ada@studio · terminal, browser, hermes').waitFor()
     expect(await add.getByRole('textbox', { name: 'Host id' }).inputValue()).toBe('')
+  })
+
+  test('deploy to a machine, where an administrator has to agree', async () => {
+    await page.evaluate(() => {
+      const request = {
+        kind: 'linux-administrator-password',
+        hostId: 'studio',
+        endpoint: 'ada@studio',
+        version: '2.0.0',
+        manifestSha256: 'a1',
+        debSha256: 'b2',
+        inventorySha256: 'c3',
+      } as const
+      bridge.hostsDeployCapabilities = async () => ({
+        ok: true,
+        stationRole: 'command-center',
+        release: { managedRemoteDeploy: true, darwinRemoteDeploy: false },
+        operator: { remoteManagedInstalls: true },
+        effective: { deployRemote: true },
+        detail: {},
+      })
+      bridge.hostsDeployRemote = async ({ authorization }) =>
+        authorization?.password === 'open sesame' && authorization.request.debSha256 === 'b2'
+          ? { ok: true, detail: '' }
+          : { ok: false, detail: '', authorizationRequest: request }
+    })
+    await section('Canvas').click()
+    await section('Hosts').click()
+    await settings().getByRole('button', { name: 'Deploy Orlend Remote' }).click()
+    await dialog('Fresh administrator authorization').getByText('2.0.0').waitFor()
+    await page.keyboard.type('open sesame')
+    await page.keyboard.press('Enter')
+    await settings().getByText('studio: Remote deployed').waitFor()
+    expect(await dialog('Fresh administrator authorization').count()).toBe(0)
     await page.keyboard.press('Escape')
   })
 })

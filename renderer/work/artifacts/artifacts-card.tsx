@@ -9,6 +9,7 @@ export function ArtifactsCard({ node }: EntityBodyProps) {
       caption="artifacts"
       glance={`${artifacts.length}`}
       rows={artifacts.map((artifact) => ({ id: artifact.artifactId, text: artifactName(artifact) }))}
+      hint={artifacts.length === 0 ? 'connected agents hand in results here' : undefined}
     />
   )
 }

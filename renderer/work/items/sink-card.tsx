@@ -5,6 +5,7 @@ const ROWS = 4
 
 interface SinkCardProps {
   caption: string
+  captionTip?: string
   glance: string
   needsYou?: boolean
   /** The first few are shown. */
@@ -15,11 +16,19 @@ interface SinkCardProps {
 }
 
 /** The inside of a card that stands for a list of work. */
-export function SinkCard({ caption, glance, needsYou = false, rows, nothing, hint }: SinkCardProps) {
+export function SinkCard({
+  caption,
+  captionTip = caption,
+  glance,
+  needsYou = false,
+  rows,
+  nothing,
+  hint,
+}: SinkCardProps) {
   return (
     <CardBody
       caption={caption}
-      captionTip={caption}
+      captionTip={captionTip}
       aside={
         <span className={css.glance} data-needs-you={needsYou || undefined}>
           {glance}

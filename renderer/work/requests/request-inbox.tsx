@@ -8,7 +8,7 @@ import { Refusal } from '../items/refusal.tsx'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
 import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
 import { RequestDetail } from './request-detail.tsx'
-import { chipOf, isPending, toneOf } from './request-states.ts'
+import { chipOf, isPending, toneOf, WHAT_COMES } from './request-states.ts'
 
 const NO_REQUESTS: readonly Task[] = []
 
@@ -72,9 +72,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
       onSearch={setQuery}
       closeLabel="Close input requests"
       onClose={onClose}
-      hint={
-        requests.length === 0 && 'Agents that are connected to this node ask you here what they need to know.'
-      }
+      hint={requests.length === 0 && WHAT_COMES}
       notice={<Refusal text={error} onDismiss={() => setError('')} />}
       detail={
         selected && (

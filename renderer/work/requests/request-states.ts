@@ -1,5 +1,8 @@
 import type { Task } from '../../../shared/work/types.ts'
 
+/** What requests are, for whoever has none yet. */
+export const WHAT_COMES = 'Agents that are connected to this node ask you here what they need to know.'
+
 type Request = Pick<Task, 'state'>
 
 /** Waits for the operator. */

@@ -215,11 +215,14 @@ test('agents change nothing under a hand or in an open field', async () => {
   const place = async (title: string) => (await card(title).boundingBox())!
   // While the pointer moves over a lane its cards stay; all others follow at once.
   const before = await place('Update the currency')
-  await page.mouse.move(before.x + 50, before.y + 20)
-  await page.mouse.move(before.x + 52, before.y + 20)
+  let steps = 0
+  const moveOn = () => page.mouse.move(before.x + 50 + (steps++ % 2), before.y + 20)
+  await moveOn()
+  await moveOn()
   await agentMoves('01K5A1', 'completed')
+  await moveOn()
   await agentMoves('01K5A3', 'canceled')
-  await expect.poll(() => cardsIn('Closed')).toContain(NOTES)
+  await expect.poll(() => moveOn().then(() => cardsIn('Closed'))).toContain(NOTES)
   expect(await place('Update the currency')).toEqual(before)
   await expect.poll(() => cardsIn('Closed')).toContain(CARTS)
 

@@ -4,7 +4,7 @@ import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
-import { setNodeWorkRole } from '../../app/canvas/setters.ts'
+import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/canvas/setters.ts'
 import type { WorkDetailProps } from '../../canvas/card-contract.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
@@ -103,8 +103,6 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
   )
 }
 
-const MAX_ROLE_LENGTH = 64
-
 /** Only agents of that role are given the tasks of the queue. */
 function WorkRole({ node }: { node: CanvasNode }) {
   const [draft, setDraft] = useState<string>()
@@ -118,7 +116,7 @@ function WorkRole({ node }: { node: CanvasNode }) {
       <Input
         aria-label="Queue work role"
         placeholder="Any role"
-        maxLength={MAX_ROLE_LENGTH}
+        maxLength={MAX_WORK_ROLE_LENGTH}
         value={draft ?? workRoleOf(node) ?? ''}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={keep}

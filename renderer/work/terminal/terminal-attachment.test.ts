@@ -56,6 +56,7 @@ const attach = (options: Partial<AttachmentOptions> = {}) =>
     onStatus: (status) => statuses.push(status),
     onAttached: () => calls.push('attached'),
     onExit: (epoch) => calls.push(`exit of ${epoch}`),
+    onMissing: () => calls.push('nothing there'),
     ...options,
   })
 
@@ -130,6 +131,8 @@ test('says why there is nothing to show', async () => {
   answers.at(-1)!({ ok: false, message: 'session not found' })
   await settled()
   expect(statuses.at(-1)).toBe('session not found')
+  // Nobody told that it ended, as when its machine was switched off: from now on the terminal can be started again.
+  expect(calls).toContain('nothing there')
   attach()
   answers.at(-1)!(new Error('orlend: backend did not respond'))
   await settled()

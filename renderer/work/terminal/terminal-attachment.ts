@@ -21,6 +21,8 @@ export interface AttachmentOptions {
   readonly onAttached: () => void
   /** The run with this epoch is over. */
   readonly onExit: (epoch: string) => void
+  /** The binding has no run to attach to. */
+  readonly onMissing: () => void
 }
 
 export interface Attachment {
@@ -31,7 +33,7 @@ export interface Attachment {
 
 /** Shows a session in a view and gives the view its keyboard, until it is released. The session runs on. */
 export function attachTerminal(options: AttachmentOptions): Attachment {
-  const { api, view, bindingId, hostId, onStatus, onAttached, onExit } = options
+  const { api, view, bindingId, hostId, onStatus, onAttached, onExit, onMissing } = options
   if (!api?.terminalAttach || !api.onTerminalEvent || !bindingId) {
     onStatus('terminal unavailable')
     return { follow: () => undefined, release: () => undefined }
@@ -64,7 +66,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   const unsubscribe = api.onTerminalEvent((event) => {
     if (event.bindingId !== bindingId) return
     if (lease) show(event)
-    else early.push(event)
+    else if (attaching) early.push(event)
     // The session's further output waits for this.
     return view.output.room
   })
@@ -105,7 +107,11 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
         if (answer.ok) release(answer.lease)
         return
       }
-      if (!answer.ok) return answer.unreachable ? waitForHost() : onStatus(answer.message || 'not running')
+      if (!answer.ok) {
+        if (answer.unreachable) return waitForHost()
+        onMissing()
+        return onStatus(answer.message || 'not running')
+      }
 
       const { screen, journal, status } = answer
       lease = answer.lease

@@ -7,7 +7,7 @@ import { agentSeat$, harnessFromSeatState, subscribeAgentSeatState } from './age
 import { getOrlendApi } from '../../app/bridge.ts'
 import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
 import type { NativeBinding } from '../../app/canvas/terminal-binding.ts'
-import { rememberTerminalSession, terminal$ } from './terminals.ts'
+import { isLive, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { launchSummary } from '../../ui/card-helpers.ts'
 import { CardLine, oneLine } from '../../canvas/cards/card-body.tsx'
@@ -26,7 +26,7 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
   const { bindingId, hostId, label, launch } = binding
   const session = useStore(terminal$, ({ sessionByBindingId }) => sessionByBindingId[bindingId])
   const seat = useStore(agentSeat$, ({ byBindingId }) => byBindingId[bindingId])
-  const isKnownToRun = session?.status === 'running' || session?.status === 'starting'
+  const isKnownToRun = isLive(session)
   const isInReach = useTerminalSession(bindingId, hostId, isKnownToRun)
   const running = isInReach && isKnownToRun
 

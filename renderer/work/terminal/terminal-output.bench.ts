@@ -1,4 +1,3 @@
-// oxlint-disable-next-line no-restricted-imports -- a benchmark is no part of the page
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { Benchmark } from '../../../test/benchmark.ts'
 import { openDevPage } from '../../dev/open-page.ts'

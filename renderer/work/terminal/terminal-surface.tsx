@@ -107,6 +107,7 @@ function show(
       })
     },
     onExit: (epoch) => forgetTerminalSession(bindingId, epoch),
+    onMissing: () => rememberTerminalSession(bindingId, undefined),
   })
   const stopSessions = terminal$.subscribe((now, before) => {
     const session = now.sessionByBindingId[bindingId]

@@ -1,6 +1,6 @@
 import { dock$, forgetClosed, terminalSurfaceId } from '../../app/dock.ts'
 import { openSurface, pinSurface, surfaceById } from '../../app/workbench.ts'
-import { terminal$ } from './terminals.ts'
+import { terminal$, terminalNodeIds } from './terminals.ts'
 
 /** The dock follows `terminal$`; answers how to stop. */
 export function followTerminals(): () => void {
@@ -12,7 +12,7 @@ export function followTerminals(): () => void {
 
 function syncTerminals(): void {
   const { openByNodeId, preferredZoneByNodeId } = terminal$.getState()
-  const open = Object.keys(openByNodeId)
+  const open = terminalNodeIds()
   forgetClosed('terminal', open)
   let { registry } = dock$.getState()
   for (const nodeId of open) {

@@ -11,6 +11,8 @@ interface HostCardProps {
   isCenter: boolean
   onTest: () => void
   onEnroll: () => void
+  /** Missing where nothing can be deployed from here. */
+  onDeploy?: () => void
   onEdit: () => void
   onRemove: () => void
 }
@@ -39,6 +41,11 @@ export function HostCard({ host, line, busy, isCenter, ...actions }: HostCardPro
             onClick={actions.onEnroll}
           >
             Enroll fresh Remote
+          </Button>
+        )}
+        {isRemote && actions.onDeploy && (
+          <Button disabled={busy} onClick={actions.onDeploy}>
+            Deploy Orlend Remote
           </Button>
         )}
         {isRemote && (

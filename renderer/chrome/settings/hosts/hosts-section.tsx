@@ -1,5 +1,9 @@
 import { useEffect, useState } from 'react'
-import type { DeployAuthorizationRequest, RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
+import type {
+  DeployAuthorizationRequest,
+  DeployCapabilities,
+  RemoteHost,
+} from '../../../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { patchSettings } from '../../../app/settings.ts'
 import { usePageState } from '../../../app/state.ts'
@@ -17,6 +21,8 @@ import { useHosts } from './use-hosts.ts'
 export function HostsSection() {
   const isCenter = usePageState((state) => state.settings.station.role === 'command-center')
   const remoteManagedInstalls = usePageState((state) => state.settings.fleet.remoteManagedInstalls)
+  const deployments = useDeployCapabilities(remoteManagedInstalls)
+  const canDeploy = deployments?.ok && deployments.effective.deployRemote
   const registry = useHosts()
   const { hosts, busy } = registry
   const [draft, setDraft] = useState(emptyHostDraft)
@@ -40,6 +46,7 @@ export function HostsSection() {
     if (notice) registry.setNotice(notice)
     setRequest(next)
   }
+  const deploy = async (id: string) => present(id, await registry.deploy(id))
 
   return (
     <>
@@ -49,7 +56,7 @@ export function HostsSection() {
         value={remoteManagedInstalls}
         store={(value) => patchSettings({ fleet: { remoteManagedInstalls: value } })}
       />
-      <HostsNote isCenter={isCenter} />
+      <HostsNote isCenter={isCenter} missing={deployments?.ok === false && deployments.message} />
       {registry.loading ? (
         <Note>Loading hosts…</Note>
       ) : (
@@ -63,6 +70,7 @@ export function HostsSection() {
               isCenter={isCenter}
               onTest={() => registry.test(host.id)}
               onEnroll={() => registry.enroll(host.id)}
+              onDeploy={canDeploy ? () => void deploy(host.id) : undefined}
               onEdit={() => edit(host)}
               onRemove={() => void remove(host.id)}
             />
@@ -85,8 +93,13 @@ export function HostsSection() {
   )
 }
 
-function HostsNote({ isCenter }: { isCenter: boolean }) {
-  const missing = useMissingFleet()
+interface HostsNoteProps {
+  isCenter: boolean
+  /** Why this station can do nothing with other machines, where that is so. */
+  missing: string | false
+}
+
+function HostsNote({ isCenter, missing }: HostsNoteProps) {
   return (
     <Note>
       Use an SSH config <code>Host</code> alias, <code>user@hostname</code>, or an IPv6 literal. Configure
@@ -99,16 +112,13 @@ function HostsNote({ isCenter }: { isCenter: boolean }) {
   )
 }
 
-/** Why this station can do nothing with other machines, where that is so. */
-function useMissingFleet(): string {
-  const [missing, setMissing] = useState('')
+/** What this release, and the switch of this section, let the operator deploy. */
+function useDeployCapabilities(remoteManagedInstalls: boolean): DeployCapabilities | undefined {
+  const [capabilities, setCapabilities] = useState<DeployCapabilities>()
   useEffect(() => {
     getOrlendApi()
       ?.hostsDeployCapabilities?.()
-      .then(
-        (answer) => setMissing(answer.ok ? '' : answer.message),
-        () => undefined,
-      )
-  }, [])
-  return missing
+      .then(setCapabilities, () => undefined)
+  }, [remoteManagedInstalls])
+  return capabilities
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { HerdrServeCatalog, HerdrServeEntry } from '../../../../shared/ipc/records/herdr.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
+import type { PageBridge } from '../../../app/bridge.ts'
 import { messageOf } from '../../../app/canvas/values.ts'
 import { closeSettings } from '../../../app/settings.ts'
 import { Button } from '../../../ui/button.tsx'
@@ -102,7 +103,7 @@ function useServeCatalog(hostId: string) {
 
 /** The catalog, or why there is none. */
 async function read(
-  answer: ReturnType<NonNullable<ReturnType<typeof getOrlendApi>>['herdrServeCatalogGet'] & {}> | undefined,
+  answer: ReturnType<Required<PageBridge>['herdrServeCatalogGet']> | undefined,
 ): Promise<HerdrServeCatalog | string> {
   if (!answer) return 'Serve catalog API unavailable'
   try {

@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react'
 import type { HostsResult, RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
+import type { PageBridge } from '../../../app/bridge.ts'
 import { messageOf } from '../../../app/canvas/values.ts'
 import { addHost } from '../../../app/fleet.ts'
 import type { SectionNotice } from '../notes.tsx'
+import { presentDeployResult } from './deploy-answer.ts'
+import type { DeployPresentation } from './deploy-answer.ts'
 
 interface Question {
   /** On the machine's card while it is asked, and when the answer has no words of its own. */
@@ -92,6 +95,18 @@ export function useHosts() {
       const call = getOrlendApi()?.hostsConfigureRemote
       if (call) void alone(() => ask(id, ENROLL, call))
       else fail('Configure Remote API unavailable.')
+    },
+
+    deploy(id: string): Promise<DeployPresentation> {
+      const { hostsDeployRemote } = getOrlendApi() as Required<PageBridge>
+      say(id, 'deploying…')
+      return alone(async () => {
+        const answer = await hostsDeployRemote({ id }).catch((cause) => ({
+          ok: false,
+          detail: messageOf(cause),
+        }))
+        return presentDeployResult(id, answer)
+      })
     },
 
     async save(host: RemoteHost, isEdit: boolean): Promise<boolean> {
