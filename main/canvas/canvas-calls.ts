@@ -46,11 +46,11 @@ export function canvasCalls({ run, snapshots, memberActivity }: Options): CallsO
     },
 
     writeCanvas: ({ id }, name, doc, revision, finalWrite) =>
-      runRendererCanvasAuthoring('ipc.canvas.write', id, finalWrite, 'canvas.write', () =>
+      runRendererCanvasAuthoring('canvas.write', id, finalWrite, () =>
         authorCanvases(({ write }) => write(text(name), doc, optionalText(revision))),
       ),
     createCanvas: ({ id }, name, finalWrite) =>
-      runRendererCanvasAuthoring('ipc.canvas.create', id, finalWrite, 'canvas.create', () =>
+      runRendererCanvasAuthoring('canvas.create', id, finalWrite, () =>
         authorCanvases(({ create }) => create(text(name))),
       ),
     deleteCanvas: (_page, name) =>

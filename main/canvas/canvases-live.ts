@@ -195,7 +195,8 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       announceChangesOf: (operation) =>
         Effect.gen(function* () {
           const documents = readActive('canvas.documents', (active) => active.documents)
-          const before = yield* documents
+          // What cannot be read any more is replaced by what comes.
+          const before = yield* documents.pipe(Effect.orElseSucceed((): StoredCanvases => new Map()))
           const result = yield* operation
           const after = yield* documents
           for (const name of new Set([...before.keys(), ...after.keys()])) {

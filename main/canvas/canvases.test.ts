@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { openCanvases } from './canvases.fixture.ts'
@@ -281,34 +282,56 @@ test('an agent that no station can seat keeps nobody from the canvases', async (
   ])
 })
 
+function becomeRemote(): void {
+  canvases.tamper("INSERT INTO station_known_installations VALUES ('center', 'now')")
+  canvases.tamper("INSERT INTO station_configuration VALUES (1, 'remote', 'box', 'box', 'center', 0, 'now')")
+}
+
+/** As the Ruvoded Center has it done on a Remote. */
+function install(generation: string, body: string): void {
+  const sha = revisionOf(body)
+  canvases.tamper(
+    `INSERT INTO station_projection_versions VALUES ('${generation}', '${sha}', '9', '${sha}', '${body.replaceAll("'", "''")}', 'made', 'received')`,
+  )
+  canvases.tamper(`INSERT OR REPLACE INTO station_projection_head VALUES (1, '${generation}', '${sha}')`)
+}
+
 test('a Remote reads what its Ruvoded Center installed, and authors nothing', async () => {
-  const { run, service, tamper } = canvases
+  const { run, service } = canvases
   await run(service.ensureSeed)
   const seat = note('x', {
     entity: { kind: 'agent', name: 'a' },
     terminal: { bindingId: 'b', harness: 'grok' },
   })
   const body = compileStationPortfolioBody(new Map([['sent', doc(seat)]]), new Map([['local', 'inst-1']]))
-  const sha = revisionOf(body)
-  tamper("INSERT INTO station_known_installations VALUES ('center', 'now')")
-  tamper("INSERT INTO station_configuration VALUES (1, 'remote', 'box', 'box', 'center', 0, 'now')")
+  becomeRemote()
   expect(await run(service.list)).toEqual([])
   await expect(run(service.activeIntentWitness)).rejects.toThrow('installation has no active intent')
 
-  tamper(
-    `INSERT INTO station_projection_versions VALUES ('4', '${sha}', '9', '${sha}', '${body.replaceAll("'", "''")}', 'made', 'received')`,
-  )
-  tamper(`INSERT INTO station_projection_head VALUES (1, '4', '${sha}')`)
+  install('4', body)
   expect(await run(service.list)).toEqual([{ name: 'sent', modifiedAt: 'received' }])
   expect(await run(service.readWithIntentWitness('sent'))).toMatchObject({
     read: { doc: doc(seat), actorRefs: [{ nodeId: 'x' }] },
-    intentWitness: { generation: '4', contentSha256: sha },
+    intentWitness: { generation: '4', contentSha256: revisionOf(body) },
   })
   for (const refused of [service.write('sent', doc()), service.create('new'), service.ensureSeed]) {
     await expect(run(refused as typeof service.ensureSeed)).rejects.toThrow(
       /^cannot canvas\.\w+: Remote installations consume Ruvoded Center projection and never author canvases$/,
     )
   }
+})
+
+test('canvases that a Remote cannot read any more keep no newer ones from it', async () => {
+  const { run, service } = canvases
+  becomeRemote()
+  install('4', '{"protocol":"of an older version"}')
+  await expect(run(service.list)).rejects.toThrow('projection body violates the portfolio contract')
+
+  const told = vi.fn()
+  service.subscribeChanges(told)
+  const body = compileStationPortfolioBody(new Map([['sent', doc(note('a'))]]), new Map())
+  await run(service.announceChangesOf(Effect.sync(() => install('5', body))))
+  expect(told.mock.calls).toEqual([['sent', { next: doc(note('a')) }]])
 })
 
 describe('a damaged store is refused, never repaired', () => {

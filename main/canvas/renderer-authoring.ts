@@ -1,9 +1,5 @@
 import { exactRecord } from '../../shared/ipc/exact-record.ts'
-import {
-  mainAuthoringGate,
-  MainAuthoringTransitionError,
-  runMainAuthoring,
-} from '../canvas/authoring-gate.ts'
+import { mainAuthoringGate, MainAuthoringTransitionError, runMainAuthoring } from './authoring-gate.ts'
 
 type FinalWriteKind = 'canvas.write' | 'canvas.create'
 
@@ -26,12 +22,12 @@ function decodeRendererFinalWriteMetadata(value: unknown): FinalWrite | undefine
 
 /** Runs a canvas write of the page through the authoring gate, or through its last opening during a quit. */
 export function runRendererCanvasAuthoring<A>(
-  label: string,
+  operation: FinalWriteKind,
   senderId: number,
   metadata: unknown,
-  operation: FinalWriteKind,
   task: () => Promise<A>,
 ): Promise<A> {
+  const label = `ipc.${operation}`
   if (metadata === undefined) return runMainAuthoring(label, task)
   const finalWrite = decodeRendererFinalWriteMetadata(metadata)
   if (finalWrite === undefined) {

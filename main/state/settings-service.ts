@@ -31,14 +31,9 @@ export class SettingsService extends Context.Service<SettingsService, SettingsSe
   '@orlend/SettingsService',
 ) {}
 
-export const makeSettingsLive = (supervision?: SupervisedRuntime) =>
-  Layer.effect(SettingsService)(
-    Effect.gen(function* () {
-      return yield* makeSettingsService(yield* StateEngine, supervision)
-    }),
-  )
-
-export const SettingsLive = makeSettingsLive()
+export const SettingsLive = Layer.effect(SettingsService)(
+  StateEngine.use((state) => makeSettingsService(state)),
+)
 
 export const makeSettingsService = Effect.fnUntraced(function* (
   state: StateEngineShape,

@@ -64,16 +64,6 @@ export async function refreshBrowserSession(ref: string): Promise<void> {
   else clearBrowserSessionIfUnchanged(ref, observed)
 }
 
-let stop: (() => void) | undefined
-
-/** One subscription for the page: later calls answer its stop function. */
-export function subscribeBrowserSessionEvents(): () => void {
-  if (stop) return stop
-  const unsubscribe = getOrlendApi()?.onBrowserSessionChanged?.(cacheBrowserSession)
-  if (!unsubscribe) return () => undefined
-  stop = () => {
-    unsubscribe()
-    stop = undefined
-  }
-  return stop
-}
+/** Answers how to stop. */
+export const subscribeBrowserSessionEvents = (): (() => void) =>
+  getOrlendApi()?.onBrowserSessionChanged?.(cacheBrowserSession) ?? (() => undefined)

@@ -1,3 +1,3 @@
 // What other subsystems may use of this one.
-export * from './browser-sessions.ts'
-export * from './page-surfaces.ts'
+export { cacheBrowserSession } from './browser-sessions.ts'
+export { openDockBrowser } from './page-surfaces.ts'

@@ -9,9 +9,14 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/ERR_/, 'The page could not be loaded.'],
   [/^navigation blocked by browser policy/, 'The page wanted to go where pages may not go.'],
   [/^navigation timed out/, 'The site takes too long to answer.'],
+  [/^url not allowed/, 'Pages may go to the public web only, not to this machine or a private network.'],
+  [
+    /^warm browser session capacity/,
+    'No more pages can be open at once. Close one of them, or allow more in the settings.',
+  ],
 ]
 
-/** What the browser says, in plain words. */
+/** What kept a page from opening or loading, in plain words. */
 export const inPlainWords = (error: string): string =>
   REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error
 

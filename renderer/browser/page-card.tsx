@@ -4,7 +4,7 @@ import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
 import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
-import { browser$, refreshBrowserSession, subscribeBrowserSessionEvents } from './browser-sessions.ts'
+import { browser$, refreshBrowserSession } from './browser-sessions.ts'
 import { hostOf } from '../app/canvas/node-text.ts'
 import { dock$ } from '../app/dock.ts'
 import { usePageState } from '../app/state.ts'
@@ -41,7 +41,6 @@ interface BoundPageProps {
 }
 
 function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
-  useEffect(() => void subscribeBrowserSessionEvents(), [])
   useEffect(() => void refreshBrowserSession(ref), [ref, browser])
   const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
   const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])

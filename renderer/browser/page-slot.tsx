@@ -55,7 +55,7 @@ function BoundSlot({
   const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (
     <section
-      className={classNames('dock-slot', css.slot)}
+      className={css.slot}
       aria-label="Web page"
       onMouseDown={onActivate}
       onKeyDownCapture={leaveByKey}

@@ -67,6 +67,9 @@ test('a page that cannot open now says why, and its surface waits for the next t
     registry: { focusMru: [REF] },
     stopErrorByRef: { [REF]: refusal.message },
   })
+  replaceOrlendApi({ browserOpen: () => Promise.reject(new Error('no answer')) })
+  await openDockBrowser(REF, payload)
+  expect(dock$.getState().stopErrorByRef[REF]).toBe('no answer')
   replaceOrlendApi({ browserOpen: async () => ({ ok: true, data: session('s1') }) })
   await openDockBrowser(REF, payload)
   expect(dock$.getState().stopErrorByRef[REF]).toBeUndefined()

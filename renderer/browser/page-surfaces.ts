@@ -46,9 +46,13 @@ export async function openDockBrowser(
   // The main process opens what is stored, and the address may have been typed just now.
   await flushPendingCanvasSave().catch(() => undefined)
   const observed = browserSessionIdForRef(ref)
-  const answer = await open({ ref }).catch(() => undefined)
-  if (answer?.ok && answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)
-  if (answer?.ok !== false) return
+  const answer = await open({ ref }).catch(
+    ({ message }: Error) => ({ ok: false, code: 'failed', message }) as const,
+  )
+  if (answer.ok) {
+    if (answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)
+    return
+  }
   // There will never be anything to see: only the card says why.
   if (answer.code === 'unsupported_capability') closeDockBrowser(ref)
   setStopError(ref, answer.message)

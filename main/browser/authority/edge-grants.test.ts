@@ -210,9 +210,7 @@ describe('an agent', () => {
 
   test('loses everything when its machine may not host pages any more', async () => {
     const { seen, open, grants } = openCanvas()
-    const { view } = await open('shop')
-    seen.station = { ok: true, maxTtlMs: 5000 }
-    const { owner } = await open('shop')
+    const { owner, view } = await open('shop')
     expect((await open('news')).owner).toBe(owner)
     seen.station = { ok: false, message: 'this machine is not configured' }
     expect(await grants.admitPrincipal(ann)).toEqual({
@@ -230,6 +228,13 @@ test('pages end when nobody can say any more whose they are', async () => {
   hooks.read = () => Promise.reject(new Error('disk'))
   grants.invalidateCanvas('factory')
   await vi.waitUntil(() => view.isDestroyed)
+})
+
+test('an agent without pages hears why from its own canvas, however many there are', async () => {
+  const { grants, hooks } = openCanvas()
+  const { read } = hooks
+  hooks.read = async () => [...(await read()), ['plan', canvas([])]]
+  expect(await grants.admitPrincipal(bob)).toMatchObject({ denial: 'not_connected' })
 })
 
 test.each<[string, object, string, RegExp, CanvasDoc?]>([

@@ -75,6 +75,7 @@ interface ConnectedAgent {
 
 function findAgent(documents: readonly LiveDocument[], principal: ProcessPrincipal): ConnectedAgent {
   const answers = documents.map((document) => findAgentOn(document, principal))
+  const refusals = answers.filter((answer) => answer instanceof NotAdmitted)
   const agents = answers.flatMap((answer) => (answer instanceof NotAdmitted ? [] : [answer]))
   if (agents.length > 1) {
     throw new NotAdmitted(
@@ -83,7 +84,8 @@ function findAgent(documents: readonly LiveDocument[], principal: ProcessPrincip
     )
   }
   if (agents[0]) return agents[0]
-  throw answers.at(-1) ?? unreadable()
+  // The other canvases only say that the agent is not theirs.
+  throw refusals.find(({ denial }) => denial !== 'not_found') ?? refusals.at(-1) ?? unreadable()
 }
 
 function findAgentOn(document: LiveDocument, principal: ProcessPrincipal): ConnectedAgent | NotAdmitted {

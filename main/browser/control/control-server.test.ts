@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { request } from 'node:http'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -274,6 +275,22 @@ describe('the server', () => {
     unread.socket.resume()
     await unread.closed
     expect(unread.socket.bytesRead).toBeLessThan(json.length)
+  })
+
+  test('waits for nothing more from a tool that has gone', async () => {
+    const { server, hooks, folder } = await startControl()
+    const [asked, known] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    hooks.beforeTarget = () => (asked.resolve(), known.promise)
+    const token = readFileSync(join(folder, 'control.token'), 'utf8').trim()
+    const headers = { 'x-orlend-token': token, 'x-orlend-request-id': crypto.randomUUID() }
+    const tool = request({ socketPath: server.socketPath, path: '/pages', headers }).end()
+    tool.on('error', () => {})
+    await asked.promise
+    tool.destroy()
+    await sleep(50)
+    known.resolve()
+    await sleep(50)
+    expect(await server.drainOnQuit()).toMatchObject({ clean: true })
   })
 
   test('ends what is under way, takes everything back, and names what does not end', async () => {

@@ -20,6 +20,8 @@ export async function readBody(request: IncomingMessage): Promise<unknown> {
     throw malformed('invalid Content-Length header')
   }
   if (Number(declared ?? 0) > BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES) throw tooLong()
+  // Whoever went while it was found out who he is has said so before anybody listened.
+  if (request.destroyed) throw malformed('request body was aborted')
   const text = await readText(request)
   if (text === '') return undefined
   try {

@@ -80,7 +80,7 @@ test.each<[object, string | undefined]>([
     findHost,
     subscribeHosts: () => () => {},
   })
-  expect(await admit()).toEqual(message ? { ok: false, message } : { ok: true, maxTtlMs: 5000 })
+  expect(await admit()).toEqual(message ? { ok: false, message } : { ok: true })
 })
 
 test('an admission that a change of the hosts overtakes is refused, and those who asked are told', async () => {

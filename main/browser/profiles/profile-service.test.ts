@@ -9,8 +9,6 @@ test('a new installation has two profiles, each with a folder for its operator a
   const { profiles } = startProfiles(installation)
   expect(await profiles.readState()).toEqual({
     defaultProfile: 'personal',
-    maxWarmSessions: 3,
-    maxVisibleSurfaces: 2,
     profiles: [
       { id: 'personal', label: 'Personal', createdAt: expect.any(String) },
       { id: 'work', label: 'Work', createdAt: expect.any(String) },

@@ -7,6 +7,7 @@ import type { BrowserProfileRecord, BrowserProfileState } from './types.ts'
 const CONFIG_VERSION = 1
 const MAX_PROFILES = 64
 const FIRST_PROFILES = { personal: 'Personal', work: 'Work' }
+/** For columns that must be filled. How many pages there may be stands in the operator's settings. */
 const MAX_WARM_SESSIONS = 3
 const MAX_VISIBLE_SURFACES = 2
 
@@ -39,18 +40,19 @@ export function readOrCreateRegistry(db: StateWriter, now: string): ProfileRegis
 
 function readRegistry(db: StateReader): ProfileRegistry | undefined {
   const settings = db.get<Omit<BrowserProfileState, 'profiles'>>(
-    `SELECT default_profile AS defaultProfile, max_warm_sessions AS maxWarmSessions,
-       max_visible_surfaces AS maxVisibleSurfaces
-     FROM browser_profile_settings WHERE singleton = 1`,
+    'SELECT default_profile AS defaultProfile FROM browser_profile_settings WHERE singleton = 1',
   )
-  const rows = db.all<{ [Column in keyof BrowserProfileRecord]-?: BrowserProfileRecord[Column] | null }>(
+  const rows = db.all<{ id: string; label: string | null; createdAt: string; lastUsedAt: string | null }>(
     `SELECT id, label, created_at AS createdAt, last_used_at AS lastUsedAt
      FROM browser_profiles ORDER BY sort_order`,
   )
   if (!settings && rows.length === 0) return undefined
-  const profiles = rows.map(
-    (row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as never,
-  )
+  const profiles = rows.map(({ id, label, createdAt, lastUsedAt }): BrowserProfileRecord => ({
+    id,
+    createdAt,
+    ...(label && { label }),
+    ...(lastUsedAt && { lastUsedAt }),
+  }))
   const pendingWipe = db.get<PendingWipe>(
     `SELECT wipe_id AS wipeId, profile_id AS profileId, partition, requested_at AS requestedAt,
        storage_path AS storagePath, user_data_path AS userDataPath, session_data_path AS sessionDataPath

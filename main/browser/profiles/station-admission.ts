@@ -3,7 +3,6 @@ import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { StationConfiguration } from '../../state/station-configuration.ts'
 import type { StationRepositoryShape } from '../../station/state/station-repository.ts'
-import { BROWSER_STATION_ADMISSION_TTL_MS } from '../limits.ts'
 import { declaresBrowser } from './host-admission.ts'
 import type { BrowserStationAdmission, BrowserStationAdmissionAuthority } from './types.ts'
 
@@ -102,9 +101,7 @@ function admitStation(
     installedProjection.generation === projection.generation &&
     installedProjection.contentSha256 === projection.contentSha256 &&
     installedProjection.receivedAt === projection.receivedAt
-  return isInPlace
-    ? { ok: true, maxTtlMs: BROWSER_STATION_ADMISSION_TTL_MS }
-    : refuse('Remote projection is absent or inconsistent')
+  return isInPlace ? { ok: true } : refuse('Remote projection is absent or inconsistent')
 }
 
 const refuse = (message: string) => ({ ok: false, message }) as const

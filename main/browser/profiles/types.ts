@@ -15,8 +15,6 @@ export interface BrowserProfileService {
 /** A profile that is being wiped is not in here. */
 export interface BrowserProfileState {
   readonly defaultProfile: string
-  readonly maxWarmSessions: number
-  readonly maxVisibleSurfaces: number
   readonly profiles: readonly BrowserProfileRecord[]
 }
 
@@ -109,10 +107,8 @@ export type BrowserHostAdmission =
       readonly message: string
     }
 
-/** Whether agents may get permissions for pages at all, and for how long at most. */
-export type BrowserStationAdmission =
-  | { readonly ok: true; readonly maxTtlMs?: number }
-  | { readonly ok: false; readonly message: string }
+/** Whether agents may get permissions for pages at all. */
+export type BrowserStationAdmission = { readonly ok: true } | { readonly ok: false; readonly message: string }
 
 export interface BrowserStationAdmissionAuthority {
   readonly admit: () => Promise<BrowserStationAdmission>

@@ -68,8 +68,10 @@ export class PageTrial {
   }
 
   async end(): Promise<void> {
-    this.#view?.destroy()
-    await this.#view?.whenDestroyed()
+    const view = this.#view
+    view?.destroy()
+    // A browser that hangs never says so.
+    await this.#step(async () => view?.whenDestroyed())
     if (!this.#server.listening) return
     this.#server.close().closeAllConnections()
     await once(this.#server, 'close')

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import { startDesktop } from '../../../platform/testing/desktop.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { fakeViews } from '../testing/fake-view.ts'
 import type { BrowserViewAdapter } from '../types.ts'
 import { makeShellBrowserViewAttachmentTarget } from '../view/attachment-target.ts'
 import { makeBrowserReadinessProbe, type ReadinessFacts } from './readiness-probe.ts'
@@ -42,4 +43,11 @@ test('a page of our own tells whether those of agents would work', async () => {
     capturePagePng: async () => new Uint8Array(0),
   })
   expect(await probe({}, blind)).toMatchObject({ transport: 'failed', composition: 'ready' })
+})
+
+test('a browser that hangs keeps nobody waiting, nor the next trial', async () => {
+  const { adapter: open } = fakeViews()
+  const hangs: BrowserViewAdapter = (...asked) => Object.assign(open(...asked), { endsAtOnce: false })
+  const { probe: ask } = makeBrowserReadinessProbe({ readFacts: () => remote, adapter: hangs, timeoutMs: 20 })
+  for (let time = 0; time < 2; time++) expect(await ask()).toMatchObject({ transport: 'failed' })
 })

@@ -263,6 +263,22 @@ describe('working in a page', () => {
     expect(pushed.at(-1)).toMatchObject({ state: 'destroyed' })
     expect(service.closeForOwner(OPERATOR, sessionId)).toMatchObject({ code: 'not_found' })
   })
+
+  test('a page that did not come up, or not yet, says so again when it shows again', async () => {
+    const { service, views, pushed } = openSessions()
+    const { sessionId } = await succeeded(service.openForOwner(OPERATOR, pageTarget('shop')))
+    await nextTurn()
+    const leaveAndReturn = () => {
+      service.setBounds(sessionId, { x: 1, y: 2, width: 300, height: 200 })
+      service.closeForOwner(OPERATOR, sessionId)
+      service.setBounds(sessionId, { x: 1, y: 2, width: 300, height: 200 })
+      return pushed.at(-1)
+    }
+    expect(leaveAndReturn()).toMatchObject({ state: 'loading', attached: true })
+    views[0]!.isThere = false
+    views[0]!.failLoad('no such name')
+    expect(leaveAndReturn()).toMatchObject({ state: 'failed', lastError: 'no such name', attached: true })
+  })
 })
 
 describe('ending pages', () => {

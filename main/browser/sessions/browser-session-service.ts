@@ -31,6 +31,7 @@ import { LiveSessions } from './live-sessions.ts'
 import { Navigations } from './navigations.ts'
 import { OpenAttempts, type RevalidateTarget } from './open-attempts.ts'
 import { urlNotAllowed } from './page-target.ts'
+import type { BrowserSessionEvent } from './session-state.ts'
 import { addressOf, authorizationOf, infoOf, isNavigating, type Session } from './session.ts'
 import { Stops } from './stops.ts'
 import { shuttingDown, UiAdmission, type UiOperation } from './ui-admission.ts'
@@ -202,7 +203,7 @@ export class BrowserSessionService {
       } else {
         session.view.attach(bounds)
         session.attached = true
-        this.#sessions.change(session, { type: 'reattach' })
+        this.#sessions.change(session, comeBack(session))
         this.#sessions.tell(session)
       }
       return infoOf(session)
@@ -385,6 +386,16 @@ export class BrowserSessionService {
     if (unseen.length > 0) throw new BrowserOwnerSessionTeardownFailure(unseen.length)
     return sessions.length
   }
+}
+
+/** A page that still loads, or never came up, is not ready because it shows again. */
+function comeBack(session: Session): BrowserSessionEvent {
+  const { state, lastError } = session.record
+  if (state === 'detached' && isNavigating(session)) return { type: 'load_start' }
+  if (state === 'detached' && lastError && !session.view.hasPage()) {
+    return { type: 'load_fail', message: lastError }
+  }
+  return { type: 'reattach' }
 }
 
 const BLOCK_REFUSALS = {

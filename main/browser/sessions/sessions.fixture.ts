@@ -28,8 +28,6 @@ export function openSessions({
     profiles: {
       readState: async () => ({
         defaultProfile: 'personal',
-        maxVisibleSurfaces: 2,
-        maxWarmSessions: 3,
         profiles: [{ id: 'personal', label: 'Personal', createdAt: '' }],
       }),
       partitionName: async (id) => partitionNameForProfile(id),

@@ -1,4 +1,4 @@
-import { BROWSER_MAX_WARM_SESSIONS_HARD } from '../limits.ts'
+import { BROWSER_MAX_WARM_SESSIONS_HARD } from '../../../shared/settings/bounds.ts'
 
 export interface WarmPage {
   readonly key: string
