@@ -59,7 +59,6 @@ export interface Application extends Emits<ApplicationEvents> {
   readonly resourcesPath: string | undefined
   readonly userDataPath: string
   readonly homePath: string
-  readonly tempPath: string
 
   /** Whether "--name" or "--name=value" is among the arguments or was appended. */
   hasSwitch(name: string): boolean
@@ -86,10 +85,6 @@ export interface Application extends Emits<ApplicationEvents> {
   exit(status?: number): void
   /** Notes that the application starts again once this process has ended: same arguments, and these variables more. */
   relaunch(environment?: Readonly<Record<string, string>>): void
-
-  /** For macOS. Only a browser with windows stands in the Dock, so there is nothing to do at present. */
-  setActivationPolicy(policy: 'regular' | 'accessory'): void
-  hideDock(): void
 }
 
 export interface SchemePrivileges {
@@ -141,7 +136,6 @@ export interface DesktopWindow extends Emits<WindowEvents>, ViewHost {
   isDestroyed(): boolean
   show(): void
   focus(): void
-  minimize(): void
   restore(): void
   isMinimized(): boolean
 }
@@ -225,7 +219,6 @@ export interface Session {
 
 export interface ProtocolRegistry {
   handle(scheme: string, handler: SchemeHandler): void
-  unhandle(scheme: string): void
   isHandled(scheme: string): boolean
 }
 

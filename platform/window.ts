@@ -138,10 +138,6 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     if (this.#page) this.#browser?.session.post('Target.activateTarget', { targetId: this.#page.id })
   }
 
-  minimize(): void {
-    void this.#setState('minimized')
-  }
-
   restore(): void {
     if (this.#minimized) void this.#setState('normal')
   }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CancellableEvent } from '../cancellable.ts'
 import type { PlatformOptions } from '../platform.ts'
@@ -27,7 +27,6 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly resourcesPath: string | undefined
   readonly userDataPath: string
   readonly homePath = homedir()
-  readonly tempPath = tmpdir()
   /** Appended for the browser, each with its dashes. */
   readonly browserSwitches: string[] = []
   readonly #name: string
@@ -158,8 +157,4 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   relaunch(environment: Readonly<Record<string, string>> = {}): void {
     this.#startsAgainWith = environment
   }
-
-  // The main process has no icon of its own in the Dock; the browser has one, and a hidden browser has none.
-  setActivationPolicy(): void {}
-  hideDock(): void {}
 }

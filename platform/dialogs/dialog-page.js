@@ -60,9 +60,10 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
   add(row, 'button', { onclick: () => answer(undefined) }, 'Cancel')
   add(row, 'button', { className: 'default', onclick: finish }, buttonLabel)
   onEscape(() => answer(undefined))
-  void open(start)
+  void open(start).then((opened) => opened || open('~'))
   ;(name || list).focus()
 
+  /** Answers whether it could. */
   async function open(folder) {
     try {
       const { path: opened, folders } = await bridgeContext.invoke('folders', folder)
@@ -81,10 +82,15 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
         item.setAttribute('role', 'option')
       }
       select(undefined)
+      return true
     } catch {
       note.textContent = 'This folder cannot be opened.'
+      return false
     }
   }
+
+  /** What counts is the folder that stands there, also when it was typed a moment ago. */
+  const openTyped = () => (current !== '' && place.value === current) || open(place.value)
 
   const pathOf = (item) => `${current}/${item.textContent}`
 
@@ -105,6 +111,7 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
   }
 
   async function create() {
+    if (!(await openTyped())) return
     try {
       await open(await bridgeContext.invoke('create', current))
     } catch {
@@ -113,6 +120,7 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
   }
 
   async function finish() {
+    if (!(await openTyped())) return
     const folder = selected ? pathOf(selected) : current
     if (!name) return answer(folder)
     const typed = name.value.trim()

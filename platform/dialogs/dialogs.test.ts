@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
@@ -107,6 +107,26 @@ describe('in windows of the browser', () => {
     await page.getByLabel('Name').fill('newer')
     await choose(page.getByRole('button', { name: 'Export backup' }))
     expect(await picked).toEqual({ canceled: false, path: join(folder, 'outer/newer.db') })
+  })
+
+  test('only the folder that stands in the dialog is answered, and one that is gone is no place to begin', async () => {
+    const picked = dialogs.pickFolder(undefined, { title: 'Open a local folder' })
+    const page = await dialog()
+    const place = page.getByLabel('Folder', { exact: true })
+    await expect.poll(() => place.inputValue()).toBe(join(folder, 'outer'))
+    await place.fill(join(folder, 'outer/iner'))
+    await page.getByRole('button', { name: 'Open' }).click()
+    await page.getByText('This folder cannot be opened.').waitFor()
+    await place.fill(join(folder, 'outer/inner'))
+    await choose(page.getByRole('button', { name: 'Open' }))
+    expect(await picked).toEqual({ canceled: false, paths: [join(folder, 'outer/inner')] })
+
+    rmSync(join(folder, 'outer'), { recursive: true })
+    const next = dialogs.pickFolder(undefined, { title: 'Open a local folder' })
+    const begun = (await dialog()).getByLabel('Folder', { exact: true })
+    await expect.poll(() => begun.inputValue()).toBe(homedir())
+    await begun.press('Escape').catch(unlessClosed)
+    expect(await next).toEqual({ canceled: true, paths: [] })
   })
 })
 

@@ -14,8 +14,10 @@ interface Answers {
  */
 export function createScriptedDialogs(file: string): Dialogs {
   const answer = <Kind extends keyof Answers>(kind: Kind, options: unknown): Answers[Kind] => {
+    const { [kind]: given } = JSON.parse(readFileSync(file, 'utf8')) as Answers
+    // Last: whoever sees it may change the answers.
     appendFileSync(`${file}.asked`, `${JSON.stringify({ kind, options })}\n`)
-    return (JSON.parse(readFileSync(file, 'utf8')) as Answers)[kind]
+    return given
   }
   return {
     async messageBox(_, options) {

@@ -347,18 +347,20 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#onBridge = () => this.speedUp(origin)
       return
     }
+    const tryAgain = () => {
+      bridge.roads.useFast()
+      setTimeout(() => this.#bridge === bridge && this.speedUp(origin), RECONNECT_MS).unref()
+    }
     const address = await offerConnection(origin, (connection) => {
-      if (this.#bridge !== bridge) return connection.close()
+      if (this.#bridge !== bridge) return connection?.close()
+      if (!connection) return tryAgain()
       connection.onText = (text) => {
         if (this.#bridge === bridge) bridge.roads.arrive(text)
       }
-      connection.onClose = () => {
-        bridge.roads.useFast()
-        setTimeout(() => this.#bridge === bridge && this.speedUp(origin), RECONNECT_MS).unref()
-      }
+      connection.onClose = tryAgain
       bridge.roads.useFast((text) => connection.send(inAscii(text)))
-    }).catch(() => undefined)
-    if (address === undefined || this.#bridge !== bridge) return
+    }).catch(tryAgain)
+    if (!address || this.#bridge !== bridge) return
     this.#post(bridge, ['connect', address])
     this.#host.reachable(async (accept) => {
       const forViews = await offerConnection(origin, accept)

@@ -1,6 +1,7 @@
 import { request } from 'node:http'
 import { connect } from 'node:net'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { type Connect, WindowViews } from '../views/window-views.ts'
 import { offerConnection } from './loopback.ts'
 
 const ORIGIN = 'http://pages.app.localhost'
@@ -43,4 +44,17 @@ test('few strangers can wait at the door, and none once the page is in', async (
   strangers.find(({ closed }) => !closed)!.destroy()
   await expect.poll(() => knock(address, ORIGIN)).toBe(101)
   await expect.poll(waiting).toBe(0)
+})
+
+test('a page that was too busy to come is asked again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const connect = vi.fn<Connect>(async (accept) => void (await offerConnection(ORIGIN, accept)))
+    new WindowViews().reachable(connect)
+    await connect.mock.results[0]!.value
+    vi.advanceTimersByTime(11_000)
+    expect(connect).toHaveBeenCalledTimes(2)
+  } finally {
+    vi.useRealTimers()
+  }
 })

@@ -10,11 +10,12 @@ const CALLERS = 8
 
 /**
  * Lets a page connect to this process. The address is secret, works once and only for a moment, and only for pages of
- * one origin; whoever else finds the port gets no answer. Between offers nothing listens.
+ * one origin; whoever else finds the port gets no answer. Between offers nothing listens. `accept` gets nothing when the
+ * page did not come in time: a busy one may, the next time.
  */
 export async function offerConnection(
   origin: string,
-  accept: (connection: WebSocketConnection) => void,
+  accept: (connection: WebSocketConnection | undefined) => void,
 ): Promise<string> {
   const path = `/${randomBytes(32).toString('hex')}`
   const server = createServer((request) => request.socket.destroy())
@@ -23,7 +24,10 @@ export async function offerConnection(
     server.close()
     server.closeAllConnections()
   }
-  const expiry = setTimeout(end, OFFER_MS).unref()
+  const expiry = setTimeout(() => {
+    end()
+    accept(undefined)
+  }, OFFER_MS).unref()
   server.maxConnections = CALLERS
   server.on('upgrade', (request, socket) => {
     if (request.url !== path || request.headers.origin !== origin) return socket.destroy()

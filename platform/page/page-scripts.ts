@@ -13,7 +13,7 @@ declare const window: EventTarget & {
 declare const location: { readonly href: string }
 declare const WebSocket: new (address: string) => {
   onopen: () => void
-  onclose: () => void
+  onclose: () => unknown
   onmessage: (event: { readonly data: string }) => void
   send(text: string): void
   close(): void
@@ -210,11 +210,14 @@ function serveBridge(
   const roads = openRoads(world[facts.binding]!, receive)
   Object.defineProperty(globalThis, facts.receiver, { value: roads.arrive })
 
+  let newest: unknown
   function connect(address: string) {
     const socket = new WebSocket(address)
+    newest = socket
     socket.onopen = () => roads.useFast((text) => socket.send(text))
     socket.onmessage = ({ data }) => roads.arrive(data)
-    socket.onclose = () => roads.useFast()
+    // A page that was busy for long comes to several offers at once, and only the last one is still open.
+    socket.onclose = () => newest === socket && roads.useFast()
     // The connection ends with the document, whether or not the last words have left. A page that stays gets a new one.
     const leave = () => {
       roads.useFast()

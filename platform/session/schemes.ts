@@ -23,10 +23,6 @@ export class Schemes implements ProtocolRegistry {
     this.#handlers.set(scheme, handler)
   }
 
-  unhandle(scheme: string): void {
-    this.#handlers.delete(scheme)
-  }
-
   isHandled(scheme: string): boolean {
     return this.#handlers.has(scheme)
   }

@@ -5,6 +5,7 @@ let cursor
 
 // A picture of the page has no pointer, so the window shows the one that the page wants.
 window.addEventListener('mousemove', (event) => {
+  if (!event.isTrusted) return
   const [target] = event.composedPath()
   const wanted = getComputedStyle(target).cursor
   const shape = wanted === 'auto' && isTextAt(target, event) ? 'text' : wanted
@@ -53,6 +54,8 @@ for (const type of ['mousedown', 'keydown']) {
 
 for (const type of ['copy', 'cut']) {
   window.addEventListener(type, (event) => {
+    // A page can make such an event by itself, and would put into the operator's clipboard what it likes.
+    if (!event.isTrusted) return
     const text = event.defaultPrevented ? event.clipboardData.getData('text/plain') : selectedText()
     if (text) tellViews(JSON.stringify(['copy', text]))
   })

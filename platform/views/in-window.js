@@ -42,12 +42,15 @@ globalThis.showEmbeddedViews = (address) => {
     else if (kind === 'remove') remove(id)
     else if (kind === 'copy') copy(details)
     else if (kind === 'focus') views.get(id)?.keys.focus({ preventScroll: true })
-    else if (kind === 'cursor' && views.has(id)) views.get(id).canvas.style.cursor = details
+    else if (kind === 'cursor' && views.has(id)) views.get(id).canvas.style.cursor = keywordOf(details)
   }
   own.onclose = () => {
     if (own === socket) for (const id of views.keys()) remove(id)
   }
 }
+
+/** A page may name a picture as well, which this window would fetch from where the page itself may not go. */
+const keywordOf = (cursor) => /[a-z-]*$/.exec(cursor)[0]
 
 /** A window that nobody sees needs no pictures, and a finer screen needs finer ones. */
 function tellWindow() {

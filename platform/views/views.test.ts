@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
@@ -295,6 +296,14 @@ test('what a partition keeps is its own, outlives its browser, and goes when it 
   expect(views.fromPartition('persist:../..').storagePath()).toMatch(/\/pages\/[^/]+$/)
 })
 
+/** What a page could do at any time to have the operator paste its own words elsewhere. */
+const forgeCopy = `(() => {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'forged')
+  document.addEventListener('copy', (event) => event.preventDefault(), { once: true })
+  document.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+})()`
+
 test('an operator works in a page as if it were part of the window', async () => {
   desktop.pages.main = `<title>Main</title><style>body { margin: 0 } #box { position: absolute; left: 100px; top: 50px; width: 600px; height: 400px }</style>
     <input id=own><div id=box tabindex=0 data-embedded-view></div><script>
@@ -303,7 +312,8 @@ test('an operator works in a page as if it were part of the window', async () =>
     box.onmousedown = () => presses++
     box.onkeydown = ({ key }) => key === 'F6' && own.focus()
   </script>`
-  pages.form = `<!doctype html><style>* { margin: 0; height: 30px; box-sizing: border-box } body { height: 3000px }</style>
+  pages.form = `<!doctype html><style>* { margin: 0; height: 30px; box-sizing: border-box } body { height: 3000px }
+    * { cursor: url(http://127.0.0.1:${secretPort}/), pointer }</style>
     <input id=field><br><select id=list><option>one<option>two</select><br><a href="/first">link</a><br>
     <iframe id=frame src="${address.replace('site', 'other')}/inner" style="position: absolute; top: 200px; left: 0; border: 0"></iframe>`
   pages.inner =
@@ -327,6 +337,8 @@ test('an operator works in a page as if it were part of the window', async () =>
   await user.keyboard.press('Control+A')
   await user.keyboard.press('Control+X')
   await expect.poll(() => valueOf('field')).toBe('')
+  await view.evaluate(1, forgeCopy)
+  await sleep(500)
   await user.keyboard.press('Control+V')
   await user.keyboard.press('Control+V')
   await expect.poll(() => valueOf('field')).toBe('GrüßeGrüße')
@@ -366,4 +378,5 @@ test('an operator works in a page as if it were part of the window', async () =>
     .poll(() => box.evaluate((element: { childElementCount: number }) => element.childElementCount))
     .toBe(0)
   expect(await valueOf('field')).toBe('GrüßeGrüße')
+  expect(connections).toBe(0)
 })

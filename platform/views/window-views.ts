@@ -6,7 +6,7 @@ import { View } from './view.ts'
 
 const RECONNECT_MS = 1_000
 
-export type Connect = (accept: (connection: WebSocketConnection) => void) => Promise<void>
+export type Connect = (accept: (connection: WebSocketConnection | undefined) => void) => Promise<void>
 
 type Message =
   | readonly ['window', { readonly visible: boolean; readonly scale: number }]
@@ -54,18 +54,24 @@ export class WindowViews implements ContentView {
     const connect = this.#connect
     if (!connect || this.#connecting) return
     this.#connecting = true
-    await connect((connection) => {
+    const tryAgain = () => {
+      if (this.#connect !== connect) return
       this.#connecting = false
-      if (this.#connect !== connect) return connection.close()
+      setTimeout(() => this.#connect === connect && this.#open(), RECONNECT_MS).unref()
+    }
+    await connect((connection) => {
+      if (this.#connect !== connect) return connection?.close()
+      if (!connection) return tryAgain()
+      this.#connecting = false
       this.#connection = connection
       connection.onText = (text) => this.#receive(JSON.parse(text) as Message)
       connection.onClose = () => {
         if (this.#connection !== connection) return
         this.#connection = undefined
         for (const view of this.#views.values()) view.moveTo(this)
-        setTimeout(() => this.#connect === connect && this.#open(), RECONNECT_MS).unref()
+        tryAgain()
       }
-    }).catch(() => (this.#connecting = false))
+    }).catch(tryAgain)
   }
 
   #tell(kind: string, id: number, details?: unknown): void {
