@@ -10,7 +10,7 @@ import { answerNodeRefs } from './node-refs.ts'
 import { answerSurfaceChallenges } from './surface-receipt.ts'
 import { passOnTerminalEvents } from './terminal-events.ts'
 
-/** Runs in every document of the window. A page that may not have the globals still holds up no quit for long. */
+/** Runs in every document of the window. Only our own page gets the globals, and through them can answer what is asked. */
 export function startBridge(context: BridgeContext): void {
   const { finalWriteMetadata, onCanvasQuiesceAndFlushRequested } = answerCanvasQuiesces(context)
   const { doctor, selectFolder, readDirectory, probeCodex, tavikDryRun, ...calls } = createCalls(context)

@@ -134,6 +134,10 @@ const quit = createQuit({
   liveWork: parts.liveWork,
   confirm: (prompt) => platform.dialogs.messageBox(windows.currentTrustedMainWindow(), prompt),
   quitApp: () => app.quit(),
+  startAgain: () => {
+    app.relaunch()
+    app.quit()
+  },
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
   recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
   resumeWindow: windows.resumeWindow,

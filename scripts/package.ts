@@ -18,12 +18,7 @@ const BINARY_PACKAGES = [
 ]
 
 /** Where an installed application finds updates, and who must have signed them. Its own environment has no say in it. */
-const RELEASE_SETTINGS = [
-  'ORLEND_SIGNING_AUTHORITY',
-  'ORLEND_SIGNING_TEAM',
-  'ORLEND_UPDATE_FEED',
-  'ORLEND_UPDATE_REQUIREMENT',
-]
+const RELEASE_SETTINGS = ['ORLEND_SIGNING_AUTHORITY', 'ORLEND_SIGNING_TEAM', 'ORLEND_UPDATE_FEED']
 
 /** Starts the program from wherever its folder is, also through a link. */
 const LAUNCHER = `#!/bin/sh

@@ -113,10 +113,7 @@ export function openSubsystems({
       Object.assign({}, ...(await Promise.all(parts.map((part) => part.memberActivity?.(doc))))),
   }
   const parts: readonly OpenSubsystem[] = subsystems.map((part) => ('open' in part ? part.open(shell) : {}))
-  answerCalls(
-    channels,
-    parts.map(({ calls = {} }) => calls),
-  )
+  for (const { calls = {} } of parts) answerCalls(channels, calls)
   return {
     start: inOrder(START_ORDER, parts.flatMap(({ start = [] }) => start).filter(startsInThisRun)),
     end: inOrder(

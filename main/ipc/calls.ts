@@ -1,5 +1,5 @@
 import type { Channels, PageContents } from '../../platform/index.ts'
-import { CALLS, type CallKey, type PushKey } from '../../shared/ipc/channel-uses.ts'
+import type { CallKey, PushKey } from '../../shared/ipc/channel-uses.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { FramletApi, Listener, OrlendRendererApi } from '../../shared/ipc/page-api.ts'
 
@@ -42,20 +42,8 @@ export function pushTo<Key extends PushKey>(page: PageContents, key: Key, payloa
   page.send(IPC_CHANNELS[key], payload)
 }
 
-export const NOT_YET = 'This version of Orlend cannot do that yet.'
-
-/** Answers every call: by the part that knows it, or with a refusal where there is none. */
-export function answerCalls(channels: Pick<Channels, 'handle'>, groups: readonly Partial<Calls>[]): void {
-  const open = new Set<CallKey>(CALLS)
-  for (const calls of groups) {
-    for (const [key, call] of Object.entries(calls) as [CallKey, (...args: unknown[]) => unknown][]) {
-      channels.handle(IPC_CHANNELS[key], ({ sender }, ...args) => call(sender, ...args))
-      open.delete(key)
-    }
-  }
-  for (const key of open) {
-    channels.handle(IPC_CHANNELS[key], () => {
-      throw new Error(NOT_YET)
-    })
+export function answerCalls(channels: Pick<Channels, 'handle'>, calls: Partial<Calls>): void {
+  for (const [key, call] of Object.entries(calls) as [CallKey, (...args: unknown[]) => unknown][]) {
+    channels.handle(IPC_CHANNELS[key], ({ sender }, ...args) => call(sender, ...args))
   }
 }

@@ -63,7 +63,6 @@ export function buildQuitConfirmPrompt(snapshot: LiveWorkSnapshot) {
     buttons: ['Cancel', 'Quit'],
     defaultId: 0,
     cancelId: 0,
-    noLink: true,
   }
 }
 

@@ -86,6 +86,7 @@ function application(
       return { response: await answer }
     },
     quitApp: () => log.push('quit'),
+    startAgain: () => log.push('starts again'),
     destroyQuiescedRenderer: () => log.push('window destroyed'),
     recreateWindowIfEmpty: () => log.push('window kept'),
     resumeWindow: () => log.push('window kept'),
@@ -143,6 +144,11 @@ describe('an ordinary quit', () => {
     expect(await app.quit.quitTo(install)).toBe(true)
     expect(app.log.slice(-4)).toEqual(['flush', 'window destroyed', 'services', 'install'])
     expect(app.log).not.toContain('asked')
+
+    const drain = async () => ({ message: 'a child is still there' })
+    const unclean = application({ components: [{ name: 'processes', drain }] })
+    expect(await unclean.quit.quitTo(() => void unclean.log.push('install'))).toBe(true)
+    expect(unclean.log.slice(-2)).toEqual(['window destroyed', 'starts again'])
   })
 
   test.each([

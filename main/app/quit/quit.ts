@@ -21,6 +21,8 @@ interface Options {
     prompt: ReturnType<typeof buildQuitConfirmPrompt>,
   ) => Promise<{ readonly response: number }>
   readonly quitApp: () => void
+  /** Quits as well, and has this version start anew. */
+  readonly startAgain: () => void
   /** The page has saved and takes no more edits: its window goes without another question. */
   readonly destroyQuiescedRenderer: () => void
   readonly recreateWindowIfEmpty: () => void
@@ -98,7 +100,10 @@ export function createQuit(options: Options) {
   }
 
   /** Answers whether the application has come to its last act. */
-  const prepare = async (durableGeneration?: number, lastAct = options.quitApp) => {
+  const prepare = async (
+    durableGeneration?: number,
+    lastAct: (allEnded: boolean) => void = options.quitApp,
+  ) => {
     if (teardown.disposed() || preparation !== undefined) return false
     const generation = arbiter.beginNormal()
     if (generation === undefined) return false
@@ -106,8 +111,9 @@ export function createQuit(options: Options) {
     preparation = mine
     try {
       if (await runPreparation(generation, durableGeneration)) {
+        const allEnded = await teardown.disposeRuntime()
         teardown.markDisposed()
-        lastAct()
+        lastAct(allEnded)
         return true
       }
       if (preparation === mine) preparation = undefined
@@ -126,7 +132,6 @@ export function createQuit(options: Options) {
     if (!arbiter.commitNormal(generation)) return false
     options.destroyQuiescedRenderer()
     teardown.detachRuntimeOnQuit('before-quit')
-    await teardown.disposeRuntime()
     return true
   }
 
@@ -220,15 +225,14 @@ export function createQuit(options: Options) {
     onBeforeQuit,
     signalTerminationCleanup,
     forgetConfirmation,
-    /** Quits without a question. False when the quit was given up, and everything goes on. */
+    /**
+     * Quits without a question. False when the quit was given up, and everything goes on. When something could not be
+     * ended, the act is left out, and this version starts again.
+     */
     quitTo(lastAct: () => void): Promise<boolean> {
       invalidateQuitConfirm()
       confirmed = true
-      return prepare(undefined, lastAct)
-    },
-    /** The next quit asks nothing. */
-    skipNextConfirmation(): void {
-      skipConfirm = true
+      return prepare(undefined, (allEnded) => (allEnded ? lastAct() : options.startAgain()))
     },
   }
 }

@@ -10,7 +10,6 @@ interface Options {
   readonly onDetach?: () => void
   /** Ends the services, after every component has ended. */
   readonly disposeServices: () => Promise<void>
-  readonly afterDispose?: () => void
   readonly exit: (status: number) => void
   readonly onExitBlocked: () => void
 }
@@ -23,7 +22,7 @@ export function createTeardown(options: Options) {
   let admissionClosed = false
   let reason = 'app_quit'
   let detached = false
-  let disposal: Promise<void> | undefined
+  let disposal: Promise<boolean> | undefined
   let disposed = false
 
   const beginShutdownAdmission = (why: string) => {
@@ -49,24 +48,22 @@ export function createTeardown(options: Options) {
     await drains.drainOne(options.components[0]!.name, why)
   }
 
-  const dispose = async (why: string) => {
+  const dispose = async () => {
     try {
-      await drains.drainAll(why)
+      await drains.drainAll(reason)
       await options.disposeServices()
-    } finally {
-      options.afterDispose?.()
+      return true
+    } catch (error) {
+      console.error('[runtime] dispose failed:', error)
+      return false
     }
   }
 
-  /** Never fails: an ordinary quit goes on over what could not be ended. */
-  const disposeRuntime = () => {
-    disposal ??= dispose(reason).catch((error) => console.error('[runtime] dispose failed:', error))
-    return disposal
-  }
+  /** Never fails: a quit goes on over what could not be ended. Answers whether everything has ended. */
+  const disposeRuntime = () => (disposal ??= dispose())
 
   return {
     shutdownAdmissionClosed: () => admissionClosed,
-    shutdownReason: () => reason,
     /** There is no way back: the application ends, whatever happens. */
     detached: () => detached,
     /** The services are gone, and the next quit of the platform may pass. */
@@ -80,14 +77,6 @@ export function createTeardown(options: Options) {
     detachRuntimeOnQuit,
     drainRuntimeOnQuit: drains.drainAll,
     disposeRuntime,
-
-    /** For callers that must not go on after an unclean end. */
-    async disposeRuntimeFailClosed(why: string): Promise<void> {
-      if (disposed) return
-      const chain = dispose(why)
-      disposal ??= chain.catch((error) => console.error(`[runtime] dispose failed (${why}):`, error))
-      await chain
-    },
 
     async exitAfterDetach(status: number, why: string): Promise<void> {
       try {

@@ -74,7 +74,6 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements DesktopWin
   isMinimized = () => false
   show = () => void this.calls.push('show')
   focus = () => void this.calls.push('focus')
-  minimize = () => {}
   restore = () => {}
 }
 

@@ -283,6 +283,18 @@ describe('a page that does not mount', () => {
     await vi.advanceTimersByTimeAsync(0)
     expect(exitAfterDetach.mock.calls).toEqual([[1, 'renderer-load-failure']])
   })
+
+  test('never ends the programs that run when no browser can show it', async () => {
+    const { desktop, windows, state, app, exitAfterDetach } = application()
+    state.programsRun = true
+    windows.createWindow()
+    desktop.windows[0]!.loaded.reject(new Error('it did not answer within 30 seconds'))
+    await vi.advanceTimersByTimeAsync(0)
+    expect([exitAfterDetach, app.quit].flatMap(({ mock }) => mock.calls)).toEqual([])
+    expect(desktop.windows.map((window) => window.isDestroyed())).toEqual([true, false])
+    windows.presentOrCreate()
+    expect(desktop.windows[2]!.options?.title).toBe('Orlend Ruvoded')
+  })
 })
 
 test('no window opens once the way out has begun', () => {

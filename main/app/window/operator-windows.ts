@@ -61,7 +61,6 @@ export function createOperatorWindows(options: Options) {
   let failureWindow: DesktopWindow | undefined
   /** The window is ended on purpose; losing it does not end the application. */
   let replacing = false
-  let closesWithoutSaving = false
   /** A page that is not up yet holds no edits, and hears no request to save them. */
   let pageIsUp = () => false
 
@@ -117,7 +116,7 @@ export function createOperatorWindows(options: Options) {
     mainWindow = window
     bindBrowserViews(window)
     saveBeforeClose(window, {
-      mayClose: () => closesWithoutSaving || windowToSave() === undefined,
+      mayClose: () => windowToSave() === undefined,
       quitPending: arbiter.preparing,
       flush: () => flushes.requestCanvasFlush(window),
     })
@@ -189,6 +188,8 @@ export function createOperatorWindows(options: Options) {
       if (window.isDestroyed()) return
       const page = platform.app.isPackaged ? 'trusted' : 'development'
       console.error(`[window] ${page} renderer load failed`, (error as Error).message)
+      // A browser that cannot start again on a busy machine must not end the work of all agents.
+      if (options.programsRun()) return giveUp(window)
       window.destroy()
       exit(1, 'renderer-load-failure')
     }
@@ -227,12 +228,16 @@ export function createOperatorWindows(options: Options) {
       platform.app.relaunch(crashes.counted())
       exit(0, 'renderer-relaunch')
     } else {
-      whileReplacing(() => {
-        createRendererFailureWindow()
-        window.destroy()
-      })
+      giveUp(window)
     }
   }
+
+  /** The application runs on; its next start by the operator opens the workspace again. */
+  const giveUp = (window: DesktopWindow) =>
+    whileReplacing(() => {
+      createRendererFailureWindow()
+      window.destroy()
+    })
 
   /** Ends a window for a reason of ours, so that nothing follows from its end. */
   const whileReplacing = (replace: () => void) => {
@@ -252,8 +257,7 @@ export function createOperatorWindows(options: Options) {
         if (createWindow() === undefined) createRendererFailureWindow()
       } else {
         console.error(`[window] renderer recovery unavailable after ${phase} timeout`)
-        createRendererFailureWindow()
-        failed.destroy()
+        giveUp(failed)
       }
     })
 
@@ -280,7 +284,9 @@ export function createOperatorWindows(options: Options) {
     window.once('closed', () => {
       if (failureWindow === window) failureWindow = undefined
     })
-    window.loadUrl(FAILURE_PAGE_URL).catch((error) => console.error('[window] failure page:', error))
+    window
+      .loadUrl(FAILURE_PAGE_URL)
+      .catch((error: Error) => console.error('[window] failure page:', error.message))
     present(window)
     return window
   }
@@ -312,7 +318,6 @@ export function createOperatorWindows(options: Options) {
         .requestCanvasFlush(window)
         .catch((error) => console.error('[canvas] edits are still unsaved:', inPlainWords(error)))
     },
-    createRendererFailureWindow,
     quitWhenNoOperatorWindow,
     /** The page has saved everything and takes no more edits: its window goes without another question. */
     destroyQuiescedRenderer(): void {
@@ -320,10 +325,6 @@ export function createOperatorWindows(options: Options) {
       if (currentTrustedMainWindow() !== undefined) {
         throw new Error('trusted renderer did not quiesce synchronously')
       }
-    },
-    /** For a way out on which the page has saved already. */
-    closeWithoutSaving(): void {
-      closesWithoutSaving = true
     },
   }
 }
