@@ -93,6 +93,14 @@ test('a failed save says what happened and can be tried again', async () => {
   expect(await page.evaluate(() => station.canvases.get('research')?.doc.nodes.length)).toBe(1)
 })
 
+test('a double click that closes a warning leaves the canvas under it alone', async () => {
+  const before = await nodes()
+  await page.evaluate(() => state$.setState({ error: 'trouble' }))
+  await page.getByRole('button', { name: 'Dismiss warning' }).dblclick()
+  expect(await page.getByRole('alert').count()).toBe(0)
+  expect(await nodes()).toBe(before)
+})
+
 test('nothing counts as saved where no canvas could be opened', async () => {
   const { canvasName } = await page.evaluate(() => state$.getState())
   const saved = page.getByRole('status').getByText('saved', { exact: true })
@@ -100,6 +108,12 @@ test('nothing counts as saved where no canvas could be opened', async () => {
   await page.evaluate(() => state$.setState({ canvasName: '' }))
   await saved.waitFor({ state: 'detached' })
   await page.evaluate((name) => state$.setState({ canvasName: name }), canvasName)
+})
+
+test('a page that cannot read what an earlier one left opens all the same', async () => {
+  await page.evaluate(() => sessionStorage.setItem('unsaved edits', '{}'))
+  await page.reload()
+  await expect.poll(() => picker().textContent()).toBe('factory')
 })
 
 test('a new installation chooses its role before anything else', async () => {

@@ -69,7 +69,10 @@ function keepDrafts(): void {
 
 async function boot(): Promise<void> {
   try {
-    await saveLeftEdits()
+    // What an earlier page left may be unreadable: no canvas waits for it.
+    await saveLeftEdits().catch((cause) =>
+      console.error('[canvas] the edits of an earlier page were not taken in:', cause),
+    )
     // Without them the canvas still shows; the next push brings them.
     const snapshots = await getOrlendApi()
       ?.getSnapshots?.()

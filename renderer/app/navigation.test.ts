@@ -87,6 +87,13 @@ describe('opening', () => {
     })
   })
 
+  test('a new canvas shows, and does not count as failed, when only the list cannot be read', async () => {
+    const listCanvases = () => Promise.reject(new Error('database is busy'))
+    replaceOrlendApi({ ...makeFakeBridge(station), listCanvases })
+    await createCanvas('gamma')
+    expect(open()).toMatchObject({ canvasName: 'gamma', error: '' })
+  })
+
   test('what was edited a moment before is saved', async () => {
     await openCanvas('alpha')
     commitDoc(doc('alpha', 'new'))

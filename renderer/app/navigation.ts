@@ -33,7 +33,8 @@ export async function openCanvas(name: string): Promise<void> {
 export async function createCanvas(name: string): Promise<void> {
   await navigate(async (api) => {
     const created = await api.createCanvas(name)
-    await refreshList()
+    // It is there and shows, whether the list can be read or not.
+    await refreshList().catch(() => undefined)
     return created
   }, `The canvas "${name}" was not created.`)
 }

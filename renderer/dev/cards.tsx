@@ -14,7 +14,7 @@ import { listenForPageKeys } from '../app/page-keys.ts'
 import { Placed } from '../app/placed.tsx'
 import { state$ } from '../app/state.ts'
 import { subsystems } from '../app/subsystems.ts'
-import { browser$ } from '../browser/index.ts'
+import { cacheBrowserSession } from '../browser/index.ts'
 import { chatCoarse$ } from '../chat/index.ts'
 import { herdr$ } from '../herdr/index.ts'
 import { TooltipLayer } from '../ui/tooltip-layer.tsx'
@@ -208,9 +208,7 @@ herdr$.subscribe(({ terminals }, before) => {
 })
 const ref = 'orlend://canvas/factory?node=page'
 const page = { ref, nodeId: 'page', hostId: 'local', url: 'https://shop.test/cart', profile: 'personal' }
-browser$.setState({
-  sessionByRef: { [ref]: { sessionId: 's', state: 'ready', attached: true, title: 'Cart', ...page } },
-})
+cacheBrowserSession({ sessionId: 's', state: 'ready', attached: true, title: 'Cart', ...page })
 
 station.canvases.set('factory', { doc: { nodes, edges: [] }, revision: 1 })
 showCanvas({ name: 'factory', doc: { nodes, edges: [] }, revision: 'r1', workRevision: '0', actorRefs: [] })

@@ -44,6 +44,19 @@ it("keeps the operator's edits and those of another writer, and undoes only the 
   expect(page.store.doc('factory').edges).toEqual([edge])
 })
 
+it('merges once what the steps of the history share', async () => {
+  const page = await startPage({ factory: canvas(note('a'), taskQueue('queue', 'one')) })
+  page.store.edit('factory', () => canvas(note('a'), taskQueue('queue', 'one', 'two')))
+  page.syncPositions(new Map([['queue', { x: 50, y: 0 }]]))
+  page.editText('a', 'mine')
+  await settle()
+  const queue = page.node('queue')
+  expect(queue.devev?.tasks?.items).toHaveLength(2)
+  page.undo()
+  expect(page.node('a')).toMatchObject({ text: 'a' })
+  expect(page.node('queue')).toBe(queue)
+})
+
 it('loses no edit that is made while a conflict is being resolved', async () => {
   const page = await startPage({ factory: canvas(note('a'), note('b')) })
   page.store.edit('factory', (doc) => ({ ...doc, nodes: [...doc.nodes, note('theirs')] }))

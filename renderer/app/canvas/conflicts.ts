@@ -7,7 +7,7 @@ import { getOrlendApi } from '../bridge.ts'
 import type { PageBridge } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { rewriteHistory } from './history.ts'
-import { rebaseCanvas } from './merge.ts'
+import { rebaseOnto } from './merge.ts'
 import { abandonedNames, pendingSaves, showSaveFailure, showSaveProgress, storedCanvases } from './saves.ts'
 import type { SaveRequest } from './saves.ts'
 import { messageOf, roundDoc } from './values.ts'
@@ -67,7 +67,8 @@ export async function rebaseLocalOverDisk({ name, doc }: SaveRequest): Promise<v
   const local = pendingSaves.get(name)?.doc ?? doc
   const base = storedCanvases.get(name)?.doc
   const disk = await api.readCanvas(name)
-  const rebase = (edited: CanvasDoc) => roundDoc(rebaseCanvas(base, roundDoc(edited), disk.doc))
+  const repeat = rebaseOnto(disk.doc, base)
+  const rebase = (edited: CanvasDoc) => roundDoc(repeat(roundDoc(edited)))
 
   const merged = rebase(local)
   const { revision } = await api.writeCanvas(name, stripRuntimeWorkProjection(merged), disk.revision)

@@ -165,7 +165,8 @@ async function closeAgents(agents: readonly CanvasNode[]): Promise<AgentLease | 
   return undefined
 }
 
-function removeNodes(ids: ReadonlySet<string>): void {
+/** Asks nobody, and leaves alone what the nodes own. */
+export function removeNodes(ids: ReadonlySet<string>): void {
   const { doc, selectedNodeId, selectedEdgeId } = state$.getState()
   if (!doc.nodes.some(({ id }) => ids.has(id))) return
   const next = withoutNodes(doc, ids)

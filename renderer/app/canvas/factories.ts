@@ -18,10 +18,10 @@ import { wholeNumber } from './values.ts'
 
 // Each factory only makes a node; `addNode` puts it on the canvas.
 
-const NOTE = { width: 240, height: 100 }
-const SINK = { width: 240, height: 120 }
-const CARD = { width: 260, height: 110 }
-const REGION = { width: 560, height: 320 }
+export const NOTE = { width: 240, height: 100 }
+export const SINK = { width: 240, height: 120 }
+export const CARD = { width: 260, height: 110 }
+export const REGION = { width: 560, height: 320 }
 
 function placed(prefix: string, x: number, y: number, size: Size) {
   return { id: `${prefix}-${ulid()}`, x: wholeNumber(x), y: wholeNumber(y), ...size }

@@ -8,14 +8,22 @@ import type { UnsavedEdits } from './unsaved.ts'
 const NAME = 'unsaved edits'
 const KEY = 'newest'
 
-const opened = new Promise<IDBDatabase | undefined>((resolve) => {
-  const opening = globalThis.indexedDB?.open(NAME)
-  if (!opening) return resolve(undefined)
-  opening.onupgradeneeded = () => opening.result.createObjectStore(NAME)
-  opening.onsuccess = () => resolve(opening.result)
-  // The edits are written in a moment anyway.
-  opening.onerror = () => resolve(undefined)
-})
+let opened = openStore()
+
+function openStore(): Promise<IDBDatabase | undefined> {
+  return new Promise((resolve) => {
+    const opening = globalThis.indexedDB?.open(NAME)
+    if (!opening) return resolve(undefined)
+    opening.onupgradeneeded = () => opening.result.createObjectStore(NAME)
+    opening.onsuccess = () => {
+      // The browser does so when its disk fails or its data is cleared.
+      opening.result.onclose = () => void (opened = openStore())
+      resolve(opening.result)
+    }
+    // The edits are written in a moment anyway.
+    opening.onerror = () => resolve(undefined)
+  })
+}
 
 /** Until the first edits are left, those of an earlier page may lie here. */
 let isEmpty = false
@@ -26,7 +34,8 @@ export function leaveEdits(edits: readonly UnsavedEdits[]): void {
   newest = edits
   if (edits.length === 0 && isEmpty) return
   isEmpty = edits.length === 0
-  latest = store(edits)
+  // The save that waits for this comes all the same. What lies here now is not known.
+  latest = store(edits).catch(() => void (isEmpty = false))
 }
 
 /** Settles when everything that was left so far is on the disk. */
@@ -38,9 +47,9 @@ async function store(edits: readonly UnsavedEdits[]): Promise<void> {
   const canvases = transaction.objectStore(NAME)
   if (edits.length > 0) canvases.put(edits, KEY)
   else canvases.delete(KEY)
-  const { promise, resolve } = Promise.withResolvers<void>()
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
   transaction.oncomplete = () => resolve()
-  transaction.onabort = () => resolve()
+  transaction.onabort = () => reject(transaction.error)
   // Without this the end of the page could still take it back.
   transaction.commit()
   await promise

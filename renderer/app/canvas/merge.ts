@@ -1,7 +1,7 @@
 import type { CanvasDoc, CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import type { WorkList } from '../../../shared/work/types.ts'
 import { isWorkStoreKind, isWorkSurfaceKind } from '../../../shared/canvas/kinds.ts'
-import { sameValue, without } from './values.ts'
+import { onceForEach, sameValue, without } from './values.ts'
 
 const WORK_LISTS = ['tasks', 'requests', 'artifacts', 'messages'] as const
 
@@ -72,40 +72,44 @@ export function keepCurrentWork(restored: CanvasDoc, current: CanvasDoc): Canvas
 /**
  * Repeats the local edits since `base` on the document that another writer stored meanwhile. Both sides'
  * edits stay; where both changed the same field, the local one does. What one side deleted and the other
- * edited comes back.
+ * edited comes back. For a whole history too: what its documents share is merged once.
  */
-export function rebaseCanvas(base: CanvasDoc | undefined, local: CanvasDoc, stored: CanvasDoc): CanvasDoc {
-  if (!base) return mergeLocalCanvasWithWorkWrite(local, stored)
+export function rebaseOnto(stored: CanvasDoc, base: CanvasDoc | undefined): (local: CanvasDoc) => CanvasDoc {
+  if (!base) return (local) => mergeLocalCanvasWithWorkWrite(local, stored)
   const theirs = byId(stored.nodes)
-  const nodes = rebaseItems(base.nodes, local.nodes, stored.nodes).map((node) =>
-    mergeNode(node, theirs.get(node.id)),
-  )
-  const ids = byId(nodes)
-  const edges = rebaseItems(base.edges, local.edges, stored.edges)
-  return { nodes, edges: edges.filter((edge) => ids.has(edge.fromNode) && ids.has(edge.toNode)) }
+  const withWork = onceForEach((node: CanvasNode) => mergeNode(node, theirs.get(node.id)))
+  const rebaseNodes = rebaseItemsOnto(stored.nodes, base.nodes)
+  const rebaseEdges = rebaseItemsOnto(stored.edges, base.edges)
+  return (local) => {
+    const nodes = rebaseNodes(local.nodes).map(withWork)
+    const ids = byId(nodes)
+    const edges = rebaseEdges(local.edges)
+    return { nodes, edges: edges.filter((edge) => ids.has(edge.fromNode) && ids.has(edge.toNode)) }
+  }
 }
 
-function rebaseItems<Item extends { readonly id: string }>(
-  base: readonly Item[],
-  local: readonly Item[],
+function rebaseItemsOnto<Item extends { readonly id: string }>(
   stored: readonly Item[],
-): Item[] {
+  base: readonly Item[],
+): (local: readonly Item[]) => Item[] {
   const before = byId(base)
-  const ours = byId(local)
   const theirs = byId(stored)
-  return [
-    ...local.flatMap((item) => {
-      const old = before.get(item.id)
-      const their = theirs.get(item.id)
-      if (!old) return [item]
-      if (their) return [rebaseFields(old, item, their)]
-      return sameAuthored(old, item) ? [] : [item]
-    }),
-    ...stored.filter((item) => {
-      const old = before.get(item.id)
-      return !ours.has(item.id) && !(old && sameAuthored(old, item))
-    }),
-  ]
+  const isAsBefore = onceForEach((item: Item) => {
+    const old = before.get(item.id)
+    return old !== undefined && sameAuthored(old, item)
+  })
+  const rebase = onceForEach((item: Item) => {
+    const old = before.get(item.id)
+    const their = theirs.get(item.id)
+    return old && their ? rebaseFields(old, item, their) : item
+  })
+  return (local) => {
+    const ours = byId(local)
+    return [
+      ...local.filter((item) => theirs.has(item.id) || !isAsBefore(item)).map(rebase),
+      ...stored.filter((item) => !ours.has(item.id) && !isAsBefore(item)),
+    ]
+  }
 }
 
 function rebaseFields<Item extends object>(old: Item, ours: Item, theirs: Item): Item {

@@ -51,6 +51,22 @@ it('keeps an edit that could not be saved, says so, and saves it on retry', asyn
   expect(page.state()).toMatchObject({ saveState: 'saved', saveHelp: '', error: '' })
 })
 
+it('saves also when the browser has closed the store for unsaved edits', async () => {
+  const closed = {
+    transaction: () => {
+      throw new DOMException('The database connection is closing.', 'InvalidStateError')
+    },
+  }
+  const opening = { result: closed, onsuccess: () => undefined }
+  vi.stubGlobal('indexedDB', { open: () => (queueMicrotask(() => opening.onsuccess()), opening) })
+  const page = await startPage({ factory: canvas(note('a')) })
+  page.editText('a', 'precious')
+  await settle()
+  vi.unstubAllGlobals()
+  expect(page.store.doc('factory').nodes[0]).toMatchObject({ text: 'precious' })
+  expect(page.state().saveState).toBe('saved')
+})
+
 it.each([
   ['database is busy', false, 'unsaved'],
   ['cannot write canvas "factory": nodes[0].text: expected text', true, 'unsaved'],

@@ -15,7 +15,7 @@ import { stripEmptyRegionDefaults } from './region-defaults.ts'
 
 export const MIN_TIMER_EVERY_MINUTES = 5
 /** A longer role would make the whole document unfit to be saved. */
-const MAX_WORK_ROLE_LENGTH = 64
+export const MAX_WORK_ROLE_LENGTH = 64
 
 type OfType<Type extends CanvasNode['type']> = Extract<CanvasNode, { type: Type }>
 

@@ -1,7 +1,7 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { leaveEdits } from './left-store.ts'
-import { rebaseCanvas } from './merge.ts'
+import { rebaseOnto } from './merge.ts'
 
 /**
  * A page whose process dies takes its memory along. The edits that still wait to be written therefore also lie on the
@@ -57,7 +57,7 @@ function unlike<Item extends object>(items: readonly Item[], others: readonly It
 
 /** As after a conflict: what somebody else has stored meanwhile stays, and everything keeps its place. */
 export function repeatEdits({ before, after }: UnsavedEdits, stored: CanvasDoc): CanvasDoc {
-  const { nodes, edges } = rebaseCanvas(before, after, stored)
+  const { nodes, edges } = rebaseOnto(stored, before)(after)
   return { nodes: inOrderOf(stored.nodes, nodes), edges: inOrderOf(stored.edges, edges) }
 }
 

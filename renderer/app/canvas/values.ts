@@ -8,22 +8,36 @@ export function wholeNumber(value: number): number {
   return Math.round(value) + 0
 }
 
-/** The form in which documents are written: whole coordinates and sizes, no absent fields. */
-export function roundDoc(doc: CanvasDoc): CanvasDoc {
-  return {
-    nodes: doc.nodes.map(roundNode),
-    edges: doc.edges.map((edge) => withoutAbsent(edge) as CanvasEdge),
+/**
+ * Remembers each answer as long as its item lives. Nodes and edges never change, and one document after the other holds
+ * the same ones.
+ */
+export function onceForEach<Item extends object, Answer>(
+  ask: (item: Item) => Answer,
+): (item: Item) => Answer {
+  const answers = new WeakMap<Item, { readonly answer: Answer }>()
+  return (item) => {
+    const known = answers.get(item) ?? { answer: ask(item) }
+    answers.set(item, known)
+    return known.answer
   }
 }
 
-function roundNode(node: CanvasNode): CanvasNode {
+/** The form in which documents are written: whole coordinates and sizes, no absent fields. */
+export function roundDoc(doc: CanvasDoc): CanvasDoc {
+  return { nodes: doc.nodes.map(roundNode), edges: doc.edges.map(roundEdge) }
+}
+
+const roundNode = onceForEach((node: CanvasNode): CanvasNode => {
   const x = wholeNumber(node.x)
   const y = wholeNumber(node.y)
   const width = wholeNumber(node.width)
   const height = wholeNumber(node.height)
   const whole = x === node.x && y === node.y && width === node.width && height === node.height
   return withoutAbsent(whole ? node : { ...node, x, y, width, height }) as CanvasNode
-}
+})
+
+const roundEdge = onceForEach((edge: CanvasEdge) => withoutAbsent(edge) as CanvasEdge)
 
 /** These may hold thousands of items. They come from the main process, which leaves no absent field in them. */
 const workLists: ReadonlySet<string> = new Set(WORK_PROJECTION_KEYS)

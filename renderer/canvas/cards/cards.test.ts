@@ -247,6 +247,27 @@ test('from far away, too, Tab leaves the view where it is', async () => {
   await viewAtRest()
 })
 
+test('the view stops under a card that is pressed, and another selection stays', async () => {
+  const [pressed, rested] = await page.evaluate(async () => {
+    const view = () => document.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform
+    const frame = () => new Promise(requestAnimationFrame)
+    const before = view()
+    state$.setState({ focusNodeId: 'timer' })
+    while (view() === before) await frame()
+    const card = document.querySelector('.react-flow__node[data-id=watch]')!
+    card.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    state$.setState({ selectedNodeId: 'watch', selectedNodeIds: ['watch'] })
+    await frame()
+    const at = view()
+    await new Promise((done) => setTimeout(done, 500))
+    return [at, view()]
+  })
+  expect(rested).toBe(pressed)
+  expect(await page.evaluate(() => state$.getState().selectedNodeId)).toBe('watch')
+  await button('Fit readable view').click()
+  await viewAtRest()
+})
+
 test('a double-click opens what the card stands for', async () => {
   await card('scout').dblclick({ position: { x: 80, y: 50 } })
   await card('pane').dblclick({ position: { x: 80, y: 50 } })
@@ -415,4 +436,38 @@ test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagge
       flags,
     )
   await expect.poll(cut).toEqual([])
+})
+
+test('what was written is kept although somebody else deletes the note meanwhile', async () => {
+  await request('note')
+  await page.keyboard.type(', an hour of work')
+  await page.evaluate(() => {
+    const { doc, docVersion } = state$.getState()
+    const nodes = doc.nodes.filter(({ id }) => id !== 'note')
+    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+  })
+  await card('note').waitFor({ state: 'detached' })
+  await button('done').click()
+  expect(await textOf('note')).toMatch(/, an hour of work$/)
+  await card('note').waitFor()
+})
+
+test('the cards of a page that comes up stand where they stay', async () => {
+  await page.addInitScript(() => {
+    const seen = new Set<string>()
+    const look = () => {
+      const card = document.querySelector('.react-flow__node[data-id=watch]')
+      // After the frame: what has not been painted yet nobody has seen.
+      setTimeout(() => card && seen.add(JSON.stringify(card.getBoundingClientRect())))
+      requestAnimationFrame(look)
+    }
+    look()
+    Object.assign(window, { seen })
+  })
+  await page.goto('about:blank')
+  await page.goto('http://page.localhost/dev/cards.html')
+  await card('watch').waitFor()
+  // Under load the page counts that time before it has drawn anything.
+  for (let i = 0; i < 4; i++) await viewAtRest()
+  expect(await page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])).toHaveLength(1)
 })

@@ -58,7 +58,7 @@ export function EditableCard({
       selected={selected}
       blocked={blocked}
       onEdit={edit}
-      onFarDoubleClick={body ? undefined : edit}
+      onDoubleClick={body ? undefined : edit}
       onOpen={onOpen}
     >
       {editing ? (
@@ -66,13 +66,7 @@ export function EditableCard({
       ) : (
         (body ?? (
           <div className={css.content}>
-            <button
-              type="button"
-              className={css.view}
-              data-double-click=""
-              onClick={onClick}
-              onDoubleClick={edit}
-            >
+            <button type="button" className={css.view} onClick={onClick}>
               {children}
             </button>
             {footer}

@@ -1,7 +1,7 @@
 import { NodeResizer } from '@xyflow/react'
 import { ExternalLink, Pencil } from 'lucide-react'
 import { useDeferredValue, useEffect, useState } from 'react'
-import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { resizeNode } from '../../app/canvas/geometry.ts'
@@ -25,8 +25,8 @@ export interface NodeShellProps {
   blocked: boolean
   onEdit?: () => void
   onMaximize?: () => void
-  /** What a double-click does from far away, where the body that answers it is not drawn. */
-  onFarDoubleClick?: (event: MouseEvent) => void
+  /** Anywhere on the card: what is drawn under the pointer may change between the two clicks. */
+  onDoubleClick?: () => void
   onOpen?: () => void
   openIcon?: ReactNode
   openTitle?: string
@@ -43,7 +43,7 @@ export function NodeShell({
   blocked,
   onEdit,
   onMaximize,
-  onFarDoubleClick,
+  onDoubleClick,
   onOpen,
   openIcon = <ExternalLink />,
   openTitle,
@@ -69,7 +69,7 @@ export function NodeShell({
       data-far={distance || undefined}
       style={{ '--accent': accentColor(node.color), '--edge': borderColor(node.color) } as CSSProperties}
     >
-      <div className={css.frame} onDoubleClick={distance > 0 ? onFarDoubleClick : undefined}>
+      <div className={css.frame} data-double-click={onDoubleClick && ''} onDoubleClick={onDoubleClick}>
         {isComplete && (
           <>
             <FlagRail {...look} />

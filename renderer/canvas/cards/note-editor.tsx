@@ -1,14 +1,17 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import type { TextNode } from '../../../shared/canvas/types.ts'
+import { commitDoc } from '../../app/canvas/document.ts'
 import { commitCanvasEditorDrafts } from '../../app/canvas/drafts.ts'
+import { nodeById } from '../../app/canvas/edit.ts'
 import { keepTypedNote } from '../../app/canvas/saves.ts'
 import { editText } from '../../app/canvas/setters.ts'
 import { state$ } from '../../app/state.ts'
 import { NoteEditModal } from './note-edit-modal.tsx'
 
 interface NoteDraft {
-  readonly nodeId: string
-  readonly start: string
+  /** As it was when the editor opened. */
+  readonly node: TextNode
   readonly text: string
 }
 
@@ -27,15 +30,24 @@ draft$.subscribe((draft) => {
 function copyDraft(): void {
   copying = undefined
   const draft = draft$.getState()
-  const isTyped = draft && draft.text !== draft.start
-  keepTypedNote(isTyped ? { canvas: state$.getState().canvasName, ...draft } : undefined)
+  const isTyped = draft && draft.text !== draft.node.text
+  const { canvasName: canvas } = state$.getState()
+  keepTypedNote(isTyped ? { canvas, nodeId: draft.node.id, text: draft.text } : undefined)
 }
 
 /** Opens the large editor, with what was typed on the card until now. */
 export function editNote(nodeId: string): void {
   commitCanvasEditorDrafts()
-  const node = state$.getState().doc.nodes.find(({ id }) => id === nodeId)
-  if (node?.type === 'text') draft$.setState({ nodeId, start: node.text, text: node.text })
+  const node = nodeById(state$.getState().doc, nodeId)
+  if (node?.type === 'text') draft$.setState({ node, text: node.text })
+}
+
+function write({ node, text }: NoteDraft): void {
+  const { doc } = state$.getState()
+  if (text === node.text) return
+  if (nodeById(doc, node.id)) editText(node.id, text)
+  // Somebody else has deleted it meanwhile. What was written is not lost with it.
+  else commitDoc({ ...doc, nodes: [...doc.nodes, { ...node, text }] })
 }
 
 /** Belongs to the field and not to the card, which is taken away whenever it leaves the view. */
@@ -45,11 +57,11 @@ export function NoteEditor() {
   const close = () => draft$.setState(undefined)
   const commit = () => {
     close()
-    if (draft.text !== draft.start) editText(draft.nodeId, draft.text)
+    write(draft)
   }
   return (
     <NoteEditModal
-      key={draft.nodeId}
+      key={draft.node.id}
       draft={draft.text}
       onChange={(text) => draft$.setState({ text })}
       onCommit={commit}

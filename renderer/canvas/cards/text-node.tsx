@@ -52,20 +52,12 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
       blocked={blocked}
       onEdit={openInline}
       onMaximize={openMaximized}
-      onFarDoubleClick={openInline}
+      onDoubleClick={openInline}
     >
       {editing ? (
         <InlineText node={node} onClose={() => setEditing(false)} />
       ) : (
-        <div
-          className={css.note}
-          role="button"
-          tabIndex={0}
-          onClick={onClick}
-          data-double-click=""
-          onDoubleClick={openInline}
-          onKeyDown={onKeyDown}
-        >
+        <div className={css.note} role="button" tabIndex={0} onClick={onClick} onKeyDown={onKeyDown}>
           <NoteMarkdown source={node.text} />
         </div>
       )}
@@ -115,9 +107,7 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   // A queue that was just made has nothing to edit yet.
   useEditRequest(node.id, () => !isTerminal && !isWork && openEditor())
 
-  const onDoubleClick = (event: MouseEvent) => {
-    event.preventDefault()
-    event.stopPropagation()
+  const onDoubleClick = () => {
     if (hasProgram) openProgram?.(node)
     else if (!isChatAgent) openEditor()
   }
@@ -128,26 +118,22 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
       selected={selected}
       blocked={blocked}
       onEdit={isTerminal || (isWork && !Detail) ? undefined : openEditor}
-      onFarDoubleClick={onDoubleClick}
+      onDoubleClick={onDoubleClick}
       inlineEdit={!isHerdr}
       toolbarExtras={hasProgram && Toolbar && <Toolbar node={node} />}
     >
       {open === 'text' ? (
         <InlineText node={node} onClose={close} />
+      ) : CARD_KINDS.has(kind) ? (
+        <Card
+          node={node}
+          selected={selected}
+          renaming={open === 'name'}
+          onRequestRename={() => setOpen('name')}
+          onRenameDone={close}
+        />
       ) : (
-        <div className={css.entity} data-double-click="" onDoubleClick={onDoubleClick}>
-          {CARD_KINDS.has(kind) ? (
-            <Card
-              node={node}
-              selected={selected}
-              renaming={open === 'name'}
-              onRequestRename={() => setOpen('name')}
-              onRenameDone={close}
-            />
-          ) : (
-            <NoteMarkdown source={node.text} />
-          )}
-        </div>
+        <NoteMarkdown source={node.text} />
       )}
     </NodeShell>
   )

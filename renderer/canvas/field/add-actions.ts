@@ -1,6 +1,7 @@
 import type { TextNode } from '../../../shared/canvas/types.ts'
 import { addNode } from '../../app/canvas/document.ts'
 import {
+  CARD,
   makeArtifactsNode,
   makeFileNode,
   makeGroupNode,
@@ -10,7 +11,10 @@ import {
   makeRequestsNode,
   makeTasksNode,
   makeTextNode,
+  NOTE,
+  REGION,
   resolveAuthoredPageHost,
+  SINK,
 } from '../../app/canvas/factories.ts'
 import type { Point, Size } from '../../app/canvas/placement.ts'
 import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/canvas/region-defaults.ts'
@@ -20,11 +24,7 @@ import { state$ } from '../../app/state.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
 import type { AgentSpawnChoice } from '../card-contract.ts'
 
-const NOTE = { width: 240, height: 100 }
-const CARD = { width: 260, height: 110 }
-const SINK = { width: 240, height: 120 }
 const SCHEDULER = { width: 240, height: 96 }
-const REGION = { width: 560, height: 320 }
 
 const PLAIN = {
   text: { size: NOTE, make: makeTextNode },
@@ -110,12 +110,12 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
 
 export const stationHost = (): string => state$.getState().settings.station.hostId.trim() || 'local'
 
-export function makeWatcherNode(x: number, y: number, host = 'local'): TextNode {
+function makeWatcherNode(x: number, y: number, host: string): TextNode {
   const devev = { entity: { kind: 'watcher' }, host, watch: { kind: 'glyphs_done' } } as const
   return { ...makeTextNode(x, y), ...SCHEDULER, text: 'watcher', devev }
 }
 
-export function makeTimerNode(x: number, y: number, host = 'local'): TextNode {
+function makeTimerNode(x: number, y: number, host: string): TextNode {
   const devev = { entity: { kind: 'timer' }, host, timer: { everyMinutes: 30 } }
   return { ...makeTextNode(x, y), ...SCHEDULER, text: 'heartbeat', devev }
 }

@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react'
 import type { FlowNode } from '../../app/canvas/flow.ts'
 import { searchText } from '../../app/canvas/node-text.ts'
 import type { Size } from '../../app/canvas/placement.ts'
+import { selectionOf } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
 import { nodeBounds } from './magnifier/lens-view.ts'
@@ -116,13 +117,11 @@ export function useCanvasFocus(rf: Camera): void {
 }
 
 async function focus(rf: Camera, id: string): Promise<void> {
-  const selection = { selectedNodeId: id, selectedNodeIds: [id], selectedEdgeId: '' }
-  state$.setState(selection)
+  state$.setState(selectionOf(id))
   if (state$.getState().addedNodeId === id) await reveal(rf, id)
   else await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
-  // Another request may have come while the view moved.
-  if (state$.getState().focusNodeId === id)
-    state$.setState({ ...selection, focusNodeId: '', addedNodeId: '' })
+  // Another request may have come while the view moved. So may another selection, which stays.
+  if (state$.getState().focusNodeId === id) state$.setState({ focusNodeId: '', addedNodeId: '' })
 }
 
 /** In pixels. Above the card stands its toolbar. */
@@ -159,17 +158,33 @@ function freePart(): Size {
 /** Each canvas is framed once when it opens; an empty one when it gets its first node. */
 export function useCanvasViewport(nodeCount: number, rf: Camera): void {
   const canvasName = usePageState((state) => state.canvasName)
-  const fitted = useRef('')
+  const fitted = useRef<string>(undefined)
   useEffect(() => {
     if (fitted.current === canvasName) return
+    const isFirst = fitted.current === undefined
     fitted.current = nodeCount > 0 ? canvasName : ''
     if (!fitted.current) return
-    // Not cancelled by the next node: the canvas counts as framed.
-    requestAnimationFrame(() => {
+    const fit = (duration?: number) => {
       // The view is on its way to a node that was just added.
-      if (!state$.getState().focusNodeId) fitReadableField(rf)
-    })
+      if (!state$.getState().focusNodeId) fitReadableField(rf, duration)
+    }
+    // The cards of a page that comes up stand where they stay: they may be pressed as soon as they are seen.
+    if (isFirst) fit(0)
+    // Not cancelled by the next node: the canvas counts as framed.
+    else requestAnimationFrame(() => fit())
   }, [canvasName, nodeCount, rf])
+}
+
+/** A card that is pressed stays under the pointer: the second press of a double click would miss it. */
+export function useHeldView(rf: Camera): void {
+  useEffect(() => {
+    const hold = ({ target }: PointerEvent) => {
+      const isMoving = viewportBusy$.getState()
+      if (isMoving && (target as Element).closest('.react-flow__node')) void rf.setViewport(rf.getViewport())
+    }
+    window.addEventListener('pointerdown', hold, { capture: true })
+    return () => window.removeEventListener('pointerdown', hold, { capture: true })
+  }, [rf])
 }
 
 function onNextFrame(run: () => void): () => void {

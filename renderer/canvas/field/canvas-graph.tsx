@@ -19,7 +19,13 @@ import { usePageState } from '../../app/state.ts'
 import { FailureBoundary } from '../../ui/failure-boundary.tsx'
 import { NoteEditor } from '../cards/note-editor.tsx'
 import { WorkDetail } from '../cards/work-detail.tsx'
-import { paddingOf, useCanvasFocus, useCanvasSearchViewport, useCanvasViewport } from './camera.ts'
+import {
+  paddingOf,
+  useCanvasFocus,
+  useCanvasSearchViewport,
+  useCanvasViewport,
+  useHeldView,
+} from './camera.ts'
 import css from './canvas-graph.module.css'
 import { ContextAddMenu, MultiSelectMenu, TargetConnectMenu } from './context-menus.tsx'
 import { DotGrid } from './dot-grid.tsx'
@@ -211,6 +217,7 @@ export function useCanvasGraph() {
   useCanvasSearchViewport(searchQuery, nodes.length, rf, viewKey)
   useCanvasFocus(rf)
   useCanvasViewport(nodes.length, rf)
+  useHeldView(rf)
   useDrawnEdgeEnd()
   return { nodes, edges, feed, interactions, rf }
 }
@@ -222,19 +229,24 @@ function connectableSourceIds(selected: readonly FlowNode[], target: FlowNode): 
 }
 
 /**
- * The editor reports clicks on the pane from the release of the pointer, which does not count clicks. What
- * began elsewhere and ends on the pane, a drawn edge for example, is none.
+ * The editor reports clicks on the pane from the release of the pointer, which does not count clicks. What began
+ * elsewhere is none: an edge that ends here, or the second half of a double click that closed a panel with the first.
  */
 function usePaneClick(onPaneClick: (event: MouseEvent) => void) {
-  const pressed = useRef(false)
-  const isPane = ({ target }: { readonly target: EventTarget }) =>
-    (target as Element).classList.contains('react-flow__pane')
+  const pressesInARow = useRef(0)
+  useEffect(() => {
+    const count = ({ target }: PointerEvent) => {
+      pressesInARow.current = isPane(target) ? pressesInARow.current + 1 : 0
+    }
+    window.addEventListener('pointerdown', count, { capture: true })
+    return () => window.removeEventListener('pointerdown', count, { capture: true })
+  }, [])
   return {
-    onPointerDownCapture: (event: MouseEvent) => {
-      pressed.current = isPane(event)
-    },
     onClick: (event: MouseEvent) => {
-      if (pressed.current && isPane(event)) onPaneClick(event)
+      if (isPane(event.target) && pressesInARow.current >= event.detail) onPaneClick(event)
     },
   }
 }
+
+const isPane = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.classList.contains('react-flow__pane')

@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react'
 import type { MouseEvent, PointerEvent } from 'react'
 import type { FlowEdge, FlowNode } from '../../app/canvas/flow.ts'
 import type { Point } from '../../app/canvas/placement.ts'
+import { focusNode } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
 import { animated, fitReadableField } from './camera.ts'
 import css from './minimap-stack.module.css'
@@ -119,10 +120,6 @@ function StrategicMinimap() {
       onClick={onClick}
     />
   )
-}
-
-function focusNode(id: string): void {
-  state$.setState({ selectedNodeId: id, selectedNodeIds: [id], selectedEdgeId: '', focusNodeId: id })
 }
 
 interface MinimapClick {

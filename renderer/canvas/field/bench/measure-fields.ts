@@ -1,6 +1,7 @@
 import { chromium } from 'playwright-core'
 import type { Page } from 'playwright-core'
 import { build } from 'vite'
+import { findBrowser } from '../../../../platform/browser/find-browser.ts'
 import type { FieldName, Gesture } from './field-page.tsx'
 
 const ROUNDS = 4
@@ -39,7 +40,7 @@ async function measureRound(
   result: readonly { readonly [field: string]: number[] }[],
 ): Promise<void> {
   const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    executablePath: findBrowser(),
     // A frame takes as long as it takes, instead of the next tick of a screen.
     args: ['--no-sandbox', '--disable-gpu', '--disable-frame-rate-limit', '--disable-gpu-vsync'],
   })
