@@ -51,7 +51,7 @@ export interface NodeParts {
   readonly task?: WorkPart
   readonly requests?: WorkPart
   readonly artifacts?: WorkPart
-  readonly page?: Pick<NodePart, 'Card'>
+  readonly page?: Pick<NodePart, 'Card' | 'open'>
   readonly watcher?: Pick<NodePart, 'Card'>
   readonly timer?: Pick<NodePart, 'Card'>
 }
@@ -67,7 +67,7 @@ export interface NodePart {
   readonly Mark?: ComponentType<{ node: CanvasNode }>
   /** Buttons above the selected card, when the node stands for a terminal or a pane. */
   readonly Toolbar?: ComponentType<{ node: CanvasNode }>
-  /** Shows that terminal or pane. */
+  /** Shows what the node stands for: a terminal, a pane, a page. */
   readonly open?: (node: CanvasNode) => void
   /** Opens over the page for the work that the node keeps. */
   readonly Detail?: ComponentType<WorkDetailProps>

@@ -7,7 +7,7 @@ import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
 import { browser$, refreshBrowserSession } from './browser-sessions.ts'
 import { hostOf } from '../app/canvas/node-text.ts'
 import { dock$ } from '../app/dock.ts'
-import { usePageState } from '../app/state.ts'
+import { state$, usePageState } from '../app/state.ts'
 import { Button } from '../ui/button.tsx'
 import { ActivityMarkFromSpec } from '../ui/marks/activity-mark.tsx'
 import { browserActivity } from '../ui/marks/activity.ts'
@@ -24,6 +24,13 @@ export function PageCard({ node }: { node: LinkNode }) {
   const browser = node.devev?.browser
   if (!ref || !browser) return <CardLine dim>page unbound</CardLine>
   return <BoundPage node={node} pageRef={ref} browser={browser} />
+}
+
+export function openPage({ id, url, devev }: LinkNode): void {
+  const ref = pageRef(state$.getState().canvasName, id)
+  if (!ref || !devev?.browser) return
+  const title = browser$.getState().sessionByRef[ref]?.title || hostOf(url)
+  void openDockBrowser(ref, { nodeId: id, browser: devev.browser, url, title })
 }
 
 function pageRef(canvasName: string, nodeId: string): string | undefined {
@@ -54,8 +61,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
   const activity = browserActivity({ state, attaching: docked && !attached })
   const spec = state === 'failed' && lastError ? { ...activity, label: inPlainWords(lastError) } : activity
   const error = stopError || lastError
-  const open = () =>
-    void openDockBrowser(ref, { nodeId: node.id, browser, url: node.url, title: title || host })
+  const open = () => openPage(node)
 
   return (
     <CardBody

@@ -4,7 +4,7 @@ import { dock$ } from '../app/dock.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { withoutKey } from '../app/without-key.ts'
 import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
-import { PageCard } from './page-card.tsx'
+import { openPage, PageCard } from './page-card.tsx'
 import { BrowserSurfaceSlot } from './page-slot.tsx'
 import { reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
 
@@ -18,7 +18,10 @@ export const webPages: PageSubsystem = {
     return subscribeBrowserSessionEvents()
   },
   nodes: {
-    page: { Card: ({ node }) => node.type === 'link' && <PageCard node={node} /> },
+    page: {
+      Card: ({ node }) => node.type === 'link' && <PageCard node={node} />,
+      open: (node) => node.type === 'link' && openPage(node),
+    },
   },
   surfaces: { browser: { Body: BrowserSurfaceSlot, useLabel, close } },
   owners: { pages: { stopDockBrowser } },

@@ -20,6 +20,8 @@ interface EditableCardProps {
   footer?: ReactNode
   /** Shown in place of the view that opens the editor. */
   body?: ReactNode
+  /** What a double click on the body does. */
+  onOpenBody?: () => void
   children?: ReactNode
 }
 
@@ -34,6 +36,7 @@ export function EditableCard({
   onOpen,
   footer,
   body,
+  onOpenBody,
   children,
 }: EditableCardProps) {
   const [editing, setEditing] = useState(false)
@@ -58,7 +61,7 @@ export function EditableCard({
       selected={selected}
       blocked={blocked}
       onEdit={edit}
-      onDoubleClick={body ? undefined : edit}
+      onDoubleClick={body ? onOpenBody : edit}
       onOpen={onOpen}
     >
       {editing ? (

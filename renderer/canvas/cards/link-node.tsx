@@ -14,7 +14,7 @@ import css from './editable-card.module.css'
 export function LinkNode({ selected, data }: CardProps) {
   const node = data.node as LinkNodeData
   const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
-  const { Card } = nodePart('page')
+  const { Card, open } = nodePart('page')
   const host = hostOf(node.url)
   const rest = host && node.url.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*/i, '')
   return (
@@ -27,6 +27,7 @@ export function LinkNode({ selected, data }: CardProps) {
       onChange={(url) => editLink(node.id, url)}
       onOpen={isPage || !isWebAddress(node.url) ? undefined : () => openOutside(node.url)}
       body={isPage && Card ? <Card node={node} /> : undefined}
+      onOpenBody={() => open?.(node)}
       footer={
         <Button
           size="xs"

@@ -189,7 +189,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
         {options.map(({ optionId, label }, index) => (
           <Button
             key={index}
-            variant={optionId.startsWith('deny') ? 'danger' : 'chrome'}
+            variant={/^(deny|reject)/.test(optionId) ? 'danger' : 'chrome'}
             disabled={isAnswered}
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
             onClick={() => onAnswer(requestId, optionId)}
