@@ -85,10 +85,10 @@ async function deployRecorded(
   needs: DeployNeeds,
 ): Promise<HostDeployResult> {
   const place = { hostId: host.id, endpoint: host.sshEndpoint ?? '' }
-  const record = async (result: Parameters<typeof deployRecordFromResult>[0]) =>
+  const keep = async (result: Parameters<typeof deployRecordFromResult>[0]) =>
     needs.recordDeployment(deployRecordFromResult(result))
   try {
-    await record({
+    await keep({
       ...place,
       ok: false,
       outcome: 'indeterminate',
@@ -106,7 +106,7 @@ async function deployRecorded(
   const result = await deployConfiguredRemoteHost(host, credential, needs)
   const { ok, outcome, packageState, role, version, lastSeen, detail, stages } = result
   try {
-    await record({
+    await keep({
       ...place,
       ok,
       outcome,

@@ -63,7 +63,12 @@ export function macProvider({ currentVersion, feed, bundle, tools }: Options): U
     fetch: async (_release, onProgress) => {
       const { file, sha256 } = newest!
       const folder = mkdtempSync(join(tmpdir(), 'orlend-update-proof-'))
-      const discard = () => rmSync(folder, { recursive: true, force: true })
+      const discard = () => {
+        process.off('exit', discard)
+        rmSync(folder, { recursive: true, force: true })
+      }
+      // An operator who quits without it has it fetched again.
+      process.once('exit', discard)
       const zip = join(folder, 'update.zip')
       const expanded = join(folder, 'expanded')
       try {
@@ -93,7 +98,7 @@ export function macProvider({ currentVersion, feed, bundle, tools }: Options): U
 }
 
 /** All is copied before; the running application and the new one then change places. */
-export async function bringBeside(appPath: string, bundle: string, tools: MacTools): Promise<() => void> {
+async function bringBeside(appPath: string, bundle: string, tools: MacTools): Promise<() => void> {
   const beside = join(dirname(bundle), `.${basename(bundle)}.new`)
   const remove = () => rmSync(beside, { recursive: true, force: true })
   remove()

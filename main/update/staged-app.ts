@@ -1,11 +1,10 @@
 import { accessSync, constants, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { BUNDLE_LABEL, BUNDLE_NAME, PRODUCT_NAME } from '../deploy/darwin/product.ts'
 import { runProcess } from '../process/run-process.ts'
 import { look } from '../state/backup-files.ts'
 import { UpdateError } from './update-error.ts'
 
-const PRODUCT = 'Orlend Ruvoded'
-const BUNDLE_ID = 'brannoc.orlendcommand'
 const TOOL_TIMEOUT_MS = 30_000
 const MAX_REASON = 1000
 
@@ -34,7 +33,7 @@ export async function expandMacUpdateZip(zip: string, folder: string, tools: Mac
     throw new UpdateError('readiness-failed', `failed to expand update ZIP: ${(error as Error).message}`)
   }
   await admitStagedMacApp(appPath, tools)
-  return { appPath, executablePath: join(appPath, 'Contents', 'MacOS', PRODUCT) }
+  return { appPath, executablePath: join(appPath, 'Contents', 'MacOS', PRODUCT_NAME) }
 }
 
 /** Links are not followed. */
@@ -51,7 +50,7 @@ function findBundle(folder: string): string | undefined {
 
 export async function admitStagedMacApp(appPath: string, tools: MacTools): Promise<void> {
   const plist = join(appPath, 'Contents', 'Info.plist')
-  const executable = join(appPath, 'Contents', 'MacOS', PRODUCT)
+  const executable = join(appPath, 'Contents', 'MacOS', PRODUCT_NAME)
   const accepted = async (tool: string, args: readonly string[]) => {
     const { code, stdout, stderr } = await runTool(tools, tool, args)
     const reason = `${stderr}${stdout}`.trim().slice(0, MAX_REASON)
@@ -64,16 +63,16 @@ export async function admitStagedMacApp(appPath: string, tools: MacTools): Promi
   }
   try {
     if (!look(appPath)?.isDirectory()) throw new Error('staged app root must be a real directory')
-    if (basename(appPath) !== `${PRODUCT}.app`) throw new Error(`staged app must be named ${PRODUCT}.app`)
+    if (basename(appPath) !== BUNDLE_NAME) throw new Error(`staged app must be named ${BUNDLE_NAME}`)
     if (!look(plist)?.isFile() || !look(executable)?.isFile()) {
-      throw new Error(`staged app Info.plist and ${PRODUCT} executable must be regular files`)
+      throw new Error(`staged app Info.plist and ${PRODUCT_NAME} executable must be regular files`)
     }
     accessSync(executable, constants.X_OK)
     if (tools.requirement === '') throw new Error('this build does not say who signs its updates')
     const signed = ['--verify', '--deep', '--strict', '--verbose=2', '-R', tools.requirement, appPath]
     await accepted('codesign', signed)
-    await requireValue('CFBundleIdentifier', BUNDLE_ID)
-    await requireValue('CFBundleExecutable', PRODUCT)
+    await requireValue('CFBundleIdentifier', BUNDLE_LABEL)
+    await requireValue('CFBundleExecutable', PRODUCT_NAME)
   } catch (error) {
     throw new UpdateError('readiness-failed', `staged app admission failed: ${(error as Error).message}`)
   }

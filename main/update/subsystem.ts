@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { designatedRequirement, RELEASE_MAKER } from '../deploy/darwin/product.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { macProvider } from './mac-provider.ts'
 import { runCandidateStatePreflight } from './run-preflight.ts'
@@ -51,9 +52,12 @@ export function providerFor(
   if (platform === 'darwin') {
     return macProvider({
       currentVersion: version,
-      // Both are set when a release is built, and become part of it.
+      // Set when a release is built, and part of it from then on, like its maker.
       feed: process.env.ORLEND_UPDATE_FEED ?? '',
-      tools: { folder: '/usr/bin', requirement: process.env.ORLEND_UPDATE_REQUIREMENT ?? '' },
+      tools: {
+        folder: '/usr/bin',
+        requirement: RELEASE_MAKER.teamIdentifier && designatedRequirement(RELEASE_MAKER),
+      },
       bundle: /^.*?\.app(?=\/)/.exec(appPath)?.[0],
     })
   }

@@ -112,6 +112,18 @@ test('a version that cannot read the state is refused with its own words', async
   expect(program()).toContain('echo old')
 })
 
+test('what was fetched and not installed goes with the application', async () => {
+  const fetched = (home: string) =>
+    readdirSync(home).filter((name) => name.startsWith('orlend-update-proof-'))
+  const before = process.listeners('exit')
+  const { home, settled } = await installed()
+  expect(await settled()).toMatchObject({ phase: 'ready' })
+  expect(fetched(home)).toHaveLength(1)
+  const atExit = process.listeners('exit').filter((listener) => !before.includes(listener))
+  atExit.forEach((listener) => listener.call(process, 0))
+  expect(fetched(home)).toEqual([])
+})
+
 test('while the page cannot save, nothing is installed; the next try does it', async () => {
   const { home, page, service, program, settled } = await installed()
   await settled()

@@ -171,4 +171,3 @@ export const IPC_CHANNELS = {
 } as const
 
 export type ChannelKey = keyof typeof IPC_CHANNELS
-export type ChannelName = (typeof IPC_CHANNELS)[ChannelKey]

@@ -10,7 +10,6 @@ import type {
   TaskRef,
   WorkItemRef,
   WorkList,
-  WorkSnapshot,
 } from './types.ts'
 import {
   boundedText,
@@ -139,12 +138,3 @@ export const workTasks = record<WorkList<Task>>({ items: list(task) })
 export const workRequests = workTasks
 export const workMessages = record<WorkList<Message>>({ items: list(message) })
 export const workArtifacts = record<WorkList<Artifact>>({ items: list(artifact) })
-
-export const workSnapshot = record<WorkSnapshot>({
-  canvasName: text,
-  nodeId: text,
-  tasks: workTasks,
-  requests: workRequests,
-  messages: workMessages,
-  artifacts: workArtifacts,
-})
