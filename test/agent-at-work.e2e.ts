@@ -1,31 +1,29 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { TermControlClient } from '../main/terminal/control-client.ts'
 import { addAgent, descendants, HomeWithAgents, screen, standIn } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { becomeCenter } from './harness/canvas.ts'
+import { becomeCenter, showAll, typeText } from './harness/canvas.ts'
+import { forAllTests } from './harness/for-all-tests.ts'
 
 // One operator's day: the tests share an application, and each has agents of its own.
-const home = new HomeWithAgents()
+let home: HomeWithAgents
 let app: RunningApplication
 let page: Page
 
-beforeAll(async () => {
-  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+forAllTests(async (things) => {
+  home = things.use(new HomeWithAgents())
+  app = things.use(await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }))
   page = app.page
   await becomeCenter(page)
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const shows = (text: string | RegExp) => expect.poll(() => screen(page)).toMatch(text)
 const type = async (text: string) => {
-  await page.keyboard.type(text)
+  await typeText(page, text)
   await page.keyboard.press('Enter')
 }
 /** The frame around the card. */
@@ -59,7 +57,7 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
     await shows(new RegExp(`^Claude Code.*\\n${session}[^●]*❯\\n`))
   }
   // Nobody has spoken to it yet: there is no session that it could resume.
-  await page.keyboard.type('not sent')
+  await typeText(page, 'not sent')
   await shows('❯ not sent')
   await startAgain()
 
@@ -74,7 +72,7 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
   await page.keyboard.press('1')
   await shows('● Allowed')
   await looks(card, 'idle')
-  expect(await card.getByText('!', { exact: true }).count()).toBe(0)
+  await card.getByText('!', { exact: true }).waitFor({ state: 'detached' })
 
   await startAgain()
   await type('again')
@@ -84,7 +82,7 @@ test('an agent is added, works, asks, gets its answer, is killed and starts agai
 
 /** Draws an edge as the menu does it: one card is selected, the other one is the target. */
 const connect = async (from: Locator, to: Locator) => {
-  await button('Fit all nodes').click()
+  await showAll(page)
   await from.click()
   await to.click({ button: 'right' })
   await page.getByRole('menuitem', { name: /^Connect → target/ }).click()
@@ -119,8 +117,8 @@ test('the program runs on while its viewers come and go, and a second one can ta
   await shows('Shift+Tab:mode')
   await type('/print 60')
   await shows('● Done: /print 60')
-  await type('/work 20')
-  const before = /line 60\n● Done[^]*> \/work 20\n(?!Shift)/
+  await type('/run until [ -e ~/enough ]; do sleep 0.1; done')
+  const before = /line 60\n● Done[^]*> \/run until .*; done\n(?!Shift)/
   await shows(before)
 
   await page.reload()
@@ -133,13 +131,14 @@ test('the program runs on while its viewers come and go, and a second one can ta
 
   // The answer to the question whether to quit is no.
   await closeWindow()
-  await expect.poll(() => existsSync(`${home.dialogs}.asked`)).toBe(true)
+  await expect.poll(() => existsSync(`${home.dialogs}.asked`) && page.isClosed()).toBe(true)
   page = await app.connect()
   const again = page.getByRole('group', { name: /^Grok/ })
   await looks(again, 'working')
   await open(again)
   await shows(before)
-  await shows('● Done: /work 20')
+  writeFileSync(join(home.path, 'enough'), '')
+  await shows('● Exit code 0')
 
   const term = join(home.path, '.orlend/term')
   const token = readFileSync(join(term, 'token'), 'utf8').trim()
@@ -190,12 +189,13 @@ test('a quit ends every terminal with everything that was started in it', async 
   await type('sleep 2000 & (nohup sleep 3000 &) ; echo two $((1 + 1)) jobs')
   await shows('two 2 jobs')
   for (const job of ['sleep 1000', 'sleep 2000', 'sleep 3000']) {
-    expect(descendants(app)).toContainEqual(expect.stringContaining(job))
+    await expect.poll(() => descendants(app)).toContainEqual(expect.stringContaining(job))
   }
 
   home.answerDialogs(1)
   await closeWindow()
   expect(await app.exited).toEqual({ code: 0, signal: null })
-  expect(descendants(app)).toEqual([])
+  // The browser's own helpers end when they miss it.
+  await expect.poll(() => descendants(app)).toEqual([])
   expect(app.complaints()).toBe('')
 })

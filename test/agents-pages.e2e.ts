@@ -2,59 +2,53 @@ import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
-import { type RunningApplication, startApplication } from './harness/application.ts'
-import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { startApplication } from './harness/application.ts'
+import { becomeCenter, showAll, writeAside } from './harness/canvas.ts'
 
 declare const orlend: OrlendRendererApi
 
 /** News to read, a form to fill, and three rooms that lead to each other. */
-const site = createServer(({ url = '/' }, response) => {
-  const { pathname, searchParams } = new URL(url, 'http://site')
-  response.setHeader('content-type', 'text/html; charset=utf-8')
-  response.end(
-    `<!doctype html><title>${pathname} ${searchParams.get('name') ?? ''}</title>
-     <h1>The news of today</h1>
-     <form action="/greeting"><input name="name"></form>
-     <a href="/next">next</a>`,
-  )
-})
-const home = new HomeWithAgents()
-let app: RunningApplication
-let address = ''
-
-beforeAll(async () => {
-  await new Promise<void>((done) => site.listen(0, '127.0.0.1', done))
-  address = `http://news.example.com:${(site.address() as AddressInfo).port}`
-  app = await startApplication({
-    home: home.path,
-    env: { ORLEND_DIALOGS: home.dialogs, ORLEND_E2E_HOSTS: 'news.example.com=93.184.215.14>127.0.0.1' },
+async function openSite() {
+  const server = createServer(({ url = '/' }, response) => {
+    const { pathname, searchParams } = new URL(url, 'http://site')
+    response.setHeader('content-type', 'text/html; charset=utf-8')
+    response.end(
+      `<!doctype html><title>${pathname} ${searchParams.get('name') ?? ''}</title>
+       <h1>The news of today</h1>
+       <form action="/greeting"><input name="name"></form>
+       <a href="/next">next</a>`,
+    )
   })
-  await becomeCenter(app.page)
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
-  site.close().closeAllConnections()
-})
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => server.close().closeAllConnections())
+  return `http://news.example.com:${(server.address() as AddressInfo).port}`
+}
 
-const webPage = (id: string, x: number): CanvasNode => ({
+const webPage = (id: string, url: string, x: number): CanvasNode => ({
   id,
   type: 'link',
   x,
   y: 900,
   width: 260,
   height: 110,
-  url: `${address}/${id}`,
+  url,
   devev: { entity: { kind: 'page' }, browser: { profile: 'personal' } },
 })
 
 test('an agent uses the pages that it is joined to, its neighbour none, and nobody after the edge', async () => {
+  const address = await openSite()
+  using home = new HomeWithAgents()
+  await using app = await startApplication({
+    home: home.path,
+    env: { ORLEND_DIALOGS: home.dialogs, ORLEND_E2E_HOSTS: 'news.example.com=93.184.215.14>127.0.0.1' },
+  })
   const { page } = app
+  await becomeCenter(page)
   const closeTerminal = () => page.getByRole('button', { name: 'Close', exact: true }).click()
   await addAgent(page, 'Claude Code', 'sonnet')
   await expect.poll(() => screen(page)).toContain('❯')
@@ -71,7 +65,7 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
     ...doc,
     nodes: [
       ...doc.nodes,
-      ...pages.map((id, index) => webPage(id, 300 * index)),
+      ...pages.map((id, index) => webPage(id, `${address}/${id}`, 300 * index)),
       note('results', { entity: { kind: 'artifacts' } }, { x: 1200, y: 900 }),
     ],
     edges: [...pages, 'results'].map((id) => edge(me, id)),
@@ -118,7 +112,7 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
   expect(await run('orlend browser eval --target form --code 1')).toEqual({ result: 1 })
 
   await closeTerminal()
-  await page.getByRole('button', { name: 'Fit all nodes' }).click()
+  await showAll(page)
   await page.getByRole('group', { name: 'Claude Code · sonnet' }).dblclick()
   await expect.poll(() => screen(page)).toContain('❯')
   const calls = [

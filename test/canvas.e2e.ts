@@ -1,16 +1,26 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import { addAgent, HomeWithAgents } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { becomeCenter, drag, rest, type Spot, spotOf, writeAside } from './harness/canvas.ts'
+import {
+  becomeCenter,
+  drag,
+  rest,
+  showAll,
+  type Spot,
+  spotOf,
+  typeText,
+  writeAside,
+} from './harness/canvas.ts'
+import { forAllTests } from './harness/for-all-tests.ts'
 
 declare const getComputedStyle: (element: unknown) => { readonly opacity: string }
 
 // Every gesture that the interaction map names, on a canvas that is drawn anew for each test.
-const home = new HomeWithAgents()
+let home: HomeWithAgents
 let app: RunningApplication
 let page: Page
 
@@ -35,15 +45,12 @@ const START: CanvasDoc = {
   edges: [],
 }
 
-beforeAll(async () => {
-  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+forAllTests(async (things) => {
+  home = things.use(new HomeWithAgents())
+  app = things.use(await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }))
   page = app.page
   await page.setViewportSize({ width: 1320, height: 900 })
   await becomeCenter(page)
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
 })
 
 beforeEach(async () => {
@@ -52,9 +59,8 @@ beforeEach(async () => {
   await page.getByText('empty canvas').waitFor()
   await writeAside(page, START)
   await page.getByText('empty canvas').waitFor({ state: 'detached' })
-  await button('Fit all nodes').click()
+  await showAll(page)
   await card('inside').waitFor()
-  await rest(page)
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -152,10 +158,9 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   await expect.poll(() => edges().count()).toBe(1)
   await card('one').click()
   // An edge that runs over a card leaves the card to the pointer.
-  const { y: line } = await spotOf(edges())
-  const { x: left } = await spotOf(card('two'), 0.2)
+  const middleOfEdge = await spotOf(edges())
   await page.keyboard.down('Shift')
-  await rightClick({ x: left, y: line })
+  await rightClick(middleOfEdge)
   await page.keyboard.up('Shift')
   await expect.poll(() => edges().count()).toBe(2)
   expect(await selected().getAttribute('data-id')).toBe('one')
@@ -216,10 +221,9 @@ test('several edges are picked one by one and deleted together', async () => {
   ]
   await writeAside(page, { ...START, edges: next })
   await expect.poll(() => edges().count()).toBe(2)
-  // Beside its button, which picks it alone.
   const press = async (edge: Locator) => {
     const { x, y } = await spotOf(edge)
-    await page.mouse.click(x + 14, y)
+    await page.mouse.click(x, y)
   }
   const picked = page.locator('g.react-flow__edge.selected')
   const [first, second] = await edges().all()
@@ -264,8 +268,7 @@ test('several cards are caught at once, flagged, put into a region and deleted',
   await card('new region').waitFor()
 
   await page.keyboard.press('Escape')
-  await button('Fit all nodes').click()
-  await rest(page)
+  await showAll(page)
   const region = await spotOf(card('new region'), 0, 0)
   await drag(page, { x: region.x - 15, y: region.y - 15 }, await spotOf(card('two')))
   home.answerDialogs(OK)
@@ -302,8 +305,7 @@ test('the view pans, zooms, jumps and magnifies', async () => {
   expect(jumped!.x).toBeGreaterThan(100)
 
   // The view is the whole of the minimap now, so that the card stands there as it stands in the view.
-  await button('Fit all nodes').click()
-  await rest(page)
+  await showAll(page)
   const field = page.getByRole('application')
   const [center, view, inside] = await Promise.all([minimap, field, card('inside')].map((one) => spotOf(one)))
   const scale = (await minimap.boundingBox())!.width / (await field.boundingBox())!.width
@@ -326,7 +328,7 @@ test('a search leaves what matches, and the help opens beside the canvas', async
   await rest(page)
   const before = await spotOf(card('one'))
   await page.keyboard.press('/')
-  await page.keyboard.type('tWo')
+  await typeText(page, 'tWo')
   await card('one').waitFor({ state: 'detached' })
   expect(await card('two').isVisible()).toBe(true)
   await page.keyboard.type('fold')
@@ -346,11 +348,10 @@ test('a search leaves what matches, and the help opens beside the canvas', async
 test('things are added where the operator points', async () => {
   await page.mouse.dblclick(300, 690)
   await page.getByRole('textbox', { name: 'Note markdown' }).waitFor()
-  await page.keyboard.type('at the pointer')
+  await typeText(page, 'at the pointer')
   await page.keyboard.press('Control+Enter')
   await card('at the pointer').waitFor()
-  await button('Fit all nodes').click()
-  await rest(page)
+  await showAll(page)
 
   // Into the region, whose member it becomes.
   await rightClick(await spotOf(card('yard'), 0.7, 0.5))
@@ -430,8 +431,7 @@ test('every kind is added, edited, connected and removed', async () => {
     }
     await card(name).waitFor()
     await rest(page)
-    await button('Fit all nodes').click()
-    await rest(page)
+    await showAll(page)
     await card('three').click({ button: 'right' })
     await item('Connect → target: 1 source to three').click()
     await expect.poll(() => edges().count()).toBe(1)
@@ -483,8 +483,7 @@ test('what a note holds does no harm', async () => {
   const nodes = hostile.map((text, i) => ({ ...note(text, i * 260, 0), id: `hostile-${i}` }))
   await writeAside(page, { nodes, edges: [] })
   await card('three').waitFor({ state: 'detached' })
-  await button('Fit all nodes').click()
-  await rest(page)
+  await showAll(page)
   await page.getByText('click', { exact: false }).first().click()
   expect(await page.evaluate('globalThis.hurt')).toBeUndefined()
   expect(await page.locator('.react-flow__node :is(img, script, iframe)').count()).toBe(0)
@@ -497,7 +496,7 @@ test('what a note holds does no harm', async () => {
   await expect.poll(async () => (await name.textContent())!.length).toBe(301)
   await page.keyboard.up('Alt')
   await button('Expand note editor').click()
-  await page.keyboard.type('end')
+  await typeText(page, 'end')
   await page.keyboard.press('Control+Enter')
   await saved()
   const { text } = (await app.canvas()).nodes[3] as { text: string }

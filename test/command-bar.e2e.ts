@@ -1,14 +1,14 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { HomeWithAgents, screen, standIn } from './harness/agents.ts'
+import { HomeWithAgents, idle, screen, standIn } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter, rest, writeAside } from './harness/canvas.ts'
+import { forAllTests } from './harness/for-all-tests.ts'
 
 declare const orlend: OrlendRendererApi
 
-const home = new HomeWithAgents()
 let app: RunningApplication
 let page: Page
 
@@ -44,19 +44,16 @@ const YARD: CanvasNode = {
   height: 700,
 }
 
-beforeAll(async () => {
+forAllTests(async (things) => {
+  const home = things.use(new HomeWithAgents())
   home.replaceTool('claude', `STAND_IN_START=trust exec ${standIn('claude')} "$@"`)
-  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+  app = things.use(await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }))
   page = app.page
   await page.setViewportSize({ width: 1320, height: 900 })
   await becomeCenter(page)
   const nodes = Array.from({ length: AGENTS }, (_, index) => agent(index))
   await writeAside(page, { nodes: [YARD, ...nodes], edges: [] })
   await page.getByRole('button', { name: /^Region slot 1: Yard/ }).waitFor()
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
 })
 
 const bar = () => page.getByRole('region', { name: 'RTS bottom bar' })
@@ -83,13 +80,14 @@ test('of twenty agents three ask, and are answered without the mouse', async () 
   const answered = new Set<string>()
   for (const _ of ASKING) {
     await press('Space')
-    await expect.poll(async () => ASKING_IDS.includes((await focused())!)).toBe(true)
+    const waiting = ASKING_IDS.filter((id) => !answered.has(id))
+    await expect.poll(focused).toBeOneOf(waiting)
     await rest(page)
     const id = (await focused())!
     await press('Enter')
     await shows('Do you trust the files')
     await press('Enter')
-    await shows('❯')
+    await idle(page)
     await press('Control+F6', 'Enter')
     await page.locator(`[data-id="${id}"] [data-occupancy=idle]`).waitFor()
     answered.add(id)

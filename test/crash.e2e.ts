@@ -1,7 +1,6 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
+import { kill, launch, type RunningApplication, startApplication, until } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 
 declare const orlend: OrlendRendererApi
@@ -21,13 +20,23 @@ const isAlive = (pid: number) => {
   }
 }
 
+/** What the page keeps of its unsaved edits. */
+const KEPT = `new Promise((resolve, reject) => {
+  const opening = indexedDB.open('unsaved edits')
+  opening.onerror = reject
+  opening.onsuccess = () => {
+    const reading = opening.result.transaction('unsaved edits').objectStore('unsaved edits').getAll()
+    reading.onsuccess = () => (opening.result.close(), resolve(JSON.stringify(reading.result)))
+  }
+})`
+
 test('a page that dies at its first load comes back', async () => {
   await using app = launch()
   await until(
     () => pageProcesses(app).length > 0,
     () => 'no page was started',
   )
-  for (const pid of pageProcesses(app)) process.kill(pid, 'SIGKILL')
+  pageProcesses(app).forEach(kill)
   await becomeCenter(await app.connect())
 })
 
@@ -40,7 +49,7 @@ test('programs go on when the page cannot be brought back, and another start ope
   )
   // Of what stands in an open editor, no more is lost than the last moment's typing.
   await addNote(app.page, 'half written', { leaveOpen: true })
-  await sleep(1500)
+  await expect.poll(() => app.page.evaluate(KEPT)).toContain('half written')
   for (const reload of [1, 2, 3]) {
     await app.killPage()
     await app.logged(`[renderer:gone] in-place reload ${reload}/3`)
@@ -68,7 +77,7 @@ test('a page that hangs does not keep the application', async () => {
   )
   app.process.kill('SIGTERM')
   expect(await app.exited).toEqual({ code: 0, signal: null })
-  expect(app.complaints()).toContain('[renderer:gone] hung')
+  await expect.poll(() => app.complaints()).toContain('[renderer:gone] hung')
   await using next = await startApplication({ home: app.home })
   await next.page.getByRole('group', { name: 'saved' }).waitFor()
 })

@@ -1,30 +1,29 @@
 import { existsSync, readFileSync } from 'node:fs'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { addAgent, descendants, HomeWithAgents, screen } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { becomeCenter, showAll, typeText, writeAside } from './harness/canvas.ts'
+import { forAllTests } from './harness/for-all-tests.ts'
 
-const home = new HomeWithAgents()
+let home: HomeWithAgents
 let app: RunningApplication
 let page: Page
 
 const CANCEL = 0
 const OK = 1
 
-beforeAll(async () => {
-  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+forAllTests(async (things) => {
+  home = things.use(new HomeWithAgents())
+  app = things.use(await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }))
   page = app.page
   await becomeCenter(page)
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 /** Not the short calls with which the application asks a tool what it has. */
-const agents = () => descendants(app).filter((line) => /agent\.mjs(?! hermes (profile|version))/.test(line))
+const agents = () =>
+  descendants(app).filter((line) => /agent\.mjs(?! codex debug| hermes (profile|version))/.test(line))
 const questions = () => {
   const asked = `${home.dialogs}.asked`
   return existsSync(asked) ? readFileSync(asked, 'utf8').trim().split('\n') : []
@@ -35,6 +34,8 @@ async function asked(answer: number, act: () => Promise<unknown>): Promise<strin
   const before = questions().length
   await act()
   await expect.poll(() => questions().length).toBe(before + 1)
+  // The page takes no keys until it has its answer.
+  await page.evaluate('0')
   return JSON.parse(questions().at(-1)!).options.message
 }
 /** Leaves the terminal beside the canvas. */
@@ -46,10 +47,11 @@ const addRunning = async (...names: [string, ...string[]]) => {
   return card
 }
 const remove = (card: Locator) => async () => {
-  await button('Fit all nodes').click()
+  await showAll(page)
   await card.click()
   await page.keyboard.press('Delete')
 }
+const panes = () => page.locator('[data-pane]').count()
 const stored = async (name?: string) => (await app.canvas(name)).nodes.length
 
 test('a program ends with its card, and not before the operator agrees', async () => {
@@ -59,7 +61,7 @@ test('a program ends with its card, and not before the operator agrees', async (
   expect(await asked(OK, remove(card))).toBe(question)
   await card.waitFor({ state: 'detached' })
   await expect.poll(agents).toEqual([])
-  expect(await page.locator('[data-pane]').count()).toBe(0)
+  await expect.poll(panes).toBe(0)
 
   // The card comes back without its program, which can be started again.
   await page.keyboard.press('Control+z')
@@ -82,13 +84,14 @@ test('a program runs on when its card says so', async () => {
   const nodes = doc.nodes.map((node) => {
     const { terminal } = node.devev!
     if (terminal?.harness !== 'grok') return node
-    return { ...node, devev: { ...node.devev, terminal: { ...terminal, onDelete: 'detach' as const } } }
+    const staying = { ...terminal, onDelete: 'detach' as const }
+    return { ...node, text: 'Grok stays', devev: { ...node.devev, terminal: staying } }
   })
   await writeAside(page, { ...doc, nodes })
-  await page.waitForTimeout(1000)
+  await page.getByRole('group', { name: 'Grok stays' }).waitFor()
 
   const both = async () => {
-    await button('Fit all nodes').click()
+    await showAll(page)
     await grok.click()
     await codex.click({ modifiers: ['Control'] })
     await page.keyboard.press('Delete')
@@ -105,7 +108,7 @@ test('a program runs on when its card says so', async () => {
 
 test('the programs of a canvas end with it', async () => {
   await button('New canvas').click()
-  await page.keyboard.type('night-shift')
+  await typeText(page, 'night-shift')
   await page.keyboard.press('Enter')
   await page.getByText('empty canvas').waitFor()
 
@@ -116,7 +119,7 @@ test('the programs of a canvas end with it', async () => {
   await page.getByText('2 running programs will be stopped.').waitFor()
   await button('delete').click()
   await expect.poll(() => agents().length).toBe(before)
-  expect(await page.locator('[data-pane]').count()).toBe(0)
+  await expect.poll(panes).toBe(0)
 })
 
 test('a page that dies right after the yes leaves no program without its card', async () => {

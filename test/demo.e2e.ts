@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DemoEdl } from '../shared/ipc/records/demo.ts'
-import { startApplication, until } from './harness/application.ts'
+import { startApplication } from './harness/application.ts'
 
 test('F9 plays the trailer to its end', async () => {
   await using app = await startApplication({ args: ['--orlend-demo'] })
@@ -14,14 +14,10 @@ test('F9 plays the trailer to its end', async () => {
   await page.getByText('Agents do it.').waitFor()
   expect(await line.count()).toBe(0)
 
+  // The film alone takes a minute.
   const folder = join(app.home, '.orlend', 'demo')
-  const records = () => (existsSync(folder) ? readdirSync(folder) : [])
-  await until(
-    () => records().length > 0,
-    () => `the take did not end:\n${app.log()}`,
-  )
-  const { entries } = JSON.parse(readFileSync(join(folder, records()[0]!), 'utf8')) as DemoEdl
-  expect(entries).toHaveLength(178)
+  const record = () => JSON.parse(readFileSync(join(folder, readdirSync(folder)[0]!), 'utf8')) as DemoEdl
+  await expect.poll(() => record().entries.length, { timeout: 180_000 }).toBe(178)
   await expect.poll(() => page.locator('[data-flag]').count()).toBe(0)
   await line.waitFor()
   expect(app.complaints()).toBe('')

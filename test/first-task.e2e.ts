@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter, drag, spotOf } from './harness/canvas.ts'
+import { becomeCenter, drag, rest, spotOf, typeText } from './harness/canvas.ts'
 
 test('whoever does what the canvas says has a task done by an agent', async () => {
   using home = new HomeWithAgents()
@@ -22,13 +22,14 @@ test('whoever does what the canvas says has a task done by an agent', async () =
   const queue = page.getByRole('group', { name: 'tasks', exact: true })
 
   await next(/Connect agent and tasks/)
+  await rest(page)
   await queue.hover()
   await drag(page, await spotOf(queue, 0), await spotOf(agent))
 
   await next(/Double-click the tasks card/)
   await queue.dblclick()
   await button('Create the first task').click()
-  await page.keyboard.type('Write a haiku')
+  await typeText(page, 'Write a haiku')
   await page.keyboard.press('Enter')
   await page.getByText('The factory is paused').waitFor()
   await button('Close task flow').click()

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { HomeWithAgents, screen } from './harness/agents.ts'
-import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { HomeWithAgents, idle, screen } from './harness/agents.ts'
+import { becomeCenter, typeText, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const orlend: OrlendRendererApi
@@ -15,7 +15,7 @@ test('an agent of another machine works for the canvas, also when the line is cu
   using there = new HomeWithAgents()
   const machine = ({ path }: HomeWithAgents) => ({
     home: path,
-    env: { STAND_IN_LOG: join(path, 'log'), STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3000' },
+    env: { STAND_IN_LOG: join(path, 'log'), STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '5000' },
   })
   await using stations = await startTwoStations({ center: machine(here), remote: machine(there) })
   const { page } = stations.center
@@ -39,7 +39,8 @@ test('an agent of another machine works for the canvas, also when the line is cu
   const pause = (paused: boolean) =>
     page.evaluate((paused) => orlend.factoryPauseSet('factory', { kind: 'canvas' }, paused), paused)
   const write = async (text: string) => {
-    await page.keyboard.type(`/run orlend msg send --target near --text "${text}"`)
+    await idle(page)
+    await typeText(page, `/run orlend msg send --target near --text "${text}"`)
     await page.keyboard.press('Enter')
   }
 
@@ -50,7 +51,10 @@ test('an agent of another machine works for the canvas, also when the line is cu
   await pause(false)
   await expect.poll(async () => (await board()).tasks).toEqual([[task, 'working']])
   await expect.poll(() => promptsOf(there, 'claim')).toHaveLength(1)
+  const atWork = page.getByRole('group', { name: 'far' }).locator('[data-occupancy=working]')
+  await atWork.waitFor()
   stations.server.line.cut()
+  await atWork.waitFor({ state: 'detached' })
   await expect
     .poll(async () => tasksOf(await stations.remote.canvas()))
     .toMatchObject([{ state: 'completed' }])

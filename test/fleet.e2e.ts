@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { startApplication } from './harness/application.ts'
-import { becomeCenter } from './harness/canvas.ts'
+import { kill, startApplication } from './harness/application.ts'
+import { becomeCenter, typeText } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const orlend: OrlendRendererApi
@@ -18,7 +18,7 @@ test('an operator looks after his machines without a mouse', async () => {
   const detail = fleet.getByRole('complementary', { name: 'Fleet node detail' })
 
   await press(fleet.getByRole('button', { name: 'Add host' }))
-  await page.keyboard.type('Box')
+  await typeText(page, 'Box')
   await page.getByRole('textbox', { name: 'Host endpoint' }).fill('box')
   await page.keyboard.press('Enter')
   await press(fleet.getByRole('button', { name: 'Box, enrolled machine, link untested' }))
@@ -63,7 +63,7 @@ test('a machine that was being rented when the application died is named at the 
   const [boxId] = step!.split(' ')
   app.process.kill('SIGKILL')
   await app.exited
-  for (const line of app.processes()) process.kill(Number.parseInt(line, 10), 'SIGKILL')
+  for (const line of app.processes()) kill(Number.parseInt(line, 10))
   broken('')
 
   await using next = await startApplication({ home: app.home })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter, rest } from './harness/canvas.ts'
+import { becomeCenter, pause, rest, typeText } from './harness/canvas.ts'
 import { StandInHerdr } from './harness/herdr.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -51,7 +51,8 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await openWizard(page)
   for (const name of [/local/, /default/, /docs/, /shell/, /p\d+ /]) {
     await wizard.getByRole('button', { name }).dblclick()
-    await page.waitForTimeout(400)
+    // As long as the wizard takes a click for the second half of a double-click.
+    await pause(page, 300)
   }
   await page.getByRole('group', { name: /^w\d+:p/ }).waitFor()
   await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
@@ -75,7 +76,7 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   const view = page.getByRole('dialog', { name: /^Workbench/ })
   await view.waitFor()
   await expect.poll(() => screen(page)).toContain('$')
-  await page.keyboard.type('echo $((6*7))\n')
+  await typeText(page, 'echo $((6*7))\n')
   await expect.poll(() => screen(page)).toContain('42')
 
   // Nor can the application start another server.
@@ -90,7 +91,7 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   expect(await makePane()).toBe(paneId)
   await expect.poll(() => screen(page)).toBe('$')
   await view.getByRole('status', { name: 'connected', exact: true }).waitFor()
-  await page.keyboard.type('echo $((7*8))\n')
+  await typeText(page, 'echo $((7*8))\n')
   await expect.poll(() => screen(page)).toContain('56')
   await mark('idle').waitFor()
   expect(app.complaints()).toBe('')

@@ -121,12 +121,14 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     await expect.poll(() => screen(first.streamId)).toContain('40 100')
 
     const { streamId } = await open()
-    expect((await heard()).stream).toContainEqual({
-      streamId: first.streamId,
-      type: 'closed',
-      reason: 'superseded',
-      code: 'superseded',
-    })
+    await expect
+      .poll(async () => (await heard()).stream)
+      .toContainEqual({
+        streamId: first.streamId,
+        type: 'closed',
+        reason: 'superseded',
+        code: 'superseded',
+      })
     expect(await type(first.streamId, 'x')).toEqual({ ok: false, error: 'unauthorized stream owner' })
 
     await type(streamId, 'cat ')
@@ -157,7 +159,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     await type(streamId, 'node dev-server.mjs\r')
     await expect.poll(() => screen(streamId)).toContain('listening')
     await expect.poll(health).toBe('live')
-    expect((await heard()).service.at(-1)?.url).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/)
+    await expect.poll(async () => (await heard()).service.at(-1)?.url).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/)
     await type(streamId, 'stop\r')
     await expect.poll(() => screen(streamId)).toContain('stopped')
     await expect.poll(health).toBe('dead')
@@ -177,7 +179,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
     await expect.poll(clients).toEqual(onlyWatched)
 
     expect(await app.stop()).toEqual({ code: 0, signal: null })
-    expect(clients()).toEqual([])
+    await expect.poll(clients).toEqual([])
     expect(isServing()).toBe(true)
     expect((await herdr.ask('pane.list')).panes).toHaveLength(3)
     expect(app.complaints()).toBe('')

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { startApplication } from './harness/application.ts'
+import { kill, startApplication } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 
 test('what was saved stays as it is when the browser is killed', async () => {
@@ -25,7 +25,7 @@ test('what was saved stays as it is when the browser is killed', async () => {
     const before = await place()
 
     const pids = app.processes().map((line) => Number.parseInt(line))
-    for (const pid of pids) if (pid !== app.process.pid) process.kill(pid, 'SIGKILL')
+    pids.filter((pid) => pid !== app.process.pid).forEach(kill)
     await sleep(500)
     page = await app.connect()
     await page.getByRole('group', { name: 'moved' }).waitFor()

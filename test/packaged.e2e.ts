@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -58,8 +59,10 @@ test('a new version proves itself on a copy of a used state, and can be killed a
   const seconds = (performance.now() - start) / 1000
   for (let part = 1; part <= 8; part++) {
     const child = spawn(program, ['--orlend-state-preflight'], { env, stdio: 'ignore' })
+    const ended = once(child, 'exit')
     await sleep((seconds * 1000 * part) / 8)
     child.kill('SIGKILL')
+    await ended
   }
   expect(await prove()).toMatchObject({ ready: true })
   expect(readdirSync(join(folder, 'update-candidates'))).toEqual([])

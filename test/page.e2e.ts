@@ -1,11 +1,8 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { CanvasNode } from '../shared/canvas/types.ts'
+import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import { startApplication } from './harness/application.ts'
-import { addNote, becomeCenter, drag, revisionOf, spotOf, writeAside } from './harness/canvas.ts'
+import { addNote, becomeCenter, drag, rest, showAll, spotOf, typeText, writeAside } from './harness/canvas.ts'
 
 const controls = (page: Page) => ({
   button: (name: string) => page.getByRole('button', { name, exact: true }),
@@ -26,12 +23,12 @@ test('a new user draws, edits, connects, undoes, and finds everything again', as
   await button('Add canvas item').click()
   await button('Add note').click()
   await textbox('Note markdown').waitFor()
-  await page.keyboard.type('Port the totals')
+  await typeText(page, 'Port the totals')
   await page.keyboard.press('Control+Enter')
   await button('Add canvas item').click()
   await button('Add tasks').click()
   await card('tasks').waitFor()
-  await button('Fit all nodes').click()
+  await showAll(page)
 
   await card('Port the totals').dblclick()
   await textbox('Edit note').fill('Port the cart')
@@ -63,6 +60,7 @@ test('a new user draws, edits, connects, undoes, and finds everything again', as
   await found.edges.waitFor()
 
   // A page that is loaded anew brings along what stood in an open editor.
+  await rest(again.page)
   await found.card('Port the cart').dblclick({ position: { x: 60, y: 20 } })
   await found.textbox('Edit note').fill('Ship the cart')
   await again.page.reload()
@@ -82,6 +80,7 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   }
 
   // Another program writes while the operator does, on the same card too.
+  await rest(page)
   await card('mine').dblclick()
   await textbox('Edit note').fill('mine, still typing')
   const [mine] = (await app.canvas()).nodes
@@ -89,11 +88,10 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   await card('theirs').waitFor()
   expect(await textbox('Edit note').inputValue()).toBe('mine, still typing')
 
-  // Between the operator's edit and its save.
-  const revision = await revisionOf(page)
+  // Between the operator's edit and its save, half a second later.
   const [before] = (await app.canvas()).nodes
+  await writeAtEnter(page, { nodes: [before!, note('theirs'), note('late', { y: 60 })], edges: [] })
   await page.keyboard.press('Control+Enter')
-  await writeAside(page, { nodes: [before!, note('theirs'), note('late', { y: 60 })], edges: [] }, revision)
   await card('mine, still typing').waitFor()
   await card('late').waitFor()
   await saved()
@@ -102,13 +100,7 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   expect(nodes[0]!.color).toBe('5')
 
   // A third one holds the database.
-  const state = join(app.home, '.orlend/state')
-  const other = new DatabaseSync(
-    join(
-      state,
-      readdirSync(state).find((name) => name.endsWith('.db'))!,
-    ),
-  )
+  const other = app.openDatabase()
   other.exec('BEGIN IMMEDIATE')
   await card('late').click()
   await button('Flag blocker').first().click()
@@ -121,6 +113,14 @@ test('two writers keep their edits, and a save that fails says what to do', asyn
   expect(await warning.count()).toBe(0)
   expect((await app.canvas()).nodes.find(({ id }) => id === 'late')!.devev?.flags).toEqual(['blocker'])
 })
+
+/** Another program writes at the moment at which the operator presses Enter. */
+const writeAtEnter = (page: Page, doc: CanvasDoc): Promise<void> =>
+  page.evaluate(`(async () => {
+    const { revision } = await orlend.readCanvas('factory')
+    const write = () => void orlend.writeCanvas('factory', ${JSON.stringify(doc)}, revision)
+    addEventListener('keydown', ({ key }) => key === 'Enter' && setTimeout(write), true)
+  })()`)
 
 const FOCUS = `(() => {
   const element = document.activeElement
@@ -152,10 +152,10 @@ test('the keyboard reaches everything, and one always sees where it is', async (
   const write = async (text: string) => {
     await tabTo('Add canvas item')
     await press('Enter')
-    await page.keyboard.type('freeform')
+    await typeText(page, 'freeform')
     await press('Enter')
     await textbox('Note markdown').waitFor()
-    await page.keyboard.type(text)
+    await typeText(page, text)
     await press('Control+Enter')
     await expect.poll(async () => (await focus()).name).toBe(text)
   }
@@ -169,12 +169,13 @@ test('the keyboard reaches everything, and one always sees where it is', async (
 
   await tabTo('New canvas')
   await press('Enter')
-  await page.keyboard.type('harbour')
+  await typeText(page, 'harbour')
   await press('Enter')
   const picker = page.getByRole('button', { name: 'Active canvas' })
   await expect.poll(() => picker.textContent()).toBe('harbour')
   await tabTo('Active canvas')
   await press('Enter')
+  await page.getByRole('option').first().waitFor()
   await page.keyboard.type('f')
   await press('Enter')
   await expect.poll(() => picker.textContent()).toBe('factory')
@@ -184,9 +185,9 @@ test('the keyboard reaches everything, and one always sees where it is', async (
   // What is called off gives the focus back.
   await tabTo('Add canvas item')
   await press('Enter')
-  await page.keyboard.type('terminal')
+  await typeText(page, 'terminal')
   await press('Enter')
-  await page.getByRole('dialog').waitFor()
+  await page.getByRole('dialog').and(page.locator(':focus-within')).waitFor()
   await press('Escape')
   await expect.poll(async () => (await focus()).name).toBe('Add canvas item')
   await tabTo('one')

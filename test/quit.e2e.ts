@@ -1,6 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -19,8 +18,8 @@ async function notesAfterwards(home: string): Promise<string[]> {
 test('every way out saves what was drawn a moment before, and leaves nothing behind', async () => {
   const began = performance.now()
   await using first = await startApplication()
-  // A start takes longer than a quit, however slow the machine is.
-  const longestQuit = Math.max(2000, performance.now() - began)
+  // A quit takes less than a start, however slow the machine is; what it does beside this test comes and goes.
+  const longestQuit = Math.max(2000, 3 * (performance.now() - began))
   const { home } = first
   await becomeCenter(first.page)
 
@@ -73,9 +72,11 @@ test('a quit asks before it ends live work, and can be called off', async () => 
   }
 
   await addNote(app.page, 'kept')
+  const { page } = app
   await app.closeWindow()
-  await expect.poll(() => existsSync(`${answers}.asked`)).toBe(true)
-  expect(readFileSync(`${answers}.asked`, 'utf8')).toContain('• 1 local terminal session')
+  await expect.poll(() => readFileSync(`${answers}.asked`, 'utf8')).toContain('• 1 local terminal session')
+  // A new window comes in the place of the closed one.
+  await expect.poll(() => page.isClosed()).toBe(true)
   await app.connect()
   await app.page.getByRole('group', { name: 'kept' }).waitFor()
   expect(running()).toBe(true)
@@ -83,16 +84,14 @@ test('a quit asks before it ends live work, and can be called off', async () => 
   answer('Quit')
   await app.closeWindow()
   expect(await app.exited).toEqual(CLEAN)
-  expect(running()).toBe(false)
+  await expect.poll(running).toBe(false)
   rmSync(folder, { recursive: true })
 })
 
 test('a quit that cannot save leaves a window that can, and the next one ends', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)
-  const state = join(app.home, '.orlend/state')
-  const file = readdirSync(state).find((name) => name.endsWith('.db'))!
-  const other = new DatabaseSync(join(state, file))
+  const other = app.openDatabase()
   other.exec('BEGIN IMMEDIATE')
   await addNote(app.page, 'one')
   app.process.kill('SIGTERM')

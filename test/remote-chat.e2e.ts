@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { agent, canvas } from '../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { HomeWithAgents } from './harness/agents.ts'
+import { HomeWithAgents, say } from './harness/agents.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
@@ -35,17 +35,13 @@ test('an operator chats with an agent of another machine, loses the line and goe
 
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const transcript = page.getByRole('log')
-  const say = async (text: string) => {
-    await page.getByRole('textbox', { name: 'Message' }).fill(text)
-    await page.keyboard.press('Control+Enter')
-  }
   await card.click()
   await button('Open chat').click()
   await button('attach').click()
-  await say('hello')
+  await say(page, 'hello')
   await transcript.getByText('model-x heard: hello').waitFor()
 
-  await say('/late 60000')
+  await say(page, '/late 60000')
   stations.server.line.cut()
   await page.getByText('ACP session closed.').waitFor()
   await button('reconnect').click()
@@ -53,7 +49,7 @@ test('an operator chats with an agent of another machine, loses the line and goe
   stations.server.line.mend()
   await button('attach').click()
   await transcript.getByText('the connection to Box was lost').waitFor()
-  await say('go on')
+  await say(page, 'go on')
   await transcript.getByText('heard: go on').waitFor()
   expect(stations.center.complaints()).toBe('')
 

@@ -1,6 +1,3 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { revisionOf } from '../main/canvas/generations.ts'
 import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
@@ -19,14 +16,8 @@ const NOTE = {
 } as const
 
 /** Makes an installation a Remote, with what its Ruvoded Center would have sent. */
-function enroll({ home }: RunningApplication, name: string, doc: CanvasDoc): void {
-  const state = join(home, '.orlend/state')
-  const db = new DatabaseSync(
-    join(
-      state,
-      readdirSync(state).find((file) => file.endsWith('.db'))!,
-    ),
-  )
+function enroll(app: RunningApplication, name: string, doc: CanvasDoc): void {
+  const db = app.openDatabase()
   const body = compileStationPortfolioBody(new Map([[name, doc]]), new Map())
   const sha = revisionOf(body)
   const insert = (table: string, ...values: (string | number)[]) =>
@@ -50,6 +41,7 @@ test('a Remote shows its canvases, takes no edits, says who does, and can be qui
     await act()
     await refusal.waitFor()
     await page.getByRole('button', { name: 'Dismiss warning' }).click()
+    await refusal.waitFor({ state: 'detached' })
   }
   const card = page.getByRole('group', { name: 'from the center' })
   await card.waitFor()
@@ -66,7 +58,7 @@ test('a Remote shows its canvases, takes no edits, says who does, and can be qui
   await refused(() => page.getByRole('button', { name: 'Delete node' }).click())
   await refused(async () => {
     await card.dblclick()
-    await page.keyboard.type('mine')
+    await page.getByRole('textbox', { name: 'Edit note' }).fill('mine')
     await page.keyboard.press('Control+Enter')
   })
   await card.waitFor()

@@ -59,7 +59,7 @@ test.each([
   writeFileSync(dialogs, '{}')
   await using app = launch({ home, env: { ORLEND_DIALOGS: dialogs } })
   expect(await app.exited).toEqual({ code: 1, signal: null })
-  expect(app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
+  await expect.poll(() => app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
   // Whoever started it from a desktop sees no log.
   expect(readFileSync(`${dialogs}.asked`, 'utf8')).toMatch(new RegExp(`could not start.*${reason}`, 's'))
   await expect.poll(() => app.processes()).toEqual([])

@@ -22,5 +22,7 @@ test('edits without a database say so, hold up no quit, and are saved once it is
   await using next = await startApplication({ home })
   await next.page.getByRole('group', { name: 'waits' }).waitFor()
   await next.page.getByText('saved', { exact: true }).waitFor()
-  expect((await next.canvas()).nodes).toMatchObject([{ text: 'kept' }, { text: 'waits' }])
+  await expect
+    .poll(async () => (await next.canvas()).nodes)
+    .toMatchObject([{ text: 'kept' }, { text: 'waits' }])
 })

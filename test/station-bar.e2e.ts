@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { overlaps } from '../renderer/app/canvas/placement.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
@@ -21,7 +21,6 @@ const controls = (page: Page) => {
     settings,
     section: (name: string) => settings.getByRole('navigation').getByRole('button', { name }),
     field: (name: string) => settings.getByLabel(name, { exact: true }),
-    stored: () => settings.getByRole('status').getByText('stored').last().waitFor(),
   }
 }
 
@@ -31,7 +30,11 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
   {
     await using app = await startApplication({ home: home.path })
     const { page } = app
-    const { button, settings, section, field, stored } = controls(page)
+    const { button, settings, section, field } = controls(page)
+    const stored = async () => {
+      const answer = await page.evaluate(() => orlend.settingsGet())
+      return answer.ok && answer.settings
+    }
     await page.setViewportSize({ width: 960, height: 700 })
     await becomeCenter(page)
     await button('Play factory').waitFor()
@@ -43,17 +46,17 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
     await page.keyboard.press('Enter')
     await expect.poll(() => button('Active canvas').textContent()).toBe(LONG_NAME)
     await button('Active canvas').press('Enter')
-    expect(await page.getByRole('option').count()).toBe(12)
+    await expect.poll(() => page.getByRole('option').count()).toBe(12)
     await page.keyboard.press('Escape')
 
     await button('Play factory').press('Enter')
     await button('play').press('Enter')
     await button('Pause factory').waitFor()
     await button('Provider limits').waitFor()
-    await expectWhole(page)
+    await vi.waitFor(() => expectWhole(page), 60_000)
     // As a page looks that is zoomed in.
     await page.setViewportSize({ width: 660, height: 450 })
-    await expectApart(page)
+    await vi.waitFor(() => expectApart(page), 60_000)
     await page.setViewportSize({ width: 960, height: 700 })
 
     await button('Provider limits').press('Enter')
@@ -62,18 +65,17 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
 
     await button('Open settings').press('Enter')
     await field('Density').press('Enter')
-    await page.keyboard.type('comp')
-    await page.keyboard.press('Enter')
-    await stored()
+    await page.getByRole('option', { name: 'compact' }).click()
+    await expect.poll(stored).toMatchObject({ appearance: { density: 'compact' } })
     await section('Kernel').press('Enter')
     await field('Pulse log retention').fill('501')
     await settings.getByText('Expected a value between 5 and 500', { exact: true }).waitFor()
     await field('Pulse log retention').press('ControlOrMeta+a')
     await page.keyboard.type('40')
-    await stored()
+    await expect.poll(stored).toMatchObject({ kernel: { pulseLogRetention: 40 } })
     await section('Audio').click()
     await field('Master volume').press('End')
-    await stored()
+    await expect.poll(stored).toMatchObject({ audio: { masterVolume: 1 } })
     await section('Advanced').click()
     await settings.getByText('systemd user', { exact: true }).waitFor()
     await section('Hosts').click()
@@ -98,10 +100,18 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
   expect(await field('Master volume').inputValue()).toBe('100')
 })
 
+/** All at the same moment. */
 async function boxesOfBar(page: Page) {
-  const controls = await page.getByRole('banner').locator('button, input, [role=status]').all()
-  const boxes = await Promise.all(controls.map((control) => control.boundingBox()))
-  return boxes.filter((box) => box !== null)
+  const boxes = await page
+    .getByRole('banner')
+    .locator('button, input, [role=status]')
+    .evaluateAll((controls) =>
+      controls.map((control) => {
+        const { x, y, width, height } = control.getBoundingClientRect()
+        return { x, y, width, height }
+      }),
+    )
+  return boxes.filter(({ width }) => width > 0)
 }
 
 /** In as many rows as it takes. */

@@ -1,17 +1,18 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { addAgent, HomeWithAgents, screen } from './harness/agents.ts'
+import { addAgent, HomeWithAgents, idle } from './harness/agents.ts'
 import { type RunningApplication, startApplication, until } from './harness/application.ts'
-import { becomeCenter, drag, spotOf, writeAside } from './harness/canvas.ts'
+import { becomeCenter, drag, showAll, spotOf, typeText, writeAside } from './harness/canvas.ts'
+import { forAllTests } from './harness/for-all-tests.ts'
 
 declare const orlend: OrlendRendererApi
 
 // The operator in the window, and an agent at the other side of each list.
-const home = new HomeWithAgents()
+let home: HomeWithAgents
 let app: RunningApplication
 let page: Page
 
@@ -36,22 +37,20 @@ const agent = async (line: string): Promise<any> => {
   return JSON.parse(readFileSync(`${file}.out`, 'utf8'))
 }
 
-beforeAll(async () => {
-  app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+forAllTests(async (things) => {
+  home = things.use(new HomeWithAgents())
+  app = things.use(await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }))
   page = app.page
   await page.setViewportSize({ width: 1320, height: 900 })
   await becomeCenter(page)
-  const me = await addAgent(page, 'Claude Code', 'opus', 'high')
-  await until(
-    async () => (await screen(page)).includes('❯'),
-    () => 'the agent never came up',
-  )
+  await addAgent(page, 'Claude Code', 'opus', 'high')
+  await idle(page)
   mkdirSync(join(home.path, 'orders'))
   writeFileSync(join(home.path, 'worker.sh'), WORKER)
-  await page.keyboard.type('/run sh ~/worker.sh')
+  await typeText(page, '/run sh ~/worker.sh')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Close', exact: true }).click()
-  await me.waitFor()
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(1)
 
   const doc = await app.canvas()
   const { id } = doc.nodes[0]!
@@ -67,15 +66,11 @@ beforeAll(async () => {
   })
   await until(
     async () => {
-      await button('Fit all nodes').click()
+      await showAll(page)
       return sinkCard('results').isVisible()
     },
     () => 'the canvas never came into view',
   )
-})
-afterAll(async () => {
-  await app.stop()
-  home[Symbol.dispose]()
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -97,7 +92,7 @@ beforeEach(async () => {
 test('a task goes from the operator to an agent, back with a question, and to its end', async () => {
   await open('todo')
   await button('Create the first task').click()
-  await page.keyboard.type('Port the totals')
+  await typeText(page, 'Port the totals')
   await field('Description').fill('To integer cents.')
   await button('Create task').click()
   await page.getByRole('complementary', { name: 'Details for Port the totals' }).waitFor()
@@ -118,7 +113,7 @@ test('a task goes from the operator to an agent, back with a question, and to it
   await lane('Needs input').getByText('Which cents?').waitFor()
 
   await card('Port the totals').press('Enter')
-  await page.keyboard.type('Euro cents.')
+  await typeText(page, 'Euro cents.')
   await page.keyboard.press('Control+Enter')
   await lane('Working').getByRole('listitem').waitFor()
   expect(JSON.stringify(await agent(`msg list ${task}`))).toContain('Euro cents.')
@@ -137,7 +132,7 @@ test('a request that stops an agent is answered, another one is refused', async 
   await sinkCard('ask').getByText('1 pending').filter({ visible: true }).waitFor()
   await open('ask')
   await page.getByRole('region', { name: 'Context' }).getByText('It matters.').waitFor()
-  await page.keyboard.type('A page.')
+  await typeText(page, 'A page.')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('region', { name: 'Resolved' }).getByText('How long?').waitFor()
   expect(JSON.stringify(await agent(`msg list --target ask --task ${request.id}`))).toContain('A page.')

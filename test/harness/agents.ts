@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { type RunningApplication, until } from './application.ts'
+import { typeText } from './canvas.ts'
 
 const standIns = join(import.meta.dirname, '..', 'stand-ins')
 
@@ -61,23 +62,40 @@ export async function screen(page: Page): Promise<string> {
     .trim()
 }
 
+/** How the screen of Claude Code ends while it waits for a prompt, without its line breaks. */
+const IDLE = String.raw`❯─+\s+\? for shortcuts$`
+
+/** Waits until Claude Code in front takes the next prompt, after it has printed what the pattern says. */
+export async function idle(page: Page, printed = ''): Promise<void> {
+  const pattern = new RegExp(`${printed}.*${IDLE}`)
+  let last = ''
+  await until(
+    async () => pattern.test((last = await screen(page)).replaceAll('\n', '')),
+    () => `the agent is not ready for a prompt:\n${last}`,
+  )
+}
+
 /** Has Claude Code in front run commands, as the program of an agent does. Answers the JSON that each prints. */
 export function commandsOf({ page, home }: RunningApplication): (line: string) => Promise<any> {
   let calls = 0
   return async (line) => {
     const file = join(home, `call-${++calls}`)
-    await page.keyboard.type(`/run ${line} > ${file} 2>&1; touch ${file}.done`)
+    await typeText(page, `/run ${line} > ${file} 2>&1; touch ${file}.done`)
     await page.keyboard.press('Enter')
     await until(
       () => existsSync(`${file}.done`),
       () => `"${line}" never ended`,
     )
-    await until(
-      async () => /● Exit code 0\n[^●]*❯ *\n[^●]*$/.test(await screen(page)),
-      () => `the agent never came back from "${line}"`,
-    )
+    await idle(page, String.raw`call-${calls}\.done.*● Exit code 0`)
     return JSON.parse(readFileSync(file, 'utf8'))
   }
+}
+
+/** Says something to the agent whose chat is open, once it is done with what came before. */
+export async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('status', { name: 'sending', exact: true }).first().waitFor({ state: 'detached' })
+  await page.getByRole('textbox', { name: 'Message' }).fill(text)
+  await page.keyboard.press('Control+Enter')
 }
 
 /** Every process that was started for this run, however far removed: they all have its home. */

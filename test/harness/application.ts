@@ -2,6 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { testPort } from '../../platform/index.ts'
@@ -135,6 +136,11 @@ export class RunningApplication implements AsyncDisposable {
     return answer.data.doc
   }
 
+  /** The database, for somebody beside the application. He waits until it has written. */
+  openDatabase(): DatabaseSync {
+    return new DatabaseSync(join(this.home, '.orlend/state/orlend.db'), { timeout: PATIENCE_MS })
+  }
+
   /** Finds the page again, also after it lost its process or the window was made anew. */
   async connect(): Promise<Page> {
     // The port of an earlier run may still be written there.
@@ -155,6 +161,7 @@ export class RunningApplication implements AsyncDisposable {
       () => 'no page of the application',
     )
     this.#page = ours()!
+    this.#page.setDefaultTimeout(PATIENCE_MS)
     // The application answers its page's questions itself; with a listener Playwright leaves them alone.
     this.#page.on('dialog', () => undefined)
     const { page } = this
@@ -177,7 +184,7 @@ export class RunningApplication implements AsyncDisposable {
   async killPage(): Promise<void> {
     const session = await this.#browser!.newBrowserCDPSession()
     const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-    for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+    for (const { type, id } of processInfo) if (type === 'renderer') kill(id)
   }
 
   /** The processes that work for this run, with their arguments. */
@@ -190,7 +197,7 @@ export class RunningApplication implements AsyncDisposable {
   async stop(): Promise<{ readonly code: number | null; readonly signal: string | null }> {
     if (this.process.exitCode === null && this.process.signalCode === null) {
       this.process.kill('SIGTERM')
-      const forced = setTimeout(() => this.process.kill('SIGKILL'), 30_000)
+      const forced = setTimeout(() => this.process.kill('SIGKILL'), PATIENCE_MS)
       await this.exited
       clearTimeout(forced)
     }
@@ -201,6 +208,15 @@ export class RunningApplication implements AsyncDisposable {
     await this.stop()
     await this.#browser?.close().catch(() => {})
     if (this.#ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+/** From one moment to the next. It may have ended by itself meanwhile. */
+export function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has.
   }
 }
 

@@ -21,18 +21,12 @@ export async function addNote(page: Page, text: string, { leaveOpen = false } = 
   await page.getByRole('group', { name: text }).waitFor()
 }
 
-/** Writes a canvas as another program does, without the page's knowledge. Refused when `over` is out of date. */
-export async function writeAside(page: Page, doc: CanvasDoc, over?: string, name = 'factory'): Promise<void> {
-  await page.evaluate(
-    async ({ doc, over, name }) => {
-      await orlend.writeCanvas(name, doc, over ?? (await orlend.readCanvas(name)).revision)
-    },
-    { doc, over, name },
-  )
+/** Writes the first canvas as another program does, without the page's knowledge. */
+export async function writeAside(page: Page, doc: CanvasDoc): Promise<void> {
+  await page.evaluate(async (doc) => {
+    await orlend.writeCanvas('factory', doc, (await orlend.readCanvas('factory')).revision)
+  }, doc)
 }
-
-export const revisionOf = (page: Page, name = 'factory'): Promise<string> =>
-  page.evaluate(async (name) => (await orlend.readCanvas(name)).revision, name)
 
 export interface Spot {
   readonly x: number
@@ -59,8 +53,25 @@ export async function drag(
   await page.mouse.up({ button })
 }
 
-/** Waits until the view rests. The page itself counts the time that a movement has to begin. */
+/** The page itself counts the time: however slow it is, what it had planned to do by then is done. */
+export async function pause(page: Page, ms: number): Promise<void> {
+  await page.evaluate(`new Promise((done) => setTimeout(() => requestAnimationFrame(done), ${ms}))`)
+}
+
+/** Waits until the view rests. A movement has a moment to begin. */
 export async function rest(page: Page): Promise<void> {
-  await page.evaluate(`new Promise((done) => setTimeout(() => requestAnimationFrame(done), 50))`)
+  await pause(page, 50)
   await page.locator('.is-viewport-busy').waitFor({ state: 'detached' })
+}
+
+/** Brings all cards into view. They are at rest then, and can be pressed. */
+export async function showAll(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Fit all nodes', exact: true }).click()
+  await rest(page)
+}
+
+/** Types as soon as a field has the keyboard: what has just opened gets it a moment after it is seen. */
+export async function typeText(page: Page, text: string): Promise<void> {
+  await page.locator('input:focus, textarea:focus').waitFor({ state: 'attached' })
+  await page.keyboard.type(text)
 }
