@@ -2,7 +2,7 @@ import { LEGAL_TRANSITIONS } from '../../shared/work/task-states.ts'
 import { PAGE_COMMANDS } from './browser/commands.ts'
 import type { Command, Given, WorkCommand } from './command.ts'
 import { fail } from './failures.ts'
-import { partsOf } from './parts.ts'
+import { nameOf, partsOf } from './parts.ts'
 
 const NEW_STATES = [...new Set(Object.values(LEGAL_TRANSITIONS).flat())]
 
@@ -134,7 +134,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
     does: 'Hands in a result. It holds at least one of text, url, file and parts, and at most 250 KB in all.',
     options: {
       target: { means: 'the id of an artifacts node', required: true },
-      name: { means: 'what the operator sees it as' },
+      name: { means: 'what the operator sees it as (the first line of the text)' },
       text: { means: 'a text to read' },
       url: { means: 'an address, also of what is too large to hand in' },
       file: { means: 'the path of a picture, or of a file to download' },
@@ -153,8 +153,9 @@ export const COMMANDS: { readonly [words: string]: Command } = {
       'orlend artifact publish --target results --name "New page" --file page.png --task 01K3ZQ --queue todo',
     ],
     changes: true,
-    toArgs: ({ text, url, file, parts, task, queue, id, ...others }) => ({
+    toArgs: ({ name, text, url, file, parts, task, queue, id, ...others }) => ({
       ...others,
+      name: name ?? nameOf({ text, url, file }),
       artifactId: id,
       parts: partsOf({ text, url, file, parts }),
       task: task === undefined ? undefined : { target: queue ?? missingQueue(), id: task },

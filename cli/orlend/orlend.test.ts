@@ -104,6 +104,7 @@ describe('in the seat of an agent', () => {
         factory,
         'results',
         {
+          name: 'Look',
           parts: [
             { kind: 'text', text: 'Look' },
             { kind: 'raw', bytesBase64: '/w==', mediaType: 'image/png' },

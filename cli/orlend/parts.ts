@@ -1,4 +1,5 @@
-import { extname } from 'node:path'
+import { basename, extname } from 'node:path'
+import { firstLine } from '../../shared/work/item-text.ts'
 import { fail } from './failures.ts'
 import { readFileBytes } from './input.ts'
 
@@ -29,6 +30,18 @@ export function partsOf({ text, url, file, parts = [] }: Content): readonly unkn
     ...parts,
   ]
   return content.map(withBytes)
+}
+
+const MAX_NAME_CHARS = 80
+
+/** For a result without a name: the operator would see its id instead. */
+export function nameOf({ text, url, file }: Content): string | undefined {
+  const names = [
+    firstLine(String(text ?? '').trimStart()).replace(/^#+\s*/, ''),
+    basename(String(file ?? '')),
+    String(url ?? ''),
+  ]
+  return names.find((name) => name !== '')?.slice(0, MAX_NAME_CHARS)
 }
 
 function withBytes(part: unknown): unknown {
