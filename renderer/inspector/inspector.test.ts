@@ -213,7 +213,7 @@ describe('the fields', () => {
   })
 })
 
-test('a question that an agent has asked in writing is named in the bar, which leads to it', async () => {
+test('the bar names a request that waits, and leads to it', async () => {
   const asked = { id: 'r1', state: 'input-required', history: [] } as const
   await page.evaluate((asked) => {
     const { doc, docVersion } = state$.getState()
@@ -222,7 +222,7 @@ test('a question that an agent has asked in writing is named in the bar, which l
     )
     state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
   }, asked)
-  await key('1 question for you').click()
+  await key('1 request waits for you').click()
   const inbox = page.getByRole('dialog', { name: 'Input requests' })
   await inbox.waitFor()
   expect(await selected()).toBe('inbox')

@@ -21,7 +21,7 @@ export function NotifyStrip() {
     <BarPanel label="notify" role="group" aria-label="Notifications">
       <div className={css.lasting}>
         <Calls />
-        <Questions />
+        <Requests />
         <OrphanNotices />
         <StoppageRank />
       </div>
@@ -42,7 +42,7 @@ function Calls() {
 }
 
 /** Whoever has asked in writing waits, too, without a sign of it on his own card. */
-function Questions() {
+function Requests() {
   const nodes = usePageState((state) => state.doc.nodes)
   const pending = nodes.flatMap(({ id, devev }) =>
     (devev?.requests?.items ?? []).filter(({ state }) => state === 'input-required').map(() => id),
@@ -55,7 +55,7 @@ function Questions() {
   }
   return (
     <button type="button" className={css.calls} onClick={answer}>
-      {pending.length} {pending.length === 1 ? 'question' : 'questions'} for you
+      {pending.length} {pending.length === 1 ? 'request waits' : 'requests wait'} for you
     </button>
   )
 }
