@@ -11,7 +11,9 @@ test('chats that could not begin are tried again, and nobody else suffers', asyn
   const shell = { run, push: () => {} } as unknown as Parameters<typeof chats.open>[0]
   const { calls, memberActivity } = chats.open(shell)
   const close = async () => calls!.chatClose!({} as PageContents, 'local:default')
-  await expect(close()).rejects.toThrow('database is busy')
-  expect(await memberActivity!({ nodes: [], edges: [] })).toEqual({ agentActivity: undefined })
+  const closing = close()
+  const activity = memberActivity!({ nodes: [], edges: [] })
+  await expect(closing).rejects.toThrow('database is busy')
+  expect(await activity).toEqual({ agentActivity: undefined })
   expect(await close()).toEqual({ ok: true, clean: true })
 })

@@ -39,6 +39,8 @@ export const chats = {
         opening = undefined
         throw error
       }))
+    /** Nothing when nobody needs them yet, or when they could not begin. */
+    const opened = async () => opening?.catch(() => undefined)
     /** The agents' program may be in a place that only the operator's shell knows. */
     const chatWithPrograms = async () => {
       await spawnEnvSettled()
@@ -62,12 +64,12 @@ export const chats = {
     }
     return {
       calls,
-      memberActivity: async () => ({ agentActivity: (await opening)?.activity() }),
+      memberActivity: async () => ({ agentActivity: (await opened())?.activity() }),
       end: [
         {
           name: 'chats',
           drain: async () => {
-            const retained = await (await opening)?.closeAll()
+            const retained = await (await opened())?.closeAll()
             if (!retained?.length) return undefined
             return { message: `hermes shutdown retained ${retained.length} teardown receipt(s)` }
           },

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { CanvasNode, HarnessId } from '../../shared/canvas/types.ts'
 import { resolveManagedLaunch } from '../../shared/harness/launch.ts'
 import { HARNESS_IDS } from '../../shared/harness/templates.ts'
@@ -176,6 +176,19 @@ it('gets its first message once it listens, and once only', async () => {
   await seat.is('idle')
   await sleep(800)
   expect(seat.log().filter(({ event }) => event === 'prompt')).toHaveLength(1)
+})
+
+it('gets its first message also when the operator was faster, and went away from his line', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const seat = await startSeat('claude')
+  armFirstTypedMessage(seat.bindingId, 'who you are')
+  seat.typeByHand('hm')
+  await seat.is('idle')
+  await sleep(1000)
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+  await expect.poll(seat.screen).toContain('who you are')
+  expect(seat.calledFor()).toEqual([])
 })
 
 describe('a seat whose tool refuses to resume a session that it never saw', () => {

@@ -12,7 +12,7 @@ import {
 import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from './managed-terminal-ready.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
-import { createUnsentLines } from './unsent-lines.ts'
+import { unsentLines } from './unsent-lines.ts'
 import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 import type { Push } from '../ipc/calls.ts'
 import type { TermPlane } from '../terminal/term-plane.ts'
@@ -39,13 +39,8 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const offered = new Set<string>()
   let suspended = false
 
-  const unsent = createUnsentLines((bindingId) => {
-    const event = latest.get(bindingId)
-    if (event?.state === 'idle') offerWork(event, SETTLE_MS.low)
-  })
-
   const isFree = (bindingId: string): boolean => {
-    if (unsent.isAt(bindingId)) return false
+    if (unsentLines.isAt(bindingId)) return false
     const event = seatStateRuntime.isSeatIdle(bindingId) ? latest.get(bindingId) : undefined
     return event !== undefined && performance.now() - cameAt.get(bindingId)! >= SETTLE_MS[event.confidence]
   }
@@ -73,6 +68,8 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const offerFirstMessage = async (bindingId: string) => {
     const message = peekFirstTypedMessage(bindingId)
     if (message === undefined || offered.has(bindingId) || !isReady(bindingId)) return
+    // It would wait in the queue, and not for as long as a line may stand there.
+    if (unsentLines.isAt(bindingId)) return
     offered.add(bindingId)
     try {
       const isTyped = await writePrompt(bindingId, message)
@@ -85,8 +82,12 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
 
   /** By then a turn that has just begun shows. */
   const offerWork = (event: SeatStateEvent, settleMs: number) => {
-    setTimeout(() => {
+    setTimeout(async () => {
       drive.onSeatIdle(event.bindingId)
+      // Before anybody else speaks to it.
+      await offerFirstMessage(event.bindingId).catch((error: unknown) =>
+        console.error('[seats] first message:', error),
+      )
       publishManagedPulseReady(event)
     }, settleMs + 10).unref()
   }
@@ -101,7 +102,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const onSession = (bindingId: string, epoch: string, status: SessionStatus) => {
     if (status === 'exited') cancelPulseTimer(bindingId, epoch)
     if (status !== 'running') return
-    unsent.forget(bindingId)
+    unsentLines.forget(bindingId)
     cancelPulseTimer(bindingId)
     if (machine.getSlot(bindingId)?.harness !== 'grok') return
     // This tool shows its prompt before it reads what is typed.
@@ -129,8 +130,12 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     const state = machine.getState(bindingId)
     // A key that answers a dialog begins no line.
     const takesText = state !== undefined && state !== 'attention'
-    if (takesText || unsent.isAt(bindingId)) unsent.onInput(bindingId, text)
+    if (takesText || unsentLines.isAt(bindingId)) unsentLines.onInput(bindingId, text)
   }
+  unsentLines.onGone((bindingId) => {
+    const event = latest.get(bindingId)
+    if (event?.state === 'idle') offerWork(event, SETTLE_MS.low)
+  })
   host.subscribe((event) => {
     if (event.type === 'session') onSession(event.bindingId, event.epoch, event.status)
   })
@@ -144,9 +149,6 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     push('agentSeatStateChanged', event)
     if (event.state === 'working') drive.onTurnStart(event.bindingId)
     if (event.state !== 'idle') return drive.onSeatBusy(event.bindingId)
-    offerFirstMessage(event.bindingId).catch((error: unknown) =>
-      console.error('[seats] first message:', error),
-    )
     offerWork(event, SETTLE_MS[event.confidence])
   })
   if (!suspended) setManagedPulseDeliver(makeManagedPulseDeliver(drive.writePrompt.bind(drive), isReady))

@@ -4,6 +4,7 @@ import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { unsentLines } from '../harness/unsent-lines.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
@@ -394,7 +395,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(plant.onSeatStart).not.toHaveBeenCalledWith('w2')
 })
 
-test('an agent that waits for the operator takes no task until it is answered', () => {
+test('an agent takes no task until the operator has answered it, and sent what he types there', () => {
   const { machine } = seatStateRuntime
   const seats = makeKernelSeats({ get: () => ({ status: 'running' }), createAgentSeat: vi.fn() })
   machine.bind('asking', { harness: 'claude', epoch: 'e' })
@@ -403,6 +404,10 @@ test('an agent that waits for the operator takes no task until it is answered', 
     return seats.canTakeTask('asking')
   })
   expect(canTakeTask).toEqual([false, true, false, true])
+  unsentLines.onInput('asking', 'half a line')
+  expect(seats.canTakeTask('asking')).toBe(false)
+  unsentLines.onInput('asking', '\r')
+  expect(seats.canTakeTask('asking')).toBe(true)
   machine.unbind('asking')
 })
 

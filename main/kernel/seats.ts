@@ -9,6 +9,7 @@ import {
   type SeatRuntimeAuthority,
 } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { unsentLines } from '../harness/unsent-lines.ts'
 import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 import { termPlane } from '../terminal/term-plane.ts'
 
@@ -34,7 +35,8 @@ export class KernelSeats extends Context.Service<
     readonly isLocal: typeof isManagedSeatRuntimeLocal
     /**
      * Whether the agent would get on with a task. Until it has worked or waited since its start, its tool may still fail
-     * or want a login; and while it asks the operator something, it does nothing else.
+     * or want a login; while it asks the operator something, it does nothing else; and while he has an unsent line there,
+     * nobody could tell it of the task.
      */
     readonly canTakeTask: (bindingId: string) => boolean
     /** Types into a seat that is free at this moment. */
@@ -66,7 +68,7 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     isLocal: isManagedSeatRuntimeLocal,
     canTakeTask: (bindingId) => {
       const seat = seatStateRuntime.machine.getSlot(bindingId)
-      if (!seat || seat.state === 'attention') return false
+      if (!seat || seat.state === 'attention' || unsentLines.isAt(bindingId)) return false
       const isBlank = !terminalObserverPlane.snapshot(bindingId)?.text.trim()
       return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
     },

@@ -239,16 +239,13 @@ export class TermControlClient {
     await this.#ask('release', { leaseId })
   }
 
-  /** False when the other side has taken nothing of it. */
+  /** False when the other side has taken nothing of it. A long text goes in pieces, with nothing else in between. */
   async write(leaseId: string, text: string): Promise<boolean> {
-    let start = 0
-    do {
-      const data = firstPiece(text, start)
-      const reply = await this.call('write', { leaseId, data })
-      if (!reply.ok || !reply.data) return start > 0
-      start += data.length
-    } while (start < text.length)
-    return true
+    const writes = piecesOf(text).map((data, index) =>
+      this.call('write', { leaseId, data }, (index + 1) * CALL_TIMEOUT_MS),
+    )
+    const [first] = await Promise.all(writes)
+    return first!.ok && Boolean(first!.data)
   }
 
   async resize(leaseId: string, cols: number, rows: number): Promise<boolean> {
@@ -337,7 +334,13 @@ export class TermControlClient {
 }
 
 /** No character is cut in two. */
-function firstPiece(text: string, start: number): string {
-  const piece = text.slice(start, start + MAX_WRITTEN_CHARS)
-  return piece.length < MAX_WRITTEN_CHARS || piece.isWellFormed() ? piece : piece.slice(0, -1)
+function piecesOf(text: string): readonly string[] {
+  const pieces: string[] = []
+  let start = 0
+  do {
+    const piece = text.slice(start, start + MAX_WRITTEN_CHARS)
+    pieces.push(piece.length < MAX_WRITTEN_CHARS || piece.isWellFormed() ? piece : piece.slice(0, -1))
+    start += pieces.at(-1)!.length
+  } while (start < text.length)
+  return pieces
 }

@@ -85,7 +85,11 @@ it('types a text of any length, and stays on the line', async () => {
   await until(() => printed().includes('ready'))
   const attached = await far.attach('box', { bindingId: 'b', mode: 'control' })
   if (!attached.ok) throw new Error(attached.message)
-  expect(await far.write('box', attached.lease.leaseId, text)).toBe(true)
+  const { leaseId } = attached.lease
+  // What comes after it stays after it, also when the view closes at once.
+  const writes = [far.write('box', leaseId, text.slice(0, -2)), far.write('box', leaseId, text.slice(-2))]
+  await far.current('box')!.release(leaseId)
+  expect(await Promise.all(writes)).toEqual([true, true])
   await until(() => printed().includes(hash('sha1', text)))
 })
 

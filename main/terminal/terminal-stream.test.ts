@@ -79,7 +79,10 @@ it('gives a page that is too far behind the screen in place of all that waits', 
 it('catches up also with a flood that goes on while a far machine answers', async () => {
   let rounds = 0
   const { stream, seqs } = openStream(4 * MB, async () => {
-    if (rounds++ === 0) for (let seq = 11; seq <= 20; seq++) stream.add(output(seq, MB))
+    if (rounds++ > 0) return
+    for (let seq = 11; seq <= 20; seq++) stream.add(output(seq, MB))
+    // What the page had got before.
+    stream.taken(1)
   })
   for (let seq = 1; seq <= 10; seq++) stream.add(output(seq, MB))
   stream.taken(1)

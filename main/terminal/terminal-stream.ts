@@ -26,6 +26,7 @@ export class TerminalStream {
   /** The first of those that wait, the next one last. */
   #next: TerminalEvent[] = []
   #state: 'flowing' | 'behind' | 'catching up' = 'flowing'
+  #isAttaching = false
 
   constructor(options: Options) {
     this.#options = options
@@ -83,10 +84,15 @@ export class TerminalStream {
   }
 
   async #catchUp(): Promise<void> {
-    this.#state = 'catching up'
-    const answer = await this.#options.attachAnew().catch(() => undefined)
-    // So much has come meanwhile that it fell behind again, and nothing is under way that the page could take.
-    if (this.#state !== 'catching up') return this.#catchUp()
+    if (this.#isAttaching) return
+    this.#isAttaching = true
+    let answer: TerminalAttachResult | undefined
+    do {
+      this.#state = 'catching up'
+      answer = await this.#options.attachAnew().catch(() => undefined)
+      // So much may have come meanwhile that it fell behind again.
+    } while (this.#state !== 'catching up')
+    this.#isAttaching = false
     this.#state = 'flowing'
     if (answer?.ok) {
       const { lease, screen, journal } = answer

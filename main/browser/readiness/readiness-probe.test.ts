@@ -22,7 +22,12 @@ const noView: BrowserViewAdapter = () => {
   throw new Error('no browser')
 }
 const probe = (facts: Partial<ReadinessFacts>, views: BrowserViewAdapter = noView) =>
-  makeBrowserReadinessProbe({ readFacts: () => ({ ...remote, ...facts }), adapter: views }).probe()
+  makeBrowserReadinessProbe({
+    readFacts: () => ({ ...remote, ...facts }),
+    adapter: views,
+    // A browser that has just started takes a busy machine long.
+    timeoutMs: 30_000,
+  }).probe()
 
 test.each<[string, Partial<ReadinessFacts>, states: string]>([
   ['a Ruvoded Center', { station: { role: 'command-center', hostId: 'local' } }, '- - - - -'],

@@ -16,8 +16,12 @@ function openStore(): Promise<IDBDatabase | undefined> {
     if (!opening) return resolve(undefined)
     opening.onupgradeneeded = () => opening.result.createObjectStore(NAME)
     opening.onsuccess = () => {
-      // The browser does so when its disk fails or its data is cleared.
-      opening.result.onclose = () => void (opened = openStore())
+      // The browser does so when its disk fails or its data is cleared. What lies there after that is not known.
+      opening.result.onclose = () => {
+        opened = openStore()
+        isEmpty = false
+        if (newest) leaveEdits(newest)
+      }
       resolve(opening.result)
     }
     // The edits are written in a moment anyway.
@@ -28,7 +32,7 @@ function openStore(): Promise<IDBDatabase | undefined> {
 /** Until the first edits are left, those of an earlier page may lie here. */
 let isEmpty = false
 let latest: Promise<void> = Promise.resolve()
-let newest: readonly UnsavedEdits[] = []
+let newest: readonly UnsavedEdits[] | undefined
 
 export function leaveEdits(edits: readonly UnsavedEdits[]): void {
   newest = edits
@@ -60,7 +64,7 @@ async function store(edits: readonly UnsavedEdits[]): Promise<void> {
  * for the next page in the same window and for nobody else.
  */
 export function handOverEdits(): void {
-  if (newest.length === 0) return
+  if (!newest?.length) return
   try {
     sessionStorage.setItem(NAME, JSON.stringify(newest))
   } catch {
