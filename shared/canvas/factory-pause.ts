@@ -14,15 +14,19 @@ export const PAUSED_CANVAS: PauseState = {
 export const PLAYING_CANVAS: PauseState = { ...PAUSED_CANVAS, playing: true, everPlayed: true }
 
 /** Whether a node has to rest: with its canvas, by itself, or with any region that it lies in. */
-export function seatPaused(
-  { playing, pausedNodes, pausedRegions }: PauseState,
+export const seatPaused = (state: PauseState, doc: CanvasDoc, nodeId: string): boolean =>
+  !state.playing || pausedBy(state, doc, nodeId) !== undefined
+
+/** What has to be resumed before the node goes on with a playing canvas: the node itself, or a region around it. */
+export function pausedBy(
+  { pausedNodes, pausedRegions }: PauseState,
   doc: CanvasDoc,
   nodeId: string,
-): boolean {
-  if (!playing || pausedNodes.includes(nodeId)) return true
+): string | undefined {
+  if (pausedNodes.includes(nodeId)) return nodeId
   const node = pausedRegions.length > 0 ? findNode(doc, nodeId) : undefined
-  if (node === undefined || isGroup(node)) return false
-  return doc.nodes.some(
+  if (node === undefined || isGroup(node)) return undefined
+  return doc.nodes.find(
     (region) => isGroup(region) && pausedRegions.includes(region.id) && isFullyContained(region, node),
-  )
+  )?.id
 }

@@ -1,5 +1,5 @@
 import { NodeResizer } from '@xyflow/react'
-import { Folder, Lock, ScrollText } from 'lucide-react'
+import { Folder, Lock, Pause, ScrollText } from 'lucide-react'
 import { useState } from 'react'
 import type { CSSProperties } from 'react'
 import { useStore } from 'zustand'
@@ -16,6 +16,7 @@ import { LineEditor } from './card-editors.tsx'
 import { useEditRequest } from './card-requests.ts'
 import { useDistance } from './far-title.tsx'
 import css from './group-node.module.css'
+import { pause$, regionPausedIn } from './pause.ts'
 import { RegionPathsModal } from './region-paths-modal.tsx'
 import { RegionToolbar } from './region-toolbar.tsx'
 
@@ -27,6 +28,7 @@ export function GroupNode({ selected, data }: CardProps) {
   const rename = () => setRenaming(true)
   useEditRequest(node.id, rename)
 
+  const paused = useStore(pause$, ({ state }) => regionPausedIn(state, node.id))
   const distance = useDistance()
   const label = oneLine(node.label ?? '')
   const { hold, instruction, defaults } = node.devev?.region ?? {}
@@ -58,6 +60,14 @@ export function GroupNode({ selected, data }: CardProps) {
           >
             {label || 'unnamed region'}
           </span>
+        )}
+        {paused && (
+          <Pause
+            className={css.paused}
+            role="img"
+            aria-label="Region is paused"
+            data-tooltip="Region is paused"
+          />
         )}
         {hold && (
           <Lock role="img" aria-label="Region holds its contents" data-tooltip="Region holds its contents" />

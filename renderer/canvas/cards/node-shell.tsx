@@ -1,5 +1,5 @@
 import { NodeResizer } from '@xyflow/react'
-import { ExternalLink, Pencil } from 'lucide-react'
+import { ExternalLink, Pause, Pencil } from 'lucide-react'
 import { useDeferredValue, useEffect, useState } from 'react'
 import type { CSSProperties, ReactNode } from 'react'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
@@ -15,7 +15,7 @@ import { FLAG_HUES, nodeLook } from './node-look.ts'
 import type { NodeLook } from './node-look.ts'
 import css from './node-shell.module.css'
 import { useNodeFacts } from './occupancy.ts'
-import { ensurePauseState } from './pause.ts'
+import { ensurePauseState, useNodePaused } from './pause.ts'
 import { PressButton } from './press-button.tsx'
 
 export interface NodeShellProps {
@@ -53,6 +53,7 @@ export function NodeShell({
 }: NodeShellProps) {
   const look = nodeLook({ node, graphBlocked: blocked, ...useNodeFacts(node) })
   usePauseState(node)
+  const paused = useNodePaused(node.id)
   // A hundred cards that come into reading distance together do not hold up the view.
   const distance = useDeferredValue(useDistance())
   const [isReached, setReached] = useState(false)
@@ -79,6 +80,7 @@ export function NodeShell({
         {distance > 0 && <FarTitle node={node} distance={distance} />}
       </div>
       <i className={css.occupancy} />
+      {paused && <Pause className={css.paused} role="img" aria-label="Paused" />}
       {isComplete && (
         <div className={css.corner}>
           {onOpen && (

@@ -72,10 +72,10 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
         save()
       }}
     >
-      <p className={css.note}>
+      <small>
         Create-time only — agents and terminals inside this region stamp <code>launch.cwd</code> for their
         host.
-      </p>
+      </small>
       {rows.length === 0 ? (
         <p role="status" className={css.empty}>
           No host paths yet. Add one so agents and terminals spawn in the right folder on each machine.
@@ -120,11 +120,10 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
           })}
         </ul>
       )}
-      <footer className={css.footer}>
+      <footer>
         <Button autoFocus={rows.length === 0} onClick={() => setRows(addRow(rows, options))}>
           <Plus className={css.plus} /> add host
         </Button>
-        <span className={css.space} />
         <Button onClick={onClose}>cancel</Button>
         <Button variant="primary" type="submit">
           save

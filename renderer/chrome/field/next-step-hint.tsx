@@ -16,12 +16,12 @@ export function NextStepHint() {
   const doc = usePageState((state) => state.doc)
   const canvasName = usePageState((state) => state.canvasName)
   const known = useStore(pause$, (pause) => pause.hydrated && pause.canvasName === canvasName)
-  const playing = useStore(pause$, ({ state }) => state.playing)
+  const pause = useStore(pause$, ({ state }) => state)
   const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
   // What the edge would allow is said in the same place.
   const isConnecting = useConnection(({ inProgress }) => inProgress)
   const isFilm = useStore(demo$, ({ running }) => running)
-  const step = useMemo(() => nextStep(doc, playing), [doc, playing])
+  const step = useMemo(() => nextStep(doc, pause), [doc, pause])
   const isOld = useIsOld(step)
   if (!step || !known || isFiltered || isConnecting || isFilm) return null
   if (step.endsWith(NOBODY_COMES) && !isOld) return null

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
 import { agent, canvas, edge, note, queue, region, task } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
+import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { nextStep } from './next-step.ts'
 
@@ -16,13 +18,29 @@ test.each<[string, CanvasDoc, RegExp | undefined]>([
   ['a task that waits', canvas([agent('a'), queue('q', [task('1', 'submitted')])], joined), /^1 task waits/],
   ['a task that is done', canvas([agent('a'), queue('q', [task('1', 'completed')])], joined), undefined],
 ])('%s', (_name, doc, step) => {
-  const said = nextStep(doc, false)
+  const said = nextStep(doc, PAUSED_CANVAS)
   if (step) expect(said).toMatch(step)
   else expect(said).toBeUndefined()
 })
 
 test('a playing canvas needs somebody only while no agent takes any of its tasks', () => {
   const doc = (...tasks: Task[]) => canvas([agent('a'), queue('q', tasks)], joined)
-  expect(nextStep(doc(task('1', 'submitted')), true)).toMatch(/^1 task waits for an agent/)
-  expect(nextStep(doc(task('1', 'submitted'), task('2', 'working', 'a')), true)).toBeUndefined()
+  expect(nextStep(doc(task('1', 'submitted')), PLAYING_CANVAS)).toMatch(/^1 task waits for an agent/)
+  expect(nextStep(doc(task('1', 'submitted'), task('2', 'working', 'a')), PLAYING_CANVAS)).toBeUndefined()
+})
+
+test.each<[string, Partial<PauseState>, RegExp]>([
+  ['the region around the queue', { pausedRegions: ['r'] }, /: resume the region “Search”\.$/],
+  ['the queue', { pausedNodes: ['q'] }, /: resume the queue\.$/],
+  ['its only agent', { pausedNodes: ['a'] }, /: resume “a”\.$/],
+  ['an agent of another queue', { pausedNodes: ['b'] }, /for an agent/],
+])('tasks that wait because the operator paused %s say what to resume', (_name, paused, step) => {
+  const place = { x: 10, y: 10 }
+  const nodes = [
+    region('r', { label: 'Search', width: 900, height: 900 }),
+    queue('q', [task('1', 'submitted')], place),
+    agent('a', {}, { x: 2000 }),
+    agent('b', {}, { x: 2000 }),
+  ]
+  expect(nextStep(canvas(nodes, joined), { ...PLAYING_CANVAS, ...paused })).toMatch(step)
 })

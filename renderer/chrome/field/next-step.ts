@@ -1,9 +1,13 @@
 import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import { isClaimedState } from '../../../shared/work/task-states.ts'
+import type { Task } from '../../../shared/work/types.ts'
+import { pauseOfQueue } from '../../canvas/cards/pause.ts'
 
 /** What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. */
-export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string | undefined {
+export function nextStep(doc: CanvasDoc, pause: PauseState): string | undefined {
+  const { nodes, edges } = doc
   const queues = nodes.filter((node) => kindOf(node) === 'task')
   const agents = new Set(nodes.filter((node) => roleOfNode(node) === 'actor').map(({ id }) => id))
   if (queues.length === 0) {
@@ -26,14 +30,19 @@ export function nextStep({ nodes, edges }: CanvasDoc, playing: boolean): string 
     return 'Double-click the tasks card to write the first task.'
   }
   const tasks = reached.flatMap(itemsOf)
-  const waiting = tasks.filter(({ state }) => state === 'submitted').length
+  const waiting = tasks.filter(isWaiting).length
   if (waiting === 0) return undefined
   const tasksWait = waiting === 1 ? '1 task waits' : `${waiting} tasks wait`
-  if (!playing) return `${tasksWait}: press “paused” at the top to play.`
-  return tasks.some(({ state }) => isClaimedState(state)) ? undefined : `${tasksWait}${NOBODY_COMES}`
+  if (!pause.playing) return `${tasksWait}: press “paused” at the top to play.`
+  if (tasks.some(({ state }) => isClaimedState(state))) return undefined
+  const pauses = reached.map((queue) => itemsOf(queue).some(isWaiting) && pauseOfQueue(pause, doc, queue.id))
+  const paused = pauses.find(Boolean)
+  return paused ? `${tasksWait}: resume ${paused}.` : `${tasksWait}${NOBODY_COMES}`
 }
 
 /** True as well for the moment before an agent takes a new task. */
 export const NOBODY_COMES = ' for an agent: double-click a connected one to see whether it runs.'
+
+const isWaiting = ({ state }: Task) => state === 'submitted'
 
 const itemsOf = ({ devev }: CanvasNode) => devev?.tasks?.items ?? []

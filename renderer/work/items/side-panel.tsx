@@ -2,6 +2,7 @@ import { useEffect, useId, useRef } from 'react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { oneLine } from '../../canvas/cards/card-body.tsx'
 import { IconButton } from '../../ui/button.tsx'
+import { Eyebrow } from '../../ui/captions.tsx'
 import { useFocusReturn } from '../../ui/focus-return.ts'
 import css from './side-panel.module.css'
 
@@ -111,7 +112,9 @@ export function PanelSection({ title, children }: { title: ReactNode; children: 
   const heading = useId()
   return (
     <section className={css.section} aria-labelledby={heading}>
-      <h3 id={heading}>{title}</h3>
+      <h3 id={heading}>
+        <Eyebrow>{title}</Eyebrow>
+      </h3>
       {children}
     </section>
   )

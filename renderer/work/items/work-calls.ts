@@ -1,6 +1,7 @@
 import type { WorkCallAnswer } from '../../../shared/ipc/records/canvas.ts'
 import { runCanvasAuthoringOperation } from '../../app/canvas/admission.ts'
 import { canvasExternalReload } from '../../app/canvas/external-reload.ts'
+import { flushPendingCanvasSave } from '../../app/canvas/saving.ts'
 import { messageOf } from '../../app/canvas/values.ts'
 import { state$ } from '../../app/state.ts'
 
@@ -16,6 +17,8 @@ export async function runWorkCanvasMutation<Item>(
 ): Promise<WorkCallAnswer<Item> | undefined> {
   try {
     return await runCanvasAuthoringOperation(async () => {
+      // The queue may have been drawn a moment ago. If it cannot be saved, the call says what is missing.
+      await flushPendingCanvasSave().catch(() => undefined)
       const result = await operation()
       if (result.ok) await canvasExternalReload.changed(canvas)
       return result

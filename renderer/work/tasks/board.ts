@@ -38,6 +38,7 @@ export interface BoardState {
 }
 
 export interface TaskBoardModel {
+  readonly nodeId: string
   readonly state$: StoreApi<BoardState>
   /** The operator's hand moves over the cards of a lane: until it rests, they stay where they are. */
   holdLane(lane: LaneId): void
@@ -93,6 +94,7 @@ export function makeTaskBoard(nodeId: string): TaskBoardModel {
   let rest: ReturnType<typeof setTimeout> | undefined
 
   return {
+    nodeId,
     state$,
 
     holdLane(handLane) {

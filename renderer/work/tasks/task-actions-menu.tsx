@@ -9,8 +9,8 @@ import type { TaskMove } from '../items/lanes.ts'
 import { useBoard, useBoardState } from './board.ts'
 import css from './task-actions-menu.module.css'
 
-const WIDTH = 174
-const HEIGHT = 220
+const WIDTH = 200
+const HEIGHT = 240
 const MARGIN = 8
 
 /** Everything that can be done with a card by dragging it, and more. */

@@ -3,6 +3,7 @@ import type { FormEvent } from 'react'
 import { workRolesInDoc } from '../../../shared/canvas/work-roles.ts'
 import { state$ as page$ } from '../../app/state.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
+import dialog from '../../ui/dialog.module.css'
 import { FieldLabel, Input, Textarea } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
@@ -57,7 +58,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
         }
       />
       <Refusal text={error} onDismiss={() => state$.setState({ error: '' })} />
-      <form className={css.form} onSubmit={onSubmit}>
+      <form className={dialog.dialog} onSubmit={onSubmit}>
         <div className={css.field}>
           <FieldLabel>
             Title
@@ -103,7 +104,7 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
           </FieldLabel>
           <small>Long-form is welcome. Line breaks and detailed acceptance notes are preserved.</small>
         </div>
-        <footer className={css.footer}>
+        <footer>
           <Button disabled={isPending} onClick={cancel}>
             Cancel
           </Button>

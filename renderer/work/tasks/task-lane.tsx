@@ -4,7 +4,8 @@ import { memo } from 'react'
 import { useStore } from 'zustand'
 import { canTransitionTaskState, isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
-import { pause$ } from '../../canvas/cards/pause.ts'
+import { usePageState } from '../../app/state.ts'
+import { pause$, pauseOfQueue } from '../../canvas/cards/pause.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Gliding } from '../items/gliding.tsx'
 import { destinationState, laneForState } from '../items/lanes.ts'
@@ -93,10 +94,12 @@ function NewTaskButton() {
 
 /** Nothing else on the board tells why no agent takes a task. */
 function PausedAdvice() {
-  const isPaused = useStore(pause$, ({ hydrated, state }) => hydrated && !state.playing)
-  return (
-    isPaused && <p className={css.advice}>The factory is paused. Play it, and agents take these tasks.</p>
-  )
+  const { nodeId } = useBoard()
+  const { hydrated, state } = useStore(pause$)
+  const paused = usePageState(({ doc }) => pauseOfQueue(state, doc, nodeId))
+  if (!hydrated || (state.playing && !paused)) return null
+  const advice = state.playing ? `Resume ${paused}` : 'The factory is paused. Play it'
+  return <p className={css.advice}>{advice}, and agents take these tasks.</p>
 }
 
 function EmptyLane({ lane: { id, label } }: { lane: Lane }) {

@@ -100,9 +100,13 @@ const isShown = (node: CanvasNode): boolean => state$.getState().doc.nodes.some(
 
 export async function openTerminal(node: CanvasNode, zone: Zone = 'focus'): Promise<void> {
   const started = await ensureTerminalRunning(node)
-  if (started.ok) return openTerminalSurface(node, zone)
+  const title = nodeTitle(node)
+  if (started.ok) {
+    if (state$.getState().error.startsWith(startFailure(title, ''))) state$.setState({ error: '' })
+    return openTerminalSurface(node, zone)
+  }
   console.error('[terminal] open failed', started.message)
-  state$.setState({ error: startFailure(nodeTitle(node), started.message) })
+  state$.setState({ error: startFailure(title, started.message) })
 }
 
 export async function killTerminal(node: CanvasNode): Promise<void> {
