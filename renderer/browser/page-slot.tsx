@@ -32,7 +32,7 @@ function BoundSlot({
   const closeButton = useRef<HTMLButtonElement>(null)
   const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
   const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])
-  const { sessionId, state = 'waiting for session…', lastError } = session ?? {}
+  const { sessionId, state, lastError } = session ?? {}
   const hasEnded = state === 'destroyed'
 
   useEffect(() => {
@@ -52,6 +52,8 @@ function BoundSlot({
   const isPinned = zone === 'pinned'
   const isMissing = session !== undefined && isWithoutPage(session)
   const error = stopError || (!isMissing && lastError)
+  // A page that was refused is not on its way.
+  const status = state ?? (error ? '' : 'waiting for session…')
   const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (
     <section
@@ -71,7 +73,9 @@ function BoundSlot({
           title={session?.title || payload.title}
           status={
             <>
-              <span className={css.status}>{`${session?.url || payload.url} · ${state}`}</span>
+              <span className={css.status}>
+                {[session?.url || payload.url, status].filter(Boolean).join(' · ')}
+              </span>
               {error && (
                 <span role="alert" className={classNames(css.status, css.error)} data-tooltip={error}>
                   {inPlainWords(error)}

@@ -8,6 +8,7 @@ import { runningPrograms } from '../app/canvas/programs.ts'
 import { fateOfPrograms } from '../app/canvas/questions.ts'
 import { state$ } from '../app/state.ts'
 import { Button, IconButton } from '../ui/button.tsx'
+import dialog from '../ui/dialog.module.css'
 import { Dropdown } from '../ui/dropdown.tsx'
 import { FieldLabel, Input } from '../ui/fields.tsx'
 import { FocusSurface } from '../ui/focus-surface.tsx'
@@ -105,7 +106,7 @@ function CreateDialog({ canvases, onCreate, onClose }: CreateDialogProps) {
       panelClassName={css.dialog}
       onClose={onClose}
     >
-      <form onSubmit={submit}>
+      <form className={dialog.dialog} onSubmit={submit}>
         <h2>New canvas</h2>
         <p>Choose a short name for this canvas.</p>
         <FieldLabel>
@@ -120,11 +121,7 @@ function CreateDialog({ canvases, onCreate, onClose }: CreateDialogProps) {
             onChange={(event) => setTyped(event.target.value)}
           />
         </FieldLabel>
-        {refusal && (
-          <p role="alert" className={css.refusal}>
-            {refusal}
-          </p>
-        )}
+        {refusal && <p role="alert">{refusal}</p>}
         <footer>
           <Button onClick={onClose}>cancel</Button>
           <Button type="submit" variant="primary" disabled={!name}>
@@ -169,7 +166,7 @@ function DeleteDialog({ name, fate, onDelete, onClose }: DeleteDialogProps) {
       panelClassName={css.dialog}
       onClose={onClose}
     >
-      <form onSubmit={submit}>
+      <form className={dialog.dialog} onSubmit={submit}>
         <h2>Delete canvas</h2>
         <p>
           Permanently delete <strong>{name}</strong>? This cannot be undone.

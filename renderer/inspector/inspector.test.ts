@@ -198,6 +198,15 @@ describe('the fields', () => {
     expect(await selected()).toBe('timer')
   })
 
+  test('a terminal is renamed although its card has no editor', async () => {
+    await select(['shell'])
+    await key('Edit').click()
+    await field('Node label').fill('database')
+    await page.keyboard.press('Tab')
+    await page.keyboard.press('Escape')
+    await card('shell').getByText('database').waitFor()
+  })
+
   test('a node is connected by its name', async () => {
     await select(['queue'])
     await key('Connect').click()

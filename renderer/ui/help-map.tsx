@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { IconButton } from './button.tsx'
-import { Kbd } from './captions.tsx'
+import { Eyebrow, Kbd } from './captions.tsx'
 import { classNames } from './class-names.ts'
 import { useFocusReturn } from './focus-return.ts'
 import css from './help-map.module.css'
@@ -40,7 +40,7 @@ export function HelpMap({
     >
       <header className={css.header}>
         <div>
-          {eyebrow && <div className={css.eyebrow}>{eyebrow}</div>}
+          {eyebrow && <Eyebrow tone={tone}>{eyebrow}</Eyebrow>}
           <div className={css.title}>{title}</div>
         </div>
         {onClose && (

@@ -28,7 +28,13 @@ function editTyped<Type extends CanvasNode['type']>(
 }
 
 export function editText(id: string, text: string): void {
-  editTyped('text', id, (node) => ({ ...node, text }))
+  editTyped('text', id, (node) => {
+    const terminal = node.devev?.terminal
+    // The card of a terminal goes by this name.
+    const renamed =
+      terminal?.label === undefined ? node : withDevev(node, 'terminal', { ...terminal, label: text })
+    return { ...renamed, text }
+  })
 }
 
 export function editFile(id: string, file: string): void {

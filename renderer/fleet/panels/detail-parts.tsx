@@ -1,5 +1,6 @@
 import { Fragment, useId } from 'react'
 import type { ReactNode } from 'react'
+import { Eyebrow } from '../../ui/captions.tsx'
 import css from './detail-parts.module.css'
 
 /** One topic of a machine's detail. */
@@ -7,7 +8,9 @@ export function DetailSection({ title, children }: { title: string; children: Re
   const id = useId()
   return (
     <section aria-labelledby={id} className={css.section}>
-      <h3 id={id}>{title}</h3>
+      <h3 id={id}>
+        <Eyebrow>{title}</Eyebrow>
+      </h3>
       {children}
     </section>
   )

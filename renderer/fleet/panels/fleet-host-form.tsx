@@ -4,6 +4,8 @@ import type { HostCapability } from '../../../shared/ipc/records/hosts.ts'
 import { messageOf, plainReason } from '../../app/canvas/values.ts'
 import { addHost, refreshFleet } from '../../app/fleet.ts'
 import { Button } from '../../ui/button.tsx'
+import { Eyebrow } from '../../ui/captions.tsx'
+import dialog from '../../ui/dialog.module.css'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { activateOnPointerUp } from '../activate.ts'
@@ -48,7 +50,7 @@ export function FleetHostForm({ initialLabel = '', initialEndpoint = '', onClose
 
   return (
     <FocusSurface label="Add remote host" measure="form" height="fit" layer="detail" onClose={onClose}>
-      <form className={css.form} onSubmit={(event) => void submit(event)}>
+      <form className={dialog.dialog} onSubmit={(event) => void submit(event)}>
         <h2>{initialLabel ? 'Enroll this machine' : 'Add remote host'}</h2>
         <FieldLabel>
           label
@@ -71,7 +73,7 @@ export function FleetHostForm({ initialLabel = '', initialEndpoint = '', onClose
           />
         </FieldLabel>
         <div className={css.capabilities}>
-          <span>capabilities</span>
+          <Eyebrow>capabilities</Eyebrow>
           <div role="group" aria-label="Host capabilities">
             {CAPABILITIES.map((capability) => {
               const isChosen = chosen.includes(capability)
@@ -88,11 +90,7 @@ export function FleetHostForm({ initialLabel = '', initialEndpoint = '', onClose
             })}
           </div>
         </div>
-        {error && (
-          <p role="alert" className={css.error}>
-            {error}
-          </p>
-        )}
+        {error && <p role="alert">{error}</p>}
         <footer>
           <Button {...activateOnPointerUp(onClose)}>cancel</Button>
           <Button type="submit" variant="primary" disabled={busy}>

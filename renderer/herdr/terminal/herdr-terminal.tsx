@@ -5,6 +5,7 @@ import { getOrlendApi } from '../../app/bridge.ts'
 import { herdrSurfaceId } from '../../app/dock.ts'
 import { isTextEntry } from '../../app/page-keys.ts'
 import { Button } from '../../ui/button.tsx'
+import { keyHint } from '../../ui/key-hint.ts'
 import { TerminalFrame, TerminalNotice } from '../../work/terminal/terminal-frame.tsx'
 import { herdr$ } from '../herdr-store.ts'
 import type { HerdrPaneView } from '../herdr-store.ts'
@@ -58,7 +59,7 @@ export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrP
     <TerminalFrame
       label="Herdr terminal"
       surfaceId={herdrSurfaceId(nodeId)}
-      caption={`herdr · ⌘W / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
+      caption={`herdr · ${keyHint('⌘W')} / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
       title={title}
       mark={MARKS[phase]}
       status={facts.filter(Boolean).join(' · ')}

@@ -10,11 +10,12 @@ import {
   Trash2,
 } from 'lucide-react'
 import { useState } from 'react'
-import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { deleteNode } from '../../app/canvas/delete-nodes.ts'
 import { nodeTitle, nodeTypeLabel } from '../../app/canvas/node-text.ts'
 import { setNodeColor, toggleFlag } from '../../app/canvas/setters.ts'
+import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
 import { nodePart } from '../../app/listed.ts'
 import { focusNode, selectionOf } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
@@ -22,7 +23,9 @@ import { openWorkDetail } from '../../canvas/cards/card-requests.ts'
 import { isHerdrCanvasNode } from '../../canvas/cards/node-look.ts'
 import { useNodeFacts } from '../../canvas/cards/occupancy.ts'
 import { accentColor } from '../../ui/palette.ts'
+import swatches from '../../ui/swatches.module.css'
 import { ConnectEditor } from '../forms/connect-editor.tsx'
+import { NodeFormFocus } from '../forms/node-form.tsx'
 import { KeyRow } from '../key-row.tsx'
 import { KeyRule, KindKey } from '../kind-key.tsx'
 import { useOpenFor } from '../open-for.ts'
@@ -45,11 +48,18 @@ const COLOR_OPTIONS = [
 export function NodeCommandCard({ node }: { node: CanvasNode }) {
   const { id } = node
   const [connecting, setConnecting] = useOpenFor(id)
+  const [editing, setEditing] = useOpenFor(id)
   const title = nodeTitle(node)
   const kind = commandSelectionKind(node)
   const role = roleOfNode(node)
   const isExecutable = role !== 'geography'
   const flags = node.devev?.flags ?? []
+  const edit = () => {
+    if (isWorkStoreKind(kindOf(node))) openWorkDetail(id)
+    // Its card has no editor.
+    else if (nativeBinding(node)) setEditing(true)
+    else state$.setState({ editNodeId: id })
+  }
   return (
     <BarPanel label={`command · ${isExecutable ? role : kind}`} meta={<TypeLine node={node} />}>
       <strong className={css.title} data-tooltip={title}>
@@ -90,7 +100,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
         <KindKey label="Focus" onClick={() => focusNode(id)}>
           <Crosshair />
         </KindKey>
-        <KindKey label="Edit" onClick={() => state$.setState({ editNodeId: id })}>
+        <KindKey label="Edit" onClick={edit}>
           <Pencil />
         </KindKey>
         <KindKey
@@ -111,6 +121,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
           <Trash2 />
         </KindKey>
       </KeyRow>
+      {editing && <NodeFormFocus node={node} onClose={() => setEditing(false)} />}
       {connecting && (
         <PopOver label="Connect" onClose={() => setConnecting(false)}>
           <ConnectEditor node={node} onDone={() => setConnecting(false)} />
@@ -135,7 +146,7 @@ function TypeLine({ node }: { node: CanvasNode }) {
 
 function AccentSwatches({ node: { id, color } }: { node: CanvasNode }) {
   return (
-    <KeyRow role="group" aria-label="Accent color" className={css.swatches}>
+    <KeyRow role="group" aria-label="Accent color" className={swatches.swatches}>
       <button
         type="button"
         aria-label="Use default accent"

@@ -1,3 +1,4 @@
+import { Pause } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import type { DragEvent } from 'react'
 import { useStore } from 'zustand'
@@ -89,6 +90,7 @@ function RegionChip({ index, rollup: { regionId, label, severity }, onDragStart,
     >
       <i>{index + 1}</i>
       <span>{label}</span>
+      {paused && <Pause aria-hidden="true" />}
       {mark.mode === 'wave' && severity !== 'parked' && !paused && (
         <ActivityMark mode="wave" size="inline" tone={SEVERITY_TONE[severity]} label={state} />
       )}

@@ -12,7 +12,7 @@ interface SectionProps {
 export function Section({ label, alarming = false, children }: SectionProps) {
   return (
     <section aria-label={label} className={css.section}>
-      <Eyebrow className={alarming ? css.crimson : css.caption}>{label}</Eyebrow>
+      <Eyebrow className={alarming ? css.crimson : ''}>{label}</Eyebrow>
       {children}
     </section>
   )

@@ -7,6 +7,7 @@ import { resolveRegionCwd } from '../../app/canvas/region-defaults.ts'
 import { state$ } from '../../app/state.ts'
 import { openTerminal } from './terminals.ts'
 import { Button } from '../../ui/button.tsx'
+import dialog from '../../ui/dialog.module.css'
 import { FieldLabel } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
@@ -19,7 +20,6 @@ import {
   THIS_MACHINE,
   useHostList,
 } from '../../canvas/cards/host-options.ts'
-import css from './terminal-wizard.module.css'
 
 const TERMINAL_SIZE = { width: 260, height: 110 }
 
@@ -77,7 +77,7 @@ export function TerminalWizard({ anchor, onClose }: TerminalWizardProps) {
   return (
     <FocusSurface label="New terminal" measure="form" height="fit" layer="detail" onClose={onClose}>
       <OverlayHeader eyebrow="terminal · create" title="New terminal" />
-      <div className={css.form} onKeyDownCapture={onKeyDown}>
+      <div className={dialog.dialog} onKeyDownCapture={onKeyDown}>
         <FieldLabel>
           Host
           <Select
@@ -87,7 +87,7 @@ export function TerminalWizard({ anchor, onClose }: TerminalWizardProps) {
             onChange={setHostId}
           />
         </FieldLabel>
-        <footer className={css.footer}>
+        <footer>
           <Button disabled={busy} onClick={onClose}>
             cancel
           </Button>

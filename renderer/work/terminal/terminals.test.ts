@@ -89,6 +89,18 @@ describe('starting a terminal', () => {
     await openTerminal({ ...terminalNode, text: 'shop' } as CanvasNode)
     expect(state$.getState().error).toMatch(told)
   })
+
+  test('the failure is forgotten once the same terminal starts', async () => {
+    const open = (text: string) => openTerminal({ ...terminalNode, text } as CanvasNode)
+    vi.spyOn(console, 'error').mockImplementationOnce(() => undefined)
+    replaceOrlendApi({ terminalCreate: () => Promise.reject(new Error('no shell')) })
+    await open('shop')
+    replaceOrlendApi({ terminalCreate })
+    await open('bank')
+    expect(state$.getState().error).toMatch('shop')
+    await open('shop')
+    expect(state$.getState().error).toBe('')
+  })
 })
 
 test('only native terminals have a surface', () => {

@@ -13,6 +13,7 @@ import {
 } from '../../catalog.ts'
 import { machinePicture } from '../../machines/pictures.ts'
 import { DetailSection } from '../detail-parts.tsx'
+import swatches from '../../../ui/swatches.module.css'
 import css from './signature.module.css'
 
 /** How a machine looks on the map. */
@@ -29,7 +30,7 @@ export function Signature({ host, onError }: { host: RemoteHost; onError: (messa
   const chosenColor = ownColor ? { color: ownColor } : {}
   return (
     <DetailSection title="Machine signature">
-      <div role="group" aria-label="Machine color" className={css.colors}>
+      <div role="group" aria-label="Machine color" className={swatches.swatches}>
         {FLEET_COLORS.map((swatch) => (
           <button
             key={swatch}
