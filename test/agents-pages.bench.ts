@@ -24,7 +24,9 @@ async function measureEvaluation() {
     async () => (await screen(page)).includes('❯'),
     () => 'the agent never came up',
   )
-  const doc = await app.canvas()
+  // The agent may be up before its card is stored.
+  let doc = await app.canvas()
+  while (doc.nodes.length === 0) doc = await app.canvas()
   const url = `http://quiet.example.com:${(site.address() as AddressInfo).port}/`
   const devev = { entity: { kind: 'page' }, browser: { profile: 'personal' } }
   const webPage = { id: 'quiet', type: 'link', x: 0, y: 900, width: 260, height: 110, url, devev } as const
