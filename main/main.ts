@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import { createPlatform } from '../platform/index.ts'
+import { messageOf } from '../shared/message-of.ts'
 import { locateInstallation } from './app/installation.ts'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
@@ -12,7 +13,7 @@ import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
 import { runStart } from './app/start/steps.ts'
-import { inPlainWords } from './app/plain-words.ts'
+import { inPlainWords } from './base/plain-words.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
 import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
 import { createOperatorWindows } from './app/window/operator-windows.ts'
@@ -255,7 +256,7 @@ function startAgain(reason: string): void {
 async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
   const hasOperator = !headless && (!isolateFocus || process.env.ORLEND_DIALOGS !== undefined)
   if (hasOperator) {
-    const cause = error instanceof Error ? error.message : String(error)
+    const cause = messageOf(error)
     const message = {
       type: 'warning',
       title: 'Orlend Ruvoded',

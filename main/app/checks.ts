@@ -1,12 +1,7 @@
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
-import { inTime } from './in-time.ts'
-import type { CheckName } from './order.ts'
-
-/** Whether one thing works that the application stands on. */
-export interface Check {
-  readonly name: CheckName
-  readonly run: () => Promise<DoctorResult>
-}
+import { messageOf } from '../../shared/message-of.ts'
+import { inTime } from '../base/deadlines.ts'
+import type { Check } from '../base/subsystem.ts'
 
 /** Longer than any check takes by its own limits: remote machines have 20 seconds. */
 const CHECK_LIMIT_MS = 25_000
@@ -21,7 +16,7 @@ export function runChecks(
     try {
       return await inTime(run(), limitMs, silent)
     } catch (error) {
-      const detail = error instanceof Error ? error.message : String(error)
+      const detail = messageOf(error)
       return { id: name, label: name, status: 'error', detail }
     }
   })

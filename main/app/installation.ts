@@ -1,18 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-
-/** Where this application's own files are. An installed one runs its built script, a working copy its sources. */
-export interface Installation {
-  readonly isPackaged: boolean
-  readonly version: string
-  readonly appPath: string
-  readonly resourcesPath: string | undefined
-  /** The built page. */
-  readonly rendererRoot: string
-  readonly bridgeScript: string
-  /** Folders that may hold the helper which names the process behind a socket. */
-  readonly peerHelperRoots: readonly string[]
-}
+import type { Installation } from '../base/subsystem.ts'
 
 export function locateInstallation(mainScript: string): Installation {
   const isPackaged = mainScript.endsWith('.js')

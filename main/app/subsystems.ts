@@ -21,11 +21,11 @@ import { fleet, station, stationControl } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { updates } from '../update/subsystem.ts'
 import { work, workRecords } from '../work/subsystem.ts'
+import type { Installation } from '../base/subsystem.ts'
 import { runChecks } from './checks.ts'
-import type { Installation } from './installation.ts'
-import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from './order.ts'
+import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from '../base/order.ts'
 import { assessLiveWork } from './quit/live-work.ts'
-import { type OpenSubsystem, type Shell, TheApplication } from './subsystem.ts'
+import { type OpenSubsystem, type Shell, TheApplication } from '../base/subsystem.ts'
 
 /** All parts of the application. In which order they start and end is said in `order.ts`. */
 const subsystems = [
@@ -52,6 +52,17 @@ const subsystems = [
   updates,
   demo,
 ] as const
+subsystems satisfies FromTheGround<typeof subsystems>
+
+type Gives<Part> = Part extends { readonly services: infer L extends Layer.Any } ? Layer.Success<L> : never
+type Needs<Part> = Part extends { readonly services: infer L extends Layer.Any } ? Layer.Services<L> : never
+
+/** The list itself, as long as each subsystem stands after those whose services it is made of. */
+type FromTheGround<Parts, Below = TheApplication> = Parts extends readonly [infer First, ...infer Above]
+  ? [Exclude<Needs<First>, Below>] extends [never]
+    ? readonly [First, ...FromTheGround<Above, Below | Gives<First>>]
+    : readonly [{ readonly listAfterThoseThatGive: Exclude<Needs<First>, Below> }, ...Above]
+  : Parts
 
 type Services = Layer.Success<Extract<(typeof subsystems)[number], WithServices>['services']>
 type Needed = Layer.Services<Extract<(typeof subsystems)[number], WithServices>['services']>

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
 import type { CanvasesService } from '../canvas/canvases-service.ts'
-import { allSettledBefore } from '../socket/bounds.ts'
+import { allSettledBefore } from '../base/deadlines.ts'
 import type { LeaseOptions } from '../socket/listener-lease.ts'
 import type { SettingsServiceShape } from '../state/settings-service.ts'
 import type { StateEngineShape } from '../state/state-engine.ts'

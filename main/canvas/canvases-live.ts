@@ -3,6 +3,7 @@ import { CanvasError, SEED_CANVAS_NAME, canvasNameFrom } from '../../shared/canv
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { StateEngine, StateEngineError } from '../state/state-engine.ts'
 import type { StateReader } from '../state/state-engine.ts'
 import { untilWrite } from '../state/until-write.ts'
@@ -275,5 +276,5 @@ const now = () => new Date().toISOString()
 function toCanvasError(error: unknown): CanvasError {
   if (error instanceof CanvasError) return error
   if (error instanceof StateEngineError && error.cause instanceof CanvasError) return error.cause
-  return new CanvasError(error instanceof Error ? error.message : String(error))
+  return new CanvasError(messageOf(error))
 }

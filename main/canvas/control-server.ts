@@ -4,7 +4,8 @@ import { join, resolve } from 'node:path'
 import { Effect } from 'effect'
 import { CanvasError } from '../../shared/canvas/canvas-name.ts'
 import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
-import { boundedRuntimeValue } from '../socket/bounds.ts'
+import { messageOf } from '../../shared/message-of.ts'
+import { boundedRuntimeValue } from '../base/bounds.ts'
 import { ControlServer } from '../socket/control-server.ts'
 import type { ControlDrainReceipt } from '../socket/control-server.ts'
 import type { LeaseOptions } from '../socket/listener-lease.ts'
@@ -136,7 +137,7 @@ async function dispatch(
   } catch (error) {
     return error instanceof CanvasError
       ? failure('CanvasError', error.message || 'canvas operation failed', request)
-      : failure('InternalError', error instanceof Error ? error.message : String(error), request)
+      : failure('InternalError', messageOf(error), request)
   }
 }
 

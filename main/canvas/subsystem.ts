@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
-import { inPlainWords } from '../app/plain-words.ts'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import { inPlainWords } from '../base/plain-words.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { SnapshotsService } from '../kernel/snapshots-service.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { SettingsService } from '../state/settings-service.ts'

@@ -7,6 +7,7 @@ import type {
   ChatPromptResult,
   ChatResult,
 } from '../../shared/ipc/records/chat.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-client.ts'
 import type { AgentChild } from './agent-child.ts'
 import { parseAgentKey, type AgentTarget } from './agent-keys.ts'
@@ -370,8 +371,6 @@ export function createChatService({
 }
 
 const refused = (error: string) => ({ ok: false, error }) as const
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 const isVerbose = (): boolean =>
   ['1', 'true'].includes((process.env.ORLEND_ACP_VERBOSE ?? process.env.ORLEND_DEBUG ?? '').toLowerCase())

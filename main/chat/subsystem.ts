@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { Effect, Layer } from 'effect'
 import type { ChatApi } from '../../shared/ipc/page-api.ts'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { EntitySource } from '../kernel/snapshots-service.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'

@@ -1,4 +1,5 @@
 import type { DemoCommand, DemoCommandResult } from '../../shared/ipc/records/demo.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { scriptedTransportFor } from '../herdr/scripted-mirror-transport.ts'
 
 /** Makes something happen in the herdr that the film shows. */
@@ -22,5 +23,4 @@ export function applyDemoCommand(command: DemoCommand): DemoCommandResult {
   }
 }
 
-export const failed = (error: unknown) =>
-  ({ ok: false, error: error instanceof Error ? error.message : String(error) }) as const
+export const failed = (error: unknown) => ({ ok: false, error: messageOf(error) }) as const

@@ -9,6 +9,7 @@ import type {
   ManagedModelList,
   ManagedProfileList,
 } from '../../shared/ipc/records/terminal.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { runOwnedFile } from '../process/owned-file-run.ts'
 import { spawnEnvSettled } from '../process/spawn-environment.ts'
 
@@ -225,5 +226,3 @@ function rowsOf(value: unknown): readonly JsonRecord[] {
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,5 +1,5 @@
 import type { WritePromptOptions } from './managed-terminal-drive.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 
 /** Types a text into a seat that is free at this moment; answers whether it did. */
 export type ManagedPulseWriter = (bindingId: string, text: string) => Promise<boolean>

@@ -4,7 +4,7 @@ import type { SeatNow } from './far-seats.ts'
 import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
 import type { SeatStateMachineOptions } from './seat/state-machine.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 
 /** The state of every managed seat, read from its screen. */

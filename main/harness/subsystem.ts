@@ -1,5 +1,5 @@
 import type { SeatApi } from '../../shared/ipc/page-api.ts'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { termPlane } from '../terminal/term-plane.ts'

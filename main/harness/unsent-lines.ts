@@ -1,4 +1,4 @@
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 
 /** Whoever has not touched a line for so long has left it: it holds up the agent no longer. */
 const LEFT_MS = 5 * 60_000

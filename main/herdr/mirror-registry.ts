@@ -1,6 +1,6 @@
 import type { HerdrMirrorState } from '../../shared/ipc/records/herdr.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { drainOnce } from './drain-once.ts'
 import { hasHerdr, isKnownHerdrHost, listHerdrHosts } from './known-hosts.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { inPlainWords } from '../app/plain-words.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { inPlainWords } from '../base/plain-words.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { KNOWN_KINDS, normalizeHerdrEvent, PANE_SET_KINDS, subscriptionsFor } from './mirror-events.ts'
 import { type MirrorFocus, MirrorModel } from './mirror-model.ts'
 import type { HerdrRow, MirrorTransport } from './types.ts'

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { messageOf } from '../../shared/message-of.ts'
 import type { HerdrCloseReceipt, HerdrComponentReceipt, HerdrShutdownCause } from './types.ts'
 
 const REMOTE_SCOPE_CLOSE_TIMEOUT_MS = 1500
@@ -17,7 +18,7 @@ export function cleanHerdrComponentReceipt(): HerdrComponentReceipt {
 }
 
 export function herdrShutdownMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
+  return messageOf(error)
 }
 
 export function validateHerdrShutdownTimeout(value: number | undefined, fallback: number): number {

@@ -3,7 +3,7 @@ import type {
   HerdrServiceProjection,
   HerdrSession,
 } from '../../shared/ipc/records/herdr.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import {
   composeServiceUrl,
   interestLevel,

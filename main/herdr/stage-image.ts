@@ -7,6 +7,7 @@ import {
   ORLEND_CLIPBOARD_IMAGE_MAX_BYTES,
 } from '../../shared/herdr/clipboard-image.ts'
 import type { HerdrPasteResult } from '../../shared/ipc/records/herdr.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { isKnownHerdrHost, UnknownHerdrHostError } from './known-hosts.ts'
 
 const MAX_BASE64_LENGTH = Math.ceil((ORLEND_CLIPBOARD_IMAGE_MAX_BYTES * 4) / 3) + 8
@@ -30,7 +31,7 @@ export async function stageImageOnHost(
         : await stageRemote(hostId, name, image.bytes)
     return { ok: true, path }
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, error: messageOf(error) }
   }
 }
 

@@ -1,4 +1,4 @@
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { Push } from '../ipc/calls.ts'
 import { Ssh } from '../ssh/ssh-service.ts'
 import { herdrCalls } from './herdr-calls.ts'

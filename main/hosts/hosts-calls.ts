@@ -8,8 +8,8 @@ import type {
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
 import type { FleetApi } from '../../shared/ipc/page-api.ts'
-import { OneAtATime } from '../app/one-at-a-time.ts'
-import type { Run } from '../app/subsystem.ts'
+import { OneAtATime } from '../base/one-at-a-time.ts'
+import type { Run } from '../base/subsystem.ts'
 import type { DeployNeeds } from '../deploy/deploy-remote.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { SettingsService } from '../state/settings-service.ts'

@@ -1,4 +1,4 @@
-import { allSettledBefore } from '../socket/bounds.ts'
+import { allSettledBefore } from '../base/deadlines.ts'
 
 const SHUTDOWN_DEADLINE_MS = 2000
 

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { resolvedSpawnEnv } from '../process/spawn-environment.ts'

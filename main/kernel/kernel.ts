@@ -11,7 +11,7 @@ import type {
   KernelSnapshot,
   PulseOptions,
 } from '../../shared/ipc/records/factory.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { connectedStations, type LivePeerRegistry } from '../station/fleet/live-registry.ts'

@@ -2,7 +2,8 @@ import { Context, Effect, Layer } from 'effect'
 import { retainLastKnownFacts } from '../../shared/canvas/snapshots.ts'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { IdentityHint, SnapshotBundle, SnapshotState } from '../../shared/ipc/records/factory.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { messageOf } from '../../shared/message-of.ts'
+import { Subscribers } from '../base/subscribers.ts'
 
 const POLL_INTERVAL_MS = 60_000
 
@@ -48,7 +49,7 @@ export const SnapshotsLive = Layer.effect(SnapshotsService)(
         fetchedAt: new Date().toISOString(),
         ok: false,
         stale: true,
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
         entities: [],
       }))
 

@@ -1,6 +1,5 @@
+import { Subscribers } from '../base/subscribers.ts'
 import type { Unsubscribe } from './leases.ts'
-import { Listeners } from './listeners.ts'
-import type { Listener } from './listeners.ts'
 import { processTable } from './process-table.ts'
 import type { ProcessTable } from './process-table.ts'
 
@@ -24,7 +23,7 @@ const MAX_TREE_DEPTH = 8
 export class ProcessIdentityMap {
   readonly #table: ProcessTable
   readonly #bindings = new Map<number, ProcessBinding>()
-  readonly #removals = new Listeners<ProcessPrincipal>()
+  readonly #removals = new Subscribers<ProcessPrincipal>('[process] who follows the callers failed:')
 
   constructor(table: ProcessTable) {
     this.#table = table
@@ -63,7 +62,7 @@ export class ProcessIdentityMap {
 
   unbind(pid: number): void {
     const bound = this.#bindings.get(pid)
-    if (bound && this.#bindings.delete(pid)) this.#removals.emit(bound.principal)
+    if (bound && this.#bindings.delete(pid)) this.#removals.tell(bound.principal)
   }
 
   unbindPrincipal(principal: ProcessPrincipal): void {
@@ -91,7 +90,7 @@ export class ProcessIdentityMap {
   }
 
   /** The listener hears the principal of every binding that ends, whatever ended it. */
-  subscribe(listener: Listener<ProcessPrincipal>): Unsubscribe {
+  subscribe(listener: (gone: ProcessPrincipal) => void): Unsubscribe {
     return this.#removals.add(listener)
   }
 

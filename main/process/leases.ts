@@ -3,6 +3,8 @@ import type { SignalResult } from './owned-process.ts'
 
 export type Unsubscribe = () => void
 
+export const nothingToUnsubscribe: Unsubscribe = () => {}
+
 export interface ChildSpec {
   /** The component that asks. Named in the report of a quit that could not end everything. */
   readonly source: string

@@ -1,6 +1,6 @@
 import { appProcessPlane } from './app-process-plane.ts'
 import type { AppProcessPlane, AppTerminalLease } from './leases.ts'
-import { within } from './within.ts'
+import { within } from '../base/deadlines.ts'
 
 const PROBE_TIMEOUT_MS = 1500
 const CLEANUP_GRACE_MS = 400

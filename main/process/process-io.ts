@@ -1,7 +1,9 @@
 import type { ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import type { AppProcessExit, AppProcessIo } from './leases.ts'
-import { Listeners, nothingToUnsubscribe, tell } from './listeners.ts'
+import { Subscribers } from '../base/subscribers.ts'
+import { type AppProcessExit, type AppProcessIo, nothingToUnsubscribe } from './leases.ts'
+
+const COMPLAINT = '[process] who follows a program failed:'
 
 export type PipedChild = ChildProcessByStdio<Writable, Readable, Readable>
 
@@ -12,9 +14,9 @@ export interface EndHooks {
 }
 
 export function makeProcessIo(child: PipedChild, hooks: EndHooks): AppProcessIo {
-  const exits = new Listeners<AppProcessExit>()
-  const closes = new Listeners<AppProcessExit>()
-  const errors = new Listeners<Error>()
+  const exits = new Subscribers<AppProcessExit>(COMPLAINT)
+  const closes = new Subscribers<AppProcessExit>(COMPLAINT)
+  const errors = new Subscribers<Error>(COMPLAINT)
   const exited = Promise.withResolvers<AppProcessExit>()
   const closed = Promise.withResolvers<AppProcessExit>()
   let exit: AppProcessExit | undefined
@@ -24,7 +26,7 @@ export function makeProcessIo(child: PipedChild, hooks: EndHooks): AppProcessIo 
     exit = Object.freeze({ code, signal })
     hooks.onExit()
     exited.resolve(exit)
-    exits.emit(exit)
+    exits.tell(exit)
     exits.clear()
   })
   child.once('close', (code, signal) => {
@@ -32,11 +34,11 @@ export function makeProcessIo(child: PipedChild, hooks: EndHooks): AppProcessIo 
     exited.resolve(close)
     hooks.onClose()
     closed.resolve(close)
-    closes.emit(close)
+    closes.tell(close)
     for (const listeners of [exits, closes, errors]) listeners.clear()
   })
   // These handlers stay to the end: an error that nobody hears would end the application.
-  child.on('error', (error) => errors.emit(error))
+  child.on('error', (error) => errors.tell(error))
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on('error', () => {})
 
   return Object.freeze({
@@ -47,11 +49,11 @@ export function makeProcessIo(child: PipedChild, hooks: EndHooks): AppProcessIo 
     exited: exited.promise,
     closed: closed.promise,
     onExit: (listener) => {
-      if (exit) tell(listener, exit)
+      if (exit) exits.tellLate(listener, exit)
       return exit || close ? nothingToUnsubscribe : exits.add(listener)
     },
     onClose: (listener) => {
-      if (close) tell(listener, close)
+      if (close) closes.tellLate(listener, close)
       return close ? nothingToUnsubscribe : closes.add(listener)
     },
     onError: (listener) => (close ? nothingToUnsubscribe : errors.add(listener)),

@@ -1,6 +1,6 @@
 import { appProcessPlane } from './app-process-plane.ts'
 import type { AppProcessIo, AppProcessLease, ChildSpec } from './leases.ts'
-import { within } from './within.ts'
+import { within } from '../base/deadlines.ts'
 
 export const SERVICE_CHILD_PLANE_QUIESCING_ERROR = 'service process plane is shutting down'
 export const SERVICE_CHILD_TEARDOWN_PENDING_ERROR = 'service process teardown is still pending'

@@ -1,4 +1,4 @@
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { appProcessPlane } from './app-process-plane.ts'
 import { terminateAdapterChildrenOnQuit } from './owned-file-run.ts'
 import { resolvedSpawnEnv } from './spawn-environment.ts'

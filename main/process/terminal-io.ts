@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net'
 import type { IPty } from '@lydell/node-pty'
-import type { AppTerminalIo, TerminalExit } from './leases.ts'
-import { Listeners, nothingToUnsubscribe, tell } from './listeners.ts'
+import { Subscribers } from '../base/subscribers.ts'
+import { type AppTerminalIo, nothingToUnsubscribe, type TerminalExit } from './leases.ts'
 import { TerminalInput } from './terminal-input.ts'
 
 /** What the library has beyond its types. */
@@ -12,25 +12,27 @@ export interface Pty extends IPty {
   readonly _socket: Socket
 }
 
+const COMPLAINT = '[process] who follows a terminal failed:'
+
 export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo {
-  const data = new Listeners<string>()
-  const exits = new Listeners<TerminalExit>()
-  const errors = new Listeners<Error>()
-  const input = new TerminalInput(terminal, (error) => errors.emit(error))
+  const data = new Subscribers<string>(COMPLAINT)
+  const exits = new Subscribers<TerminalExit>(COMPLAINT)
+  const errors = new Subscribers<Error>(COMPLAINT)
+  const input = new TerminalInput(terminal, (error) => errors.tell(error))
   const exited = Promise.withResolvers<TerminalExit>()
   let exit: TerminalExit | undefined
 
-  const output = terminal.onData((text) => data.emit(text))
+  const output = terminal.onData((text) => data.tell(text))
   terminal.onExit(({ exitCode, signal }) => {
     exit = Object.freeze({ code: exitCode, signal: signal || undefined })
     output.dispose()
     input.end()
     onEnd()
     exited.resolve(exit)
-    exits.emit(exit)
+    exits.tell(exit)
     for (const listeners of [data, exits, errors]) listeners.clear()
   })
-  terminal.on('error', (error) => errors.emit(error))
+  terminal.on('error', (error) => errors.tell(error))
 
   const whileRunning = (act: () => void) => {
     if (exit) throw new Error('terminal process already exited')
@@ -38,7 +40,7 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
       act()
     } catch (cause) {
       const error = cause instanceof Error ? cause : new Error(String(cause))
-      errors.emit(error)
+      errors.tell(error)
       throw error
     }
   }
@@ -55,7 +57,7 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
     holdOutput: (isHeld) => void (isHeld ? terminal.pause() : terminal.resume()),
     onData: (listener) => (exit ? nothingToUnsubscribe : data.add(listener)),
     onExit: (listener) => {
-      if (exit) tell(listener, exit)
+      if (exit) exits.tellLate(listener, exit)
       return exit ? nothingToUnsubscribe : exits.add(listener)
     },
     onError: (listener) => (exit ? nothingToUnsubscribe : errors.add(listener)),

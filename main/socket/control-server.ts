@@ -1,5 +1,5 @@
 import type { Server, Socket } from 'node:net'
-import { allSettledBefore } from './bounds.ts'
+import { allSettledBefore } from '../base/deadlines.ts'
 import { OwnedListener } from './owned-listener.ts'
 import type { OwnedListenerOptions } from './owned-listener.ts'
 

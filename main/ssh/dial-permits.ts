@@ -1,4 +1,4 @@
-import { Permits } from '../app/permits.ts'
+import { Permits } from '../base/permits.ts'
 
 const PER_ENDPOINT = 2
 const IN_ALL = 6

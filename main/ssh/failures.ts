@@ -1,4 +1,5 @@
 import { Data } from 'effect'
+import { messageOf } from '../../shared/message-of.ts'
 
 /** Something was refused before anything ran. Never repeats what was refused. */
 export class SshInputError extends Data.TaggedError('SshInputError')<{ readonly message: string }> {}
@@ -89,7 +90,7 @@ const LONGEST_LAST_WORDS = 300
 export function describeSshError(error: unknown): string {
   const cause = firstCauseOf(error)
   if (cause instanceof SshInputError) return `Invalid endpoint: ${cause.message}`
-  const message = cause instanceof Error ? cause.message : String(cause)
+  const message = messageOf(cause)
   const said = cause instanceof SshExitError ? (cause.stderr?.trim() ?? '') : ''
   const known = CAUSES.find(([pattern]) => pattern.test(said) || pattern.test(message))
   if (known) return known[1]

@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import type { AppProcessLease, AppProcessPlane } from '../process/leases.ts'
-import { within } from '../process/within.ts'
+import { within } from '../base/deadlines.ts'
 import { SshIoError, SshOutputLimitError } from './failures.ts'
 import type { SshOperation } from './failures.ts'
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { inTime } from '../app/in-time.ts'
-import { OneAtATime } from '../app/one-at-a-time.ts'
+import { inTime } from '../base/deadlines.ts'
+import { OneAtATime } from '../base/one-at-a-time.ts'
 import type { AppProcessPlane } from '../process/leases.ts'
 import { DialPermits } from './dial-permits.ts'
 import {

@@ -1,5 +1,6 @@
 import type { LoginItems } from '../../platform/index.ts'
 import type { LoginItemResult } from '../../shared/ipc/records/application.ts'
+import { messageOf } from '../../shared/message-of.ts'
 
 /** Whether the application opens when the user logs in. Both operations always answer. */
 export interface StartupProvider {
@@ -39,7 +40,7 @@ export function createStartupProvider(
         },
       }
     } catch (error) {
-      return refuse(error instanceof Error ? error.message : String(error))
+      return refuse(messageOf(error))
     }
   }
   return Object.freeze({

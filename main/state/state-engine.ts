@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import { Context, Data, Effect, Layer, Tracer } from 'effect'
+import { messageOf } from '../../shared/message-of.ts'
 import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
 import { DatabaseFile } from './database-file.ts'
@@ -205,7 +206,7 @@ function failure(operation: string, cause: unknown): StateEngineError {
   if (cause instanceof StateEngineError) return cause
   return new StateEngineError({
     operation,
-    message: cause instanceof Error ? cause.message : String(cause),
+    message: messageOf(cause),
     cause,
   })
 }

@@ -1,5 +1,5 @@
 import { Layer } from 'effect'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { settingsCalls } from './settings-calls.ts'
 import { SettingsLive, SettingsService } from './settings-service.ts'
 import { StateEngineLive } from './state-engine.ts'

@@ -1,5 +1,5 @@
 import { Layer } from 'effect'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { workControlReadiness } from '../work/control-readiness.ts'
 import type { WorkRepository } from '../work/work-repository.ts'
 import type { StateEngine } from '../state/state-engine.ts'

@@ -7,7 +7,7 @@ import type {
   TerminalAttachResult,
 } from '../../shared/ipc/records/terminal.ts'
 import { parseJson } from '../process/cli.ts'
-import { allSettledBefore } from '../socket/bounds.ts'
+import { allSettledBefore } from '../base/deadlines.ts'
 import { jsonLine } from '../socket/json-line.ts'
 import {
   decodeTermMaintenanceAcquirePayload,

@@ -2,7 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import type { TerminalEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
-import { boundedRuntimeValue } from '../socket/bounds.ts'
+import { messageOf } from '../../shared/message-of.ts'
+import { boundedRuntimeValue } from '../base/bounds.ts'
 import {
   CONTROL_MAX_UNREAD_BYTES,
   CONTROL_SILENCE_MS,
@@ -166,7 +167,7 @@ export class TermControlServer {
     try {
       return { ...reply, ok: true, data: this.#perform(connection, request) }
     } catch (error) {
-      return { ...reply, ok: false, error: error instanceof Error ? error.message : String(error) }
+      return { ...reply, ok: false, error: messageOf(error) }
     }
   }
 

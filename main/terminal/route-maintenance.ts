@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { inTime } from '../app/in-time.ts'
+import { inTime } from '../base/deadlines.ts'
 import { findHostById } from '../hosts/routing-snapshot.ts'
 import type { TermControlClient } from './control-client.ts'
 import type { MaintenanceEvidence, MaintenanceRefusal } from './maintenance.ts'

@@ -5,6 +5,7 @@ import type {
   SessionSummary,
   TerminalEvent,
 } from '../../shared/ipc/records/terminal.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import type { AppProcessPlane, AppTerminalLease, SignalReceipt, TerminalExit } from '../process/leases.ts'
 import { Journal } from './journal.ts'
 import type { Command } from './launch.ts'
@@ -161,7 +162,7 @@ export class SessionRun {
 
   /** A run without a program: its journal tells why. */
   failToStart(error: unknown): TerminalEvent {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     this.#ended = true
     const seq = ++this.#seq
     this.journal.push({ seq, type: 'output', data: `\r\n[orlend] failed to spawn: ${message}\r\n` })

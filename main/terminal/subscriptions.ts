@@ -1,5 +1,5 @@
 import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
-import { Subscribers } from '../app/subscribers.ts'
+import { Subscribers } from '../base/subscribers.ts'
 
 export type TerminalEventListener = (event: TerminalEvent) => void
 

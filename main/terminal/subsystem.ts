@@ -1,4 +1,4 @@
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { subscribeRouteChanges } from '../hosts/routing-snapshot.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'

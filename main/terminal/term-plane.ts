@@ -1,5 +1,6 @@
-import { Subscribers } from '../app/subscribers.ts'
-import { allSettledBefore } from '../socket/bounds.ts'
+import { messageOf } from '../../shared/message-of.ts'
+import { Subscribers } from '../base/subscribers.ts'
+import { allSettledBefore } from '../base/deadlines.ts'
 import { startTermControlServer } from './control-server.ts'
 import type { TermControlDrainReceipt, TermControlOptions, TermControlServer } from './control-server.ts'
 import { TerminalRouter } from './router.ts'
@@ -141,8 +142,6 @@ export class TermPlane {
 export function termPlaneBlocksAppExit({ retainedLabels }: TermPlaneDrainReceipt): boolean {
   return retainedLabels.includes('local-sessions')
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** The one of the main process. */
 export const termPlane = new TermPlane()

@@ -1,4 +1,5 @@
 import type { UpdateErrorCode, UpdateErrorInfo } from '../../shared/ipc/records/application.ts'
+import { messageOf } from '../../shared/message-of.ts'
 
 const MAX_MESSAGE = 500
 
@@ -13,7 +14,7 @@ export class UpdateError extends Error {
 
 /** For the page. What failed tools print has no bound. */
 export function errorInfo(error: unknown): UpdateErrorInfo {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   return {
     code: error instanceof UpdateError ? error.code : 'unknown',
     message: message.trim().slice(0, MAX_MESSAGE) || 'update coordinator failed',

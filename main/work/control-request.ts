@@ -4,6 +4,7 @@ import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import { decodeWorkRequest, workErr, workOk } from '../../shared/work/control-protocol.ts'
 import type { WorkRequestEnvelope, WorkResponse } from '../../shared/work/control-protocol.ts'
 import type { WorkErrorBody } from '../../shared/work/types.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { MainAuthoringRefused } from '../canvas/authoring-gate.ts'
 import type { MainAuthoringGate } from '../canvas/authoring-gate.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
@@ -116,6 +117,6 @@ function errorBodyOf(error: unknown): WorkErrorBody {
     const next_step = 'wait for Orlend shutdown to finish or restart Orlend'
     return { type: 'RuntimeDown', message: error.message, details: { retryable: false, next_step } }
   }
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   return { type: 'InternalError', message, details: { retryable: false } }
 }

@@ -1,5 +1,6 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { StateEngineError } from '../state/state-engine.ts'
 import type { WorkLogicalSequence } from './record-ids.ts'
 import type { WorkRejectionReason } from './records.ts'
@@ -59,7 +60,7 @@ export const toRepositoryError = (operation: string, error: unknown): WorkReposi
     ? error
     : new WorkRepositoryError({
         operation,
-        message: error instanceof Error ? error.message : String(error),
+        message: messageOf(error),
         cause: error,
       })
 

@@ -1,5 +1,5 @@
 import { seatPaused } from '../../shared/canvas/factory-pause.ts'
-import type { OpenSubsystem, Shell } from '../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/managed-pulse.ts'
 import { PausePlane } from '../kernel/pause-plane.ts'

@@ -1,4 +1,5 @@
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { WorkAuthorityError } from './failures.ts'
 import type { WorkAuthorityReason } from './failures.ts'
 import { WorkError } from './policies.ts'
@@ -14,7 +15,7 @@ export const isRefusal = (thrown: unknown): boolean =>
 
 export function toWorkServiceError(error: unknown): WorkServiceError {
   if (error instanceof WorkServiceError) return error
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   return new WorkServiceError({ code: codeOf(error), message })
 }
 

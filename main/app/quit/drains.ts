@@ -1,18 +1,4 @@
-/** What has to end before the process does. A subsystem joins the quit by adding its row to the table. */
-export interface QuitComponent {
-  readonly name: string
-  /** Stops taking new work: at once, without waiting. Called again without harm. */
-  readonly beginShutdown?: (reason: string) => void
-  /** Ends everything that the component owns. Answers what it had to leave, or nothing. */
-  readonly drain: (reason: string) => Promise<Retained | undefined>
-}
-
-export interface Retained {
-  /** One sentence for the log. */
-  readonly message: string
-  /** The quit goes on over it. */
-  readonly harmless?: boolean
-}
+import type { QuitComponent, Retained } from '../../base/subsystem.ts'
 
 /** Runs each component's drain at most once; one that had to leave something is drained again at the next attempt. */
 export function createDrains(components: readonly QuitComponent[]) {

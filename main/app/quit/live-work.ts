@@ -1,17 +1,10 @@
+import type { LiveWork } from '../../base/subsystem.ts'
+
 export interface LiveWorkSnapshot {
   readonly armedRegionCount: number
   readonly scheduledTimerCount: number
   readonly attachedHerdrStreamCount: number
   readonly localTerminalSessionCount: number
-}
-
-/** What one subsystem has under way. */
-export interface LiveWork {
-  /** Keys are a canvas name, `::` and a node id. */
-  readonly armed?: ReadonlyMap<string, boolean>
-  readonly nextFire?: ReadonlyMap<string, unknown>
-  readonly attachedHerdrStreams?: number
-  readonly localTerminalSessions?: number
 }
 
 export const QUIT_CONFIRM_ACCEPT_INDEX = 1

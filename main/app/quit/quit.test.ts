@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createQuitPreparationArbiter } from './arbiter.ts'
 import { type ClosableGate, createAuthoringCommit } from './authoring-commit.ts'
-import type { QuitComponent } from './drains.ts'
+import type { QuitComponent } from '../../base/subsystem.ts'
 import { assessLiveWork, buildQuitConfirmPrompt } from './live-work.ts'
 import { createQuit } from './quit.ts'
 import { createSignalQuitState } from './signal-state.ts'

@@ -1,4 +1,4 @@
-import { inPlainWords } from '../plain-words.ts'
+import { inPlainWords } from '../../base/plain-words.ts'
 import type { QuitArbiter } from './arbiter.ts'
 import type { AuthoringCommit } from './authoring-commit.ts'
 import {

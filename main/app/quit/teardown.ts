@@ -1,5 +1,6 @@
 import type { QuitArbiter } from './arbiter.ts'
-import { createDrains, type QuitComponent } from './drains.ts'
+import type { QuitComponent } from '../../base/subsystem.ts'
+import { createDrains } from './drains.ts'
 
 interface Options {
   /** In the order in which they end. The first is the one with the local terminals. */

@@ -1,7 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resolveControlHome } from './control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './sandbox-policy.ts'
-import { runStart, type StartStep } from './steps.ts'
+import type { StartStep } from '../../base/subsystem.ts'
+import { runStart } from './steps.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 

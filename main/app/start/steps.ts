@@ -1,17 +1,5 @@
-import { inPlainWords } from '../plain-words.ts'
-/** One step of the start. A subsystem joins the application by adding its row to the table. */
-export interface StartStep {
-  readonly name: string
-  readonly run: () => unknown
-  /** What a quit that began meanwhile, and so may have missed it, does to it. */
-  readonly onQuit?: () => void
-  /** Without it a failure fails the whole start. */
-  readonly failure?: {
-    readonly message: string
-    /** Why the process exits. Without it the application runs without this part. */
-    readonly exitReason?: string
-  }
-}
+import { inPlainWords } from '../../base/plain-words.ts'
+import type { StartStep } from '../../base/subsystem.ts'
 
 interface Options {
   readonly quitting: () => boolean

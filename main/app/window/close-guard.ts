@@ -1,5 +1,5 @@
 import type { DesktopWindow } from '../../../platform/index.ts'
-import { inPlainWords } from '../plain-words.ts'
+import { inPlainWords } from '../../base/plain-words.ts'
 
 interface Options {
   /** The page has nothing to save, or saves on another road. */

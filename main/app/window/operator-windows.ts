@@ -1,8 +1,9 @@
 import type { Application, Channels, DesktopWindow, Platform } from '../../../platform/index.ts'
+import type { BrowserHost } from '../../base/subsystem.ts'
 import type { QuitArbiter } from '../quit/arbiter.ts'
 import type { SignalQuitState } from '../quit/signal-state.ts'
 import type { Teardown } from '../quit/teardown.ts'
-import { inPlainWords } from '../plain-words.ts'
+import { inPlainWords } from '../../base/plain-words.ts'
 import type { CanvasFlushes } from './canvas-flush.ts'
 import { saveBeforeClose } from './close-guard.ts'
 import {
@@ -17,12 +18,6 @@ import { trustPage } from './page-trust.ts'
 import type { TrustedRendererOrigin } from './trusted-origin.ts'
 
 const BACKGROUND = '#0c0b0a'
-
-/** Draws embedded web pages into the window. */
-export interface BrowserHost {
-  bindVisibleWindow(window: DesktopWindow): Promise<unknown>
-  releaseVisibleWindow(window: DesktopWindow): Promise<unknown>
-}
 
 interface Options {
   readonly platform: Pick<Platform, 'openWindow' | 'openExternal'> & {

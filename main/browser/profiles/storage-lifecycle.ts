@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Partition, Views } from '../../../platform/views/types.ts'
-import { allSettledBefore } from '../../socket/bounds.ts'
+import { allSettledBefore } from '../../base/deadlines.ts'
 import { partitionNameForProfile } from '../rules.ts'
 import type { BrowserStorageDrainReceipt, BrowserStorageShutdownPrecommit } from '../types.ts'
 import type { PendingWipe } from './profile-tables.ts'

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/message-of.ts'
 import { BROWSER_MAX_ERROR_BYTES } from '../limits.ts'
 import type { BrowserErrorCode, BrowserFailure, BrowserResult } from '../types.ts'
 import { clampUtf8Bytes } from '../utf8.ts'
@@ -24,9 +25,7 @@ export const refuse = (code: BrowserErrorCode, message: string): BrowserFailure 
 
 export function refusalOf(error: unknown): BrowserFailure {
   if (error instanceof BrowserOperationFailure) return refuse(error.code, error.message)
-  return refusalOf(
-    new BrowserOperationFailure('failed', error instanceof Error ? error.message : String(error)),
-  )
+  return refusalOf(new BrowserOperationFailure('failed', messageOf(error)))
 }
 
 /** For operations that are done when they return. */

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/message-of.ts'
 import { admitBrowserHostCapability } from '../profiles/host-admission.ts'
 import type { BrowserProfileSnapshot } from '../profiles/types.ts'
 import { exactBrowserOrigin } from '../rules.ts'
@@ -129,7 +130,7 @@ export class OpenAttempts {
       return { partition, maxWarmSessions: boundedWarmSessions(maxWarmSessions) }
     } catch (error) {
       if (error instanceof BrowserOperationFailure) throw error
-      throw invalid(error instanceof Error ? error.message : String(error))
+      throw invalid(messageOf(error))
     }
   }
 

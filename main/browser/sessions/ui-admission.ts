@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { allSettledBefore } from '../../socket/bounds.ts'
+import { allSettledBefore } from '../../base/deadlines.ts'
 import { BROWSER_UI_SHUTDOWN_DRAIN_TIMEOUT_MS } from '../limits.ts'
 import type { BrowserResult, BrowserUiDrainReceipt, BrowserUiShutdownPrecommit } from '../types.ts'
 import { refuse } from './failure.ts'

@@ -1,4 +1,4 @@
-import { allSettledBefore } from '../../socket/bounds.ts'
+import { allSettledBefore } from '../../base/deadlines.ts'
 import { BROWSER_PROFILE_VIEW_DESTROY_TIMEOUT_MS } from '../limits.ts'
 import type { BrowserViewHandle } from '../types.ts'
 import { BrowserOperationFailure } from './failure.ts'

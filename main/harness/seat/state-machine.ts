@@ -3,7 +3,7 @@ import { evaluate, visibleFlagsOf } from '../rules/evaluate.ts'
 import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evaluate.ts'
 import type { ScreenRulePack } from '../rules/screen-rule.ts'
 import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
-import { Subscribers } from '../../app/subscribers.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import type { SeatNow } from '../far-seats.ts'
 
 export const SEAT_DEBOUNCE = {

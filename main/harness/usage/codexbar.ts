@@ -4,6 +4,7 @@ import type {
   UsageSnapshot,
   UsageWindow,
 } from '../../../shared/ipc/records/usage.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { parseJson, runCli } from '../../process/cli.ts'
 import type { UsageSource } from './usage-source.ts'
 
@@ -43,7 +44,7 @@ export function makeCodexbarSource(run: Run = runCli): UsageSource {
       primary = parseCodexbarUsage(json, fetchedAt)
       return { source: SOURCE, fetchedAt, ok: true, quotas: primary }
     } catch (error) {
-      return failure('cli-error', error instanceof Error ? error.message : String(error))
+      return failure('cli-error', messageOf(error))
     }
   }
 

@@ -1,6 +1,6 @@
 import { Effect, Layer } from 'effect'
 import type { UsageApi } from '../../../shared/ipc/page-api.ts'
-import type { OpenSubsystem, Shell } from '../../app/subsystem.ts'
+import type { OpenSubsystem, Shell } from '../../base/subsystem.ts'
 import type { CallsOf } from '../../ipc/calls.ts'
 import { UsageCacheLive } from './usage-cache.ts'
 import { StationUsageSourcesLive, UsageService, UsageServiceLive } from './usage-service.ts'

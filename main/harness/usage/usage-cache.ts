@@ -1,5 +1,6 @@
 import { Context, Data, Effect, Layer, Schema } from 'effect'
 import type { UsageState } from '../../../shared/ipc/records/usage.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { StateEngine } from '../../state/state-engine.ts'
 import { hasQuotas } from './usage-source.ts'
 
@@ -107,7 +108,7 @@ function decodeState(json: string, lastLiveAt: string): UsageState {
 
 function failed(operation: string): (cause: unknown) => UsageCacheError {
   return (cause) => {
-    const message = cause instanceof Error ? cause.message : String(cause)
+    const message = messageOf(cause)
     return new UsageCacheError({ operation, message, cause })
   }
 }

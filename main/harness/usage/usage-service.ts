@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from 'effect'
 import type { UsageSnapshot, UsageState } from '../../../shared/ipc/records/usage.ts'
-import { Subscribers } from '../../app/subscribers.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import { makeCodexbarSource } from './codexbar.ts'
 import { UsageCache } from './usage-cache.ts'
 import { hasQuotas } from './usage-source.ts'

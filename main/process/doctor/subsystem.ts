@@ -1,6 +1,6 @@
 import { Effect, Layer } from 'effect'
 import type { FramletApi } from '../../../shared/ipc/page-api.ts'
-import { type OpenSubsystem, type Shell, TheApplication } from '../../app/subsystem.ts'
+import { type OpenSubsystem, type Shell, TheApplication } from '../../base/subsystem.ts'
 import type { CallsOf } from '../../ipc/calls.ts'
 import { CodexService } from './codex-service.ts'
 import { FolderService } from './folder-service.ts'

@@ -1,5 +1,5 @@
 import { Effect, Result } from 'effect'
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import type { StationApiRequest, StationReadiness } from '../protocol/api-records.ts'
 import { stationControlErr, stationControlOk } from '../protocol/session-frames.ts'
 import type { StationControlEnvelope, StationControlErr } from '../protocol/session-frames.ts'

@@ -5,7 +5,7 @@ import {
   resolveStationControlHome,
   stationControlSocketPath,
 } from '../../../shared/station/control-socket.ts'
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { ControlServer } from '../../socket/control-server.ts'
 import type { ControlDrainReceipt } from '../../socket/control-server.ts'
 import { admitOwnerLocalStationHandoff, dispatchStationApiRequest } from '../api/dispatch.ts'

@@ -1,4 +1,5 @@
-import type { Run } from '../../app/subsystem.ts'
+import { messageOf } from '../../../shared/message-of.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { seatStateRuntime } from '../../harness/seat-state-runtime.ts'
 import type { SeatStateRuntime } from '../../harness/seat-state-runtime.ts'
 import { WorkRepository } from '../../work/work-repository.ts'
@@ -67,7 +68,7 @@ export async function startStationRemoteReportPump({
         lastFailure = undefined
         retries = 0
       } catch (error) {
-        lastFailure = error instanceof Error ? error.message : String(error)
+        lastFailure = messageOf(error)
         const isWorthARetry =
           error instanceof StationPeerSessionCapacityError ||
           (error instanceof StationPeerRejectedError && error.retryable)

@@ -1,4 +1,4 @@
-import { inTime } from '../../app/in-time.ts'
+import { inTime } from '../../base/deadlines.ts'
 import { installedBrowserProbe } from '../../browser/readiness/installed-probe.ts'
 import { probeNativeTerminal } from '../../process/native-terminal.ts'
 import type { StationConfiguration } from '../../state/station-configuration.ts'

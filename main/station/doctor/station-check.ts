@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { HostsService } from '../../hosts/hosts-service.ts'
 import { KernelService } from '../../kernel/kernel.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'

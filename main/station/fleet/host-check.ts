@@ -1,6 +1,7 @@
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
 import type { HostTestResult, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { inTime } from '../../app/in-time.ts'
+import { messageOf } from '../../../shared/message-of.ts'
+import { inTime } from '../../base/deadlines.ts'
 import { hermesKeyFor, hostHasCapability } from '../../hosts/host-record.ts'
 import { runCli } from '../../process/cli.ts'
 import { describeSshError } from '../../ssh/failures.ts'
@@ -145,7 +146,7 @@ async function probeSshHost(ssh: SshTransport, fleet: Fleet, host: RemoteHost): 
   try {
     result = await fleet.synchronize(id)
   } catch (error) {
-    const failure = error instanceof Error ? error.message : String(error)
+    const failure = messageOf(error)
     return { status: 'error', detail: `${label}: ${failure}`, reachability: 'unreachable', failure }
   }
   if (!result.ok) return unavailable(label, result)

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { Subscribers } from '../../app/subscribers.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import { StationLivePeerUnavailable } from '../live-peers.ts'
 import type { LivePeers, LivePeerWitness } from '../live-peers.ts'
 import type { StationSession } from '../session/station-session.ts'

@@ -1,4 +1,4 @@
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { compileStationPortfolioBody } from '../../canvas/station-portfolio.ts'
 import { PausePlane } from '../../kernel/pause-plane.ts'

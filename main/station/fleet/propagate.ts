@@ -1,4 +1,4 @@
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { StationApiService } from '../api/types.ts'
 import type { StationPeerSession } from '../peer/peer-session.ts'
 import { STATION_API_PROTOCOL } from '../protocol/api-records.ts'

@@ -1,4 +1,4 @@
-import type { Run } from '../../app/subsystem.ts'
+import type { Run } from '../../base/subsystem.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { farSeats } from '../../harness/far-seats.ts'
 import { PausePlane } from '../../kernel/pause-plane.ts'

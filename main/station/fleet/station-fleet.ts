@@ -1,5 +1,5 @@
 import { Context, Effect, Layer } from 'effect'
-import { TheApplication } from '../../app/subsystem.ts'
+import { TheApplication } from '../../base/subsystem.ts'
 import { ownDiagnostics } from '../own-diagnostics.ts'
 import { startFleet } from './start-fleet.ts'
 import type { FleetServices } from './start-fleet.ts'

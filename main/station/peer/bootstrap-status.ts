@@ -1,4 +1,4 @@
-import { inTime } from '../../app/in-time.ts'
+import { inTime } from '../../base/deadlines.ts'
 import { remoteOrlendStation } from '../../ssh/packaged-platform.ts'
 import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
 import { stream } from '../../ssh/programs.ts'

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream'
-import { ByteLines } from '../../socket/byte-lines.ts'
+import { ByteLines } from '../../base/byte-lines.ts'
 import { encodeStationControlFrame, STATION_CONTROL_MAX_FRAME_BYTES } from '../protocol/session-frames.ts'
 import { StationSessionTransportError } from './failures.ts'
 

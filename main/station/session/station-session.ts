@@ -1,5 +1,5 @@
-import { inTime } from '../../app/in-time.ts'
-import { Permits } from '../../app/permits.ts'
+import { inTime } from '../../base/deadlines.ts'
+import { Permits } from '../../base/permits.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import type { StationApiRequest, StationApiResponse } from '../protocol/api-records.ts'
 import {

@@ -3,7 +3,7 @@ import { STATION_HOST_ID_PATTERN } from '../../../shared/canvas/station-hosts.ts
 import { displayTimestamp, installationId } from '../../../shared/work/decoders.ts'
 import { decode, matching, record } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { Subscribers } from '../../app/subscribers.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import { StateEngine } from '../../state/state-engine.ts'
 import type { StateEngineError, StateWriter } from '../../state/state-engine.ts'
 import { registerKnownInstallation } from './enrolment.ts'

@@ -1,4 +1,5 @@
 import { Effect, Layer } from 'effect'
+import { messageOf } from '../../../shared/message-of.ts'
 import { selectProjectionHead } from '../../canvas/active-portfolio.ts'
 import { StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
@@ -208,7 +209,7 @@ const refusalOr =
     const thrown = error instanceof StateEngineError ? error.cause : error
     const isRefusal = refusals.some((kind) => thrown instanceof kind)
     if (isRefusal) return thrown as InstanceType<Refusals[number]>
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return new StationPersistenceError({ operation, message, cause: error })
   }
 

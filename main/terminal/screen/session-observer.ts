@@ -1,6 +1,7 @@
 import headless from '@xterm/headless'
 import type { IBuffer, IDisposable, IFunctionIdentifier, Terminal } from '@xterm/headless'
-import { Subscribers } from '../../app/subscribers.ts'
+import { messageOf } from '../../../shared/message-of.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import { ScrolledLines } from './scrolled-lines.ts'
 import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
 import { plainText, styledLines, styledText, styleInForce } from './styled-text.ts'
@@ -381,7 +382,7 @@ function selectWidthTables({ unicode }: Terminal, version: string): void {
   try {
     unicode.activeVersion = version
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     console.warn(
       `[term-observer] character widths ${version} refused, ${activeVersion} stays (available: ${versions.join(', ')}): ${message}`,
     )

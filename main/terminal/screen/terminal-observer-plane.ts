@@ -1,7 +1,7 @@
 import { SessionObserver } from './session-observer.ts'
 import type { ObserverOptions, SnapshotListener } from './session-observer.ts'
 import type { AttachScreen, ScreenSnapshot } from './snapshot.ts'
-import { Subscribers } from '../../app/subscribers.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 
 /** The screens of all local sessions, by binding. A new run of a session replaces the observer of the old one. */
 export class TerminalObserverPlane {

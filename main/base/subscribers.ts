@@ -16,13 +16,19 @@ export class Subscribers<Event> {
     return () => this.#listeners.delete(listener)
   }
 
+  /** Who joins while the event is told hears only of the next one. */
   tell(event: Event): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(event)
-      } catch (error) {
-        console.error(this.#complaint(event), error)
-      }
+    for (const listener of Array.from(this.#listeners)) {
+      if (this.#listeners.has(listener)) this.tellLate(listener, event)
+    }
+  }
+
+  /** For one who comes when the event has been. */
+  tellLate(listener: (event: Event) => void, event: Event): void {
+    try {
+      listener(event)
+    } catch (error) {
+      console.error(this.#complaint(event), error)
     }
   }
 
