@@ -7,10 +7,10 @@ import { openStateEngine } from '../state/state-engine.ts'
 import type { StateEngineShape } from '../state/state-engine.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { computeDeployCapabilities } from './deploy-capabilities.ts'
-import { peersToAdd } from './discovered-peers.ts'
+import { peersToAdd } from '../fleet/discovered-peers.ts'
 import { isSupportedSshDestination } from './host-record.ts'
 import { HostsService, HostsServiceLive } from './hosts-service.ts'
-import { HostOperationGate } from './operation-gate.ts'
+import { HostOperationGate } from '../fleet/operation-gate.ts'
 import { findHostByHermesId, findHostById, machineName, subscribeHostsSnapshot } from './routing-snapshot.ts'
 
 const folder = mkdtempSync('/tmp/oh-')

@@ -9,7 +9,7 @@ import {
 } from './migration.ts'
 import type { StateSchemaMigration, StateSchemaMigrationPlan } from './migration.ts'
 import { expectedStateSchemaIdentity, readRecordedStateSchemaIdentity } from './schema-identity.ts'
-import { STATE_SCHEMA_IDENTITY_SQL, STATE_SCHEMA_SQL } from './schema.ts'
+import { STATE_SCHEMA_IDENTITY_SQL, STATE_SCHEMA_SQL } from './schema/schema.ts'
 
 const FIRST = `${STATE_SCHEMA_IDENTITY_SQL}
 CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, body TEXT NOT NULL) STRICT;

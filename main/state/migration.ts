@@ -12,7 +12,7 @@ import {
   verifyStateSchema,
 } from './schema-identity.ts'
 import type { SchemaIdentity } from './schema-identity.ts'
-import { STATE_SCHEMA_SQL } from './schema.ts'
+import { STATE_SCHEMA_SQL } from './schema/schema.ts'
 
 export const CURRENT_STATE_SCHEMA_VERSION = 1
 const STATE_SCHEMA_MIGRATION_SAFETY = 'expand-only'

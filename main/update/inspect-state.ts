@@ -9,7 +9,7 @@ import { SettingsLive, SettingsService } from '../state/settings-service.ts'
 import { makeStateEngineLive, StateEngine } from '../state/state-engine.ts'
 import { StationRepositoryLive } from '../station/state/station-repository-live.ts'
 import { StationRepository } from '../station/state/station-repository.ts'
-import { WorkRepository, WorkRepositoryLive } from '../work/work-repository.ts'
+import { WorkRepository, WorkRepositoryLive } from '../records/work-repository.ts'
 import { STATE_UPDATE_PREFLIGHT_PROTOCOL, type StateUpdatePreflightReceipt } from './receipt.ts'
 import type { StateUpdateCandidate } from './state-candidate.ts'
 

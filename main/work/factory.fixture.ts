@@ -12,7 +12,7 @@ import { ensureInstallation } from '../station/installation.ts'
 import { StationLivePeerRegistry } from '../station/live-peers.ts'
 import type { LivePeers } from '../station/live-peers.ts'
 import { WorkLive } from './work-live.ts'
-import { WorkRepository, WorkRepositoryLive } from './work-repository.ts'
+import { WorkRepository, WorkRepositoryLive } from '../records/work-repository.ts'
 import { WorkService } from './work-service.ts'
 
 const seat = (id: string) => ({ terminal: { bindingId: `b-${id}`, harness: 'claude' } }) as const

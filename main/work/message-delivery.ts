@@ -12,7 +12,7 @@ import type { CanvasesService } from '../canvas/canvases-service.ts'
 import type { ManagedPulseWriter } from '../harness/managed-pulse.ts'
 import { noteDelivery } from './note-delivery.ts'
 import { composeMessageDeliveryPayload } from './typed-mail.ts'
-import type { WorkRepositoryShape } from './work-repository.ts'
+import type { WorkRepositoryShape } from '../records/work-repository.ts'
 
 interface Options {
   readonly canvases: Pick<

@@ -1,9 +1,9 @@
 import { Effect } from 'effect'
 import type { DeliveryReceipt } from '../../shared/work/types.ts'
 import type { CanvasesService } from '../canvas/canvases-service.ts'
-import { WorkAuthorityError } from './failures.ts'
-import type { IntentFactBasis } from './records.ts'
-import type { WorkRepositoryShape } from './work-repository.ts'
+import { WorkAuthorityError } from '../records/failures.ts'
+import type { IntentFactBasis } from '../records/records.ts'
+import type { WorkRepositoryShape } from '../records/work-repository.ts'
 
 const MAX_TRIES = 8
 

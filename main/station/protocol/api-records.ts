@@ -21,17 +21,17 @@ import {
 } from '../../canvas/station-portfolio.ts'
 import type { SeatNow } from '../../harness/far-seats.ts'
 import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
-import { routeCursor } from '../../work/record-ids.ts'
-import type { RouteCursor } from '../../work/record-ids.ts'
-import { workRecord } from '../../work/records.ts'
-import { decideReportDirection, reportDirectionMessage } from '../../work/report-direction.ts'
+import { routeCursor } from '../../records/record-ids.ts'
+import type { RouteCursor } from '../../records/record-ids.ts'
+import { workRecord } from '../../records/records.ts'
+import { decideReportDirection, reportDirectionMessage } from '../../records/report-direction.ts'
 import {
   decideReportBatchAdmission,
   reportBatchAdmissionMessage,
   STATION_API_MAX_ACKS_PER_REPORT,
   STATION_API_MAX_RECORDS_PER_REPORT,
-} from '../../work/report-limits.ts'
-import type { ReportBatch } from '../../work/report-limits.ts'
+} from '../../records/report-limits.ts'
+import type { ReportBatch } from '../../records/report-limits.ts'
 
 /** What a Ruvoded Center and a Remote say to each other: five operations, each a request and its response. */
 export const STATION_API_PROTOCOL = 'orlend/station-api/v2'

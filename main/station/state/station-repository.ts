@@ -4,7 +4,7 @@ import type { InstallationId } from '../../../shared/work/types.ts'
 import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
 import type { StationPortfolioError } from '../../canvas/station-portfolio.ts'
 import type { StationConfiguration, StoredStationConfiguration } from '../../state/station-configuration.ts'
-import type { RouteCursor } from '../../work/record-ids.ts'
+import type { RouteCursor } from '../../records/record-ids.ts'
 import type {
   ConfigureRequest,
   ConfigureResponse,

@@ -1,0 +1,180 @@
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { decode } from '../../../shared/work/strict-decoder.ts'
+import type { Run } from '../../base/subsystem.ts'
+import { parseHostSshRoute } from '../../ssh/route.ts'
+import { Ssh } from '../../ssh/ssh-service.ts'
+import { SettingsService } from '../../state/settings-service.ts'
+import { StateEngine } from '../../state/state-engine.ts'
+import type { StateWriter } from '../../state/state-engine.ts'
+import { HOST_CAPABILITIES } from '../../hosts/host-record.ts'
+import { HostsService } from '../../hosts/hosts-service.ts'
+import {
+  BoxCliCommandError,
+  BoxFleetAuthorizationError,
+  BoxFleetProvisioningError,
+  BoxFleetValidationError,
+  BoxOwnershipNotFoundError,
+} from './box-failures.ts'
+import type { ProvisioningStage } from './box-failures.ts'
+import { boxId as boxIdDecoder } from './box-records.ts'
+import type { BoxMachine } from './box-records.ts'
+import {
+  enrollBoxHost,
+  insertCreatedBox,
+  isReachable,
+  markSshPrepared,
+  selectBox,
+  selectBoxes,
+  updateBox,
+} from './box-rows.ts'
+import type { BoxTool } from './box-tool.ts'
+
+interface Options {
+  readonly run: Run<HostsService | SettingsService | Ssh | StateEngine>
+  readonly tool: BoxTool
+  readonly home: string
+}
+
+/** Machines that this installation has rented. Whatever breaks, each of them is known from its first moment. */
+export class BoxFleet {
+  readonly #options: Options
+  /** The key that the provider's tool sets up. */
+  readonly #identityFile: string
+
+  constructor(options: Options) {
+    this.#options = options
+    this.#identityFile = join(options.home, '.ssh', 'ascii_box_ed25519')
+  }
+
+  availability() {
+    return this.#options.tool.availability()
+  }
+
+  async list(): Promise<readonly BoxResourceRow[]> {
+    const state = await this.#options.run(StateEngine)
+    return this.#options.run(state.read('box.ownership.list', selectBoxes))
+  }
+
+  async create(): Promise<BoxResourceRow> {
+    await this.#mustBeCenter()
+    const record = (id: string) => this.#write('enroll', (db) => insertCreatedBox(db, id, now()))
+    const machine = await this.#options.tool.create(record).catch((error: unknown) => {
+      if (!(error instanceof BoxCliCommandError) || error.boxId === undefined) throw error
+      throw provisioningError(error.boxId, 'record-ownership', error)
+    })
+    await this.#update(machine)
+    return this.#provision(machine.id)
+  }
+
+  refresh(id: string): Promise<BoxResourceRow> {
+    return this.#ask(id, (tool) => tool.info(id))
+  }
+
+  stop(id: string): Promise<BoxResourceRow> {
+    return this.#ask(id, (tool) => tool.stop(id))
+  }
+
+  async resume(id: string): Promise<BoxResourceRow> {
+    const box = await this.#ask(id, (tool) => tool.resume(id))
+    return isReachable(box) ? this.#provision(id) : box
+  }
+
+  async prepareSsh(id: string): Promise<BoxResourceRow> {
+    await this.#mustBeCenter()
+    await this.#owned(id)
+    return this.#provision(id)
+  }
+
+  async #ask(id: string, ask: (tool: BoxTool) => Promise<BoxMachine>): Promise<BoxResourceRow> {
+    await this.#mustBeCenter()
+    await this.#owned(id)
+    await this.#update(await ask(this.#options.tool))
+    return this.#owned(id)
+  }
+
+  async #update(machine: BoxMachine): Promise<void> {
+    await this.#write('update-machine', (db) => updateBox(db, machine))
+    await this.#refreshRouting()
+  }
+
+  /** Makes a host of it, one proven step after another. */
+  async #provision(id: string): Promise<BoxResourceRow> {
+    const step = async <T>(stage: ProvisioningStage, work: () => Promise<T>): Promise<T> => {
+      try {
+        return await work()
+      } catch (error) {
+        throw provisioningError(id, stage, error)
+      }
+    }
+    const { run, tool } = this.#options
+    await step('prepare-ssh', () => tool.prepareSsh(id))
+    await step('record-ssh-preparation', () =>
+      this.#write('mark-ssh-prepared', (db) => markSshPrepared(db, id, now())),
+    )
+    const box = await this.#owned(id)
+    const host = await step('verify-openssh', async () => {
+      if (!isReachable(box)) throw new Error('Box is not running with an SSH address')
+      const made = this.#hostFor(box)
+      const ssh = await run(Ssh)
+      await ssh.warm(parseHostSshRoute(made))
+      return made
+    })
+    await step('enroll-host', () =>
+      this.#write('enroll-verified-host', (db) => enrollBoxHost(db, box, host, now())),
+    )
+    await step('refresh-routing', () => this.#refreshRouting())
+    return this.#owned(id)
+  }
+
+  #hostFor({ boxId, name, ip }: BoxResourceRow): RemoteHost {
+    const short = boxId.slice('bx_'.length)
+    return {
+      id: `box-${short}`,
+      label: name.trim().slice(0, 64) || `Box ${short}`,
+      kind: 'remote',
+      sshEndpoint: `user@${ip}`,
+      sshIdentityFile: this.#identityFile,
+      sshHostKeyPolicy: 'accept-new',
+      capabilities: HOST_CAPABILITIES,
+      appearance: { glyph: 'compute-tower' },
+    }
+  }
+
+  async #refreshRouting(): Promise<void> {
+    const { run } = this.#options
+    await run((await run(HostsService)).list)
+  }
+
+  async #owned(id: unknown): Promise<BoxResourceRow> {
+    const decoded = decode(boxIdDecoder, id)
+    if (!decoded.ok) throw new BoxFleetValidationError({ detail: 'A valid Box id is required' })
+    const state = await this.#options.run(StateEngine)
+    const box = await this.#options.run(
+      state.read('box.ownership.require', (db) => selectBox(db, decoded.value)),
+    )
+    if (box) return box
+    const detail = `Box ${JSON.stringify(id)} is not recorded as Orlend-created; lifecycle access refused`
+    throw new BoxOwnershipNotFoundError({ boxId: decoded.value, detail })
+  }
+
+  async #write(operation: string, body: (db: StateWriter) => void): Promise<void> {
+    const { run } = this.#options
+    const state = await run(StateEngine)
+    await run(Effect.andThen(state.transaction(`box.ownership.${operation}`, body), state.flush))
+  }
+
+  async #mustBeCenter(): Promise<void> {
+    const { station } = await this.#options.run(SettingsService.use(({ get }) => get))
+    if (station.role === 'command-center') return
+    throw new BoxFleetAuthorizationError({ detail: 'Only Ruvoded Center may operate a Fleet Box' })
+  }
+}
+
+const provisioningError = (boxId: string, stage: ProvisioningStage, error: unknown) => {
+  const { detail, message } = (error ?? {}) as { readonly detail?: string; readonly message?: string }
+  return new BoxFleetProvisioningError({ boxId, stage, detail: detail || message || String(error) })
+}
+
+const now = () => new Date().toISOString()

@@ -1,0 +1,81 @@
+import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import type { StateReader, StateWriter } from '../../state/state-engine.ts'
+import { ensureHostRegistryState, upsertHostState } from '../../hosts/host-rows.ts'
+import type { BoxMachine } from './box-records.ts'
+
+/** Only machines that are written here are ever touched: the account may have others. */
+export const selectBoxes = (db: StateReader): readonly BoxResourceRow[] =>
+  db.all<BoxRow>(`${SELECT_BOXES} ORDER BY enrolled_at, box_id`).map(boxFromRow)
+
+export function selectBox(db: StateReader, boxId: string): BoxResourceRow | undefined {
+  const row = db.get<BoxRow>(`${SELECT_BOXES} WHERE box_id = ?`, [boxId])
+  return row && boxFromRow(row)
+}
+
+/** The tool has named it, and nothing else is known yet. */
+export function insertCreatedBox(db: StateWriter, boxId: string, now: string): void {
+  db.run(
+    `INSERT INTO box_resources (box_id, name, machine_state, enrolled_at) VALUES (?, ?, 'provisioning', ?)
+     ON CONFLICT (box_id) DO NOTHING`,
+    [boxId, boxId, now],
+  )
+}
+
+/** A machine with another address, or none, is another way: its host goes until the way has been proven again. */
+export function updateBox(db: StateWriter, machine: BoxMachine): void {
+  const { id, name, ip, state, createdAt, updatedAt } = machine
+  const known = selectBox(db, id)
+  if (!known) throw new Error('Box ownership disappeared during update')
+  db.run(
+    `UPDATE box_resources SET name = ?, machine_ip = ?, machine_state = ?,
+       provider_created_at = coalesce(provider_created_at, ?), provider_updated_at = ? WHERE box_id = ?`,
+    [name.slice(0, 255) || id, ip, state, createdAt || null, updatedAt || null, id],
+  )
+  if (known.ip === ip && isReachable(machine)) return
+  db.run(
+    `UPDATE box_resources SET host_id = NULL, ssh_prepared_at = NULL, ssh_verified_at = NULL WHERE box_id = ?`,
+    [id],
+  )
+  if (known.hostId !== undefined) db.run('DELETE FROM host_registry WHERE id = ?', [known.hostId])
+}
+
+export function markSshPrepared(db: StateWriter, boxId: string, now: string): void {
+  db.run('UPDATE box_resources SET ssh_prepared_at = ?, ssh_verified_at = NULL WHERE box_id = ?', [
+    now,
+    boxId,
+  ])
+}
+
+/** After the way was proven, unless it has changed meanwhile. */
+export function enrollBoxHost(db: StateWriter, box: BoxResourceRow, host: RemoteHost, now: string): void {
+  if (selectBox(db, box.boxId)?.ip !== box.ip) {
+    throw new Error('Box route changed during OpenSSH verification')
+  }
+  ensureHostRegistryState(db, now)
+  upsertHostState(db, host)
+  db.run('UPDATE box_resources SET host_id = ?, ssh_verified_at = ? WHERE box_id = ?', [
+    host.id,
+    now,
+    box.boxId,
+  ])
+}
+
+export const isReachable = ({ state, ip }: Pick<BoxMachine, 'state' | 'ip'>): boolean =>
+  ip !== null && ['ready', 'idle', 'running'].includes(state)
+
+interface BoxRow extends Omit<BoxResourceRow, 'hostId' | 'sshPreparedAt' | 'sshVerifiedAt'> {
+  readonly hostId: string | null
+  readonly sshPreparedAt: string | null
+  readonly sshVerifiedAt: string | null
+}
+
+const boxFromRow = ({ hostId, sshPreparedAt, sshVerifiedAt, ...box }: BoxRow): BoxResourceRow => ({
+  ...box,
+  ...(hostId !== null && { hostId }),
+  ...(sshPreparedAt !== null && { sshPreparedAt }),
+  ...(sshVerifiedAt !== null && { sshVerifiedAt }),
+})
+
+const SELECT_BOXES = `SELECT box_id AS boxId, host_id AS hostId, name, machine_ip AS ip, machine_state AS state,
+  provider_created_at AS createdAt, provider_updated_at AS updatedAt, enrolled_at AS enrolledAt,
+  ssh_prepared_at AS sshPreparedAt, ssh_verified_at AS sshVerifiedAt FROM box_resources`

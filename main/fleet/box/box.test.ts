@@ -1,0 +1,138 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Effect, Layer, ManagedRuntime } from 'effect'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createAppProcessPlane } from '../../process/app-process-plane.ts'
+import { Ssh } from '../../ssh/ssh-service.ts'
+import type { SshTransport } from '../../ssh/ssh-transport.ts'
+import { SettingsService } from '../../state/settings-service.ts'
+import { makeStateEngineLive } from '../../state/state-engine.ts'
+import { HostsServiceLive } from '../../hosts/hosts-service.ts'
+import { findHostById } from '../../hosts/routing-snapshot.ts'
+import { BoxFleet } from './box-fleet.ts'
+import { BoxTool } from './box-tool.ts'
+
+const processes = createAppProcessPlane({ termGraceMs: 200 })
+let home: string
+let ended: (() => Promise<void>)[]
+
+beforeEach(() => {
+  home = mkdtempSync('/tmp/ob-')
+  ended = []
+  mkdirSync(join(home, 'bin'))
+})
+afterEach(async () => {
+  for (const end of ended) await end()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const install = () => {
+  const program = join(home, 'bin/box')
+  const standIn = join(import.meta.dirname, '../../../test/stand-ins/box.mjs')
+  writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${standIn}' "$@"\n`)
+  chmodSync(program, 0o755)
+}
+const breaks = (what: string) => writeFileSync(join(home, 'box-fails'), what)
+const asked = () => readFileSync(join(home, 'box-calls'), 'utf8').trim().split('\n')
+
+function open(role = 'command-center') {
+  const warm = vi.fn(async () => {})
+  const settings = { get: Effect.succeed({ station: { role } }) } as unknown as SettingsService['Service']
+  const runtime = ManagedRuntime.make(
+    HostsServiceLive.pipe(
+      Layer.provideMerge(makeStateEngineLive(join(home, 'orlend.db'))),
+      Layer.provideMerge(Layer.succeed(SettingsService)(settings)),
+      Layer.provideMerge(Layer.succeed(Ssh)({ warm } as unknown as SshTransport)),
+    ),
+  )
+  ended.push(() => runtime.dispose())
+  const environment = () => Promise.resolve({ ...process.env, HOME: home, PATH: join(home, 'bin') })
+  const tool = new BoxTool({ processes, home, environment })
+  const fleet = new BoxFleet({ run: (operation) => runtime.runPromise(operation), tool, home })
+  return { fleet, tool, warm }
+}
+
+describe('a rented machine', () => {
+  it('becomes a host, is stopped and comes back', async () => {
+    const { fleet, warm } = open()
+    expect(await fleet.availability()).toMatchObject({ available: false, detail: 'Box CLI not installed' })
+    install()
+    expect(await fleet.availability()).toMatchObject({
+      healthy: true,
+      detail: 'Box CLI 1.4.0 is authenticated',
+    })
+
+    const box = await fleet.create()
+    const hostId = `box-${box.boxId.slice(3)}`
+    expect(box).toMatchObject({ hostId, state: 'ready', sshVerifiedAt: expect.any(String) })
+    expect(findHostById(hostId)).toMatchObject({ label: 'rented', sshEndpoint: 'user@127.0.0.1' })
+    expect(warm).toHaveBeenCalledWith(expect.objectContaining({ hostKeyPolicy: 'accept-new' }))
+    expect(asked().slice(2)).toEqual([
+      '--no-update --json new --no-auto-stop',
+      `--no-update --json info ${box.boxId}`,
+      `--no-update ssh ${box.boxId} true`,
+    ])
+
+    const stopped = await fleet.stop(box.boxId)
+    expect(stopped).toMatchObject({ state: 'stopped' })
+    expect(stopped.hostId).toBeUndefined()
+    expect(findHostById(hostId)).toBeUndefined()
+    expect(await fleet.resume(box.boxId)).toMatchObject({ hostId, state: 'running' })
+    expect(findHostById(hostId)).toBeDefined()
+  })
+
+  it.each([
+    ['the tool dies once it has named it', 'created', 'record-ownership'],
+    ['the tool has other news first', 'chatter', 'record-ownership'],
+    ['the tool cannot tell of it', 'info', 'record-ownership'],
+    ['its key cannot be set up', 'ssh', 'prepare-ssh'],
+  ])('is known although %s', async (_what, fault, stage) => {
+    install()
+    breaks(fault)
+    const { fleet } = open()
+    const failure = await fleet.create().catch((error: unknown) => error)
+    expect(failure).toMatchObject({
+      _tag: 'BoxFleetProvisioningError',
+      stage,
+      boxId: expect.stringMatching(/^bx_/),
+    })
+    const { boxId } = failure as { readonly boxId: string }
+    expect(await fleet.list()).toMatchObject([{ boxId }])
+
+    breaks('')
+    expect(await fleet.refresh(boxId)).toMatchObject({ name: 'rented', state: 'ready' })
+    expect(await fleet.prepareSsh(boxId)).toMatchObject({ hostId: expect.any(String) })
+  })
+
+  it('is known although the application dies while it is made', async () => {
+    install()
+    breaks('hang:created')
+    const first = open()
+    void first.fleet.create().catch(() => {})
+    await vi.waitFor(async () => expect(await first.fleet.list()).toHaveLength(1), 20_000)
+    const [box] = await open().fleet.list()
+    expect(box).toMatchObject({ boxId: expect.stringMatching(/^bx_/), state: 'provisioning' })
+    await processes.drainOnQuit()
+  })
+
+  it('of somebody else is never touched', async () => {
+    install()
+    const { fleet } = open()
+    for (const id of ['bx_0aaaaaaa', 'bx_aaaaaaa', '--help', 'bx_aaaaaaaa']) {
+      await expect(fleet.stop(id)).rejects.toMatchObject({ detail: expect.any(String) })
+    }
+    await expect(open('remote').fleet.create()).rejects.toMatchObject({
+      detail: 'Only Ruvoded Center may operate a Fleet Box',
+    })
+    expect(() => asked()).toThrow('ENOENT')
+  })
+})
+
+it('looks past files that are no programs', async () => {
+  writeFileSync(join(home, 'bin/box'), 'nothing')
+  mkdirSync(join(home, '.ascii/bin'), { recursive: true })
+  const real = join(home, 'real')
+  mkdirSync(real)
+  symlinkSync(process.execPath, join(home, '.ascii/bin/box'))
+  expect(await open().tool.availability()).toMatchObject({ executable: join(home, '.ascii/bin/box') })
+})

@@ -1,0 +1,86 @@
+import { Effect } from 'effect'
+import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
+import type { Run } from '../../base/subsystem.ts'
+import { HostsService } from '../../hosts/hosts-service.ts'
+import { KernelService } from '../../kernel/kernel.ts'
+import { Ssh } from '../../ssh/ssh-service.ts'
+import { assessSupervisedRuntime, probeSupervisedRuntime } from '../../supervision/supervised-runtime.ts'
+import { workControlReadiness } from '../../work/control-readiness.ts'
+import { checkRemoteHosts, type RemoteHostsCheck } from '../host-check.ts'
+import { StationFleet } from '../station-fleet.ts'
+import { StationRepository } from '../../station/state/station-repository.ts'
+import { kernelRecordFromSnapshot, StationStatusService } from '../../station/state/station-status.ts'
+import { assessReadiness, readinessMetadata } from './readiness.ts'
+import { stationRow } from './station-row.ts'
+
+export type DoctorServices =
+  | StationRepository
+  | StationStatusService
+  | KernelService
+  | HostsService
+  | StationFleet
+  | Ssh
+
+let lookingAtRemotes: Promise<RemoteHostsCheck> | undefined
+
+/** Two rows of the report are about the Remotes, which are asked once for both. */
+export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsCheck> {
+  const look = async () => {
+    const [ssh, { supervisor }, hosts] = [await run(Ssh), await run(StationFleet), await run(HostsService)]
+    return checkRemoteHosts(ssh, supervisor, await run(hosts.list))
+  }
+  return (lookingAtRemotes ??= look().finally(() => (lookingAtRemotes = undefined)))
+}
+
+/** For the doctor report: whether this station can do its part. */
+export async function checkStation(
+  run: Run<DoctorServices>,
+  isSessionReady: () => boolean,
+): Promise<DoctorResult> {
+  const remotes = remoteHostsNow(run)
+  remotes.catch(() => {})
+  const [facts, status, supervisedInstalled] = await Promise.all([
+    run(Effect.flatMap(StationRepository, ({ statusFacts }) => statusFacts)),
+    run(Effect.flatMap(StationStatusService, ({ read }) => read)),
+    probeSupervisedRuntime(),
+  ])
+  const { configuration } = facts
+  const supervision = assessSupervisedRuntime({
+    role: configuration?.role ?? '',
+    hostId: configuration?.hostId ?? 'unconfigured',
+    supervisedPreferred: configuration?.supervisedPreferred ?? false,
+    supervisedInstalled,
+  })
+  const kernel = kernelRecordFromSnapshot((await run(KernelService)).getSnapshot())
+  const isWorkControlReady = workControlReadiness.ready()
+  const isSimulationReady = kernel.fault === undefined
+  const [readiness, { observations }] = await Promise.all([
+    assessReadiness({
+      configuration,
+      isSupervisorAligned: supervision.aligned,
+      hasProjection: facts.projection !== undefined,
+      isWorkControlReady,
+      isSimulationReady,
+    }),
+    remotes,
+  ])
+  const row = stationRow({
+    facts,
+    supervision,
+    kernel,
+    status,
+    remotes: observations,
+    readiness: {
+      database: true,
+      workControl: isWorkControlReady,
+      simulation: isSimulationReady,
+      session: isSessionReady(),
+    },
+  })
+  return {
+    ...row,
+    status: row.status === 'error' || readiness.state === 'ready' ? row.status : 'warning',
+    detail: `${row.detail}; readiness ${readiness.state}`,
+    metadata: { ...row.metadata, ...readinessMetadata(readiness) },
+  }
+}

@@ -1,0 +1,78 @@
+import { Data } from 'effect'
+import type { InstallationId } from '../../shared/work/types.ts'
+
+/** A Remote is not what the Ruvoded Center believes, or not ready yet. */
+export class StationPropagationInvariantError extends Data.TaggedError('StationPropagationInvariantError')<{
+  readonly reason: keyof typeof INVARIANTS
+  readonly message: string
+}> {}
+
+const INVARIANTS = {
+  'command-center-role-required': 'only a configured Ruvoded Center may propagate fleet state',
+  'station-identity-mismatch': 'Remote status does not match the enrolled Station identity',
+  'remote-configuration-required': 'fleet propagation requires a configured Remote',
+  'station-host-mismatch': 'Remote configuration host does not match the enrolled fleet route',
+  'command-center-mismatch': 'Remote is paired to a different Ruvoded Center',
+  'database-unavailable': 'Remote database is not ready for propagation',
+  'work-control-unavailable': 'Remote work control is not ready for propagation',
+  'simulation-unavailable': 'Remote simulation is not ready for propagation',
+  'session-unavailable': 'Remote persistent Station session is not ready',
+  'projection-stale': 'Remote projection is ahead of Ruvoded Center authority',
+  'projection-conflict': 'Remote holds different content for the Ruvoded Center generation',
+  'projection-result-mismatch': 'Remote did not activate the projection it acknowledged',
+  'report-round-limit': 'Station report did not converge within 32 rounds',
+} as const
+
+export const invariant = (reason: keyof typeof INVARIANTS) =>
+  new StationPropagationInvariantError({ reason, message: INVARIANTS[reason] })
+
+/** There is no way to the machine. When ssh itself failed, it may be there again in a moment. */
+export class StationPeerRouteResolutionError extends Data.TaggedError('StationPeerRouteResolutionError')<{
+  readonly hostId: string
+  readonly reason: 'missing-route' | 'invalid-route' | 'platform-unavailable'
+  readonly message: string
+  readonly retryable: boolean
+  readonly cause?: unknown
+}> {}
+
+export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetPeerUnavailable')<{
+  readonly hostId: string
+  readonly stationInstallationId?: InstallationId
+  readonly reason:
+    | 'not-enrolled'
+    | 'route-unavailable'
+    | 'connection-failed'
+    | 'update-required'
+    | 'synchronization-failed'
+    | 'deadline'
+    | 'stopped'
+  readonly message: string
+  readonly cause?: unknown
+}> {}
+
+const BEFORE_LONG: ReadonlySet<string> = new Set([
+  'database-unavailable',
+  'work-control-unavailable',
+  'simulation-unavailable',
+  'session-unavailable',
+  'report-round-limit',
+] satisfies (keyof typeof INVARIANTS)[])
+
+/** What may pass by itself. Everything else waits until somebody changes something. */
+export function isRetryable(error: unknown): boolean {
+  const { _tag, reason, retryable } = (error ?? {}) as Readonly<Record<string, unknown>>
+  switch (_tag) {
+    case 'StationPeerRouteResolutionError':
+    case 'StationPeerRejectedError':
+      return retryable === true
+    case 'StationPeerExchangeError':
+      return reason === 'connect-failed'
+    case 'StationPropagationInvariantError':
+      return BEFORE_LONG.has(String(reason))
+    case 'StationPeerSessionProtocolError':
+    case 'StationApiInvariantError':
+      return false
+    default:
+      return true
+  }
+}

@@ -1,0 +1,60 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { StationSessionTransportError } from './session/failures.ts'
+import type { StationPeerSession } from './peer/peer-session.ts'
+import type { StatusResponse } from '../station/protocol/api-records.ts'
+import { FleetSupervisor } from './fleet-supervisor.ts'
+
+/** A Ruvoded Center whose Remotes behave as the test says, by the names of their hosts. */
+async function supervise(hosts: readonly string[], synchronize: (hostId: string) => Promise<unknown>) {
+  const lost = new Map<string, () => void>()
+  const supervisor = new FleetSupervisor({
+    targets: async () =>
+      hosts.map((hostId) => ({ hostId, stationInstallationId: `${hostId}-1`, boundAt: 'now' })),
+    connect: async ({ hostId }) => {
+      const { promise: closed, resolve } = Promise.withResolvers<StationSessionTransportError>()
+      const lose = () => resolve(new StationSessionTransportError({ reason: 'closed', message: 'line cut' }))
+      lost.set(hostId, lose)
+      const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: {} }
+      return { protocol, closed, close: async () => lose() } as unknown as StationPeerSession
+    },
+    synchronize: async ({ hostId }) => (await synchronize(hostId)) as StatusResponse,
+    onRemoteReport: () => Promise.reject(new Error('not asked for')),
+    onLive: () => () => {},
+  })
+  onTestFinished(() => supervisor.stop())
+  await supervisor.start()
+  const phases = () => supervisor.statuses().map(({ phase }) => phase)
+  return { supervisor, phases, cut: (hostId: string) => lost.get(hostId)!() }
+}
+
+test('a Remote that never answers holds up no other', async () => {
+  const synchronize = vi.fn((hostId: string) =>
+    hostId === 'silent' ? new Promise(() => {}) : Promise.resolve({}),
+  )
+  const { supervisor, phases } = await supervise(['silent', 'good'], synchronize)
+  await expect.poll(phases).toEqual(['synchronizing', 'ready'])
+  synchronize.mockClear()
+  supervisor.wake('all')
+  await expect.poll(() => synchronize.mock.calls).toEqual([['good']])
+})
+
+test('a Remote that is being enrolled again has no session with the fleet', async () => {
+  const { supervisor, phases } = await supervise(['box', 'good'], () => Promise.resolve({}))
+  await expect.poll(phases).toEqual(['ready', 'ready'])
+  const enrol = supervisor.lend('box', async () => {
+    await supervisor.reconcile()
+    expect(supervisor.statuses().map(({ hostId }) => hostId)).toEqual(['good'])
+    throw new Error('the line was cut')
+  })
+  await expect(enrol).rejects.toThrow('the line was cut')
+  await expect.poll(phases).toEqual(['ready', 'ready'])
+})
+
+test('a Remote that was lost is back by itself', async () => {
+  const { supervisor, phases, cut } = await supervise(['box'], () => Promise.resolve({}))
+  await expect.poll(phases).toEqual(['ready'])
+  cut('box')
+  await expect.poll(phases).toEqual(['backoff'])
+  expect(supervisor.statuses()[0]!.lastFailure?.message).toBeTruthy()
+  await expect.poll(phases).toEqual(['ready'])
+})

@@ -1,0 +1,234 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { StationProtocolObservation } from '../../shared/ipc/records/hosts.ts'
+import type { OnRemoteReport, StationPeerSession } from './peer/peer-session.ts'
+import type { StationProtocolBinding } from './peer/protocol-binding.ts'
+import type { StatusResponse } from '../station/protocol/api-records.ts'
+import { StationPeerExchangeError, StationPeerSessionClosedError } from './session/failures.ts'
+import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
+import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
+
+const RECONNECT_MIN_MS = 250
+const RECONNECT_MAX_MS = 30_000
+/** A session that lasted this long was a good one. */
+const STABLE_SESSION_MS = 30_000
+
+export type StationFleetPhase =
+  | 'connecting'
+  | 'synchronizing'
+  | 'ready'
+  | 'backoff'
+  | 'update-required'
+  | 'stopped'
+
+export interface StationFleetPeerStatus extends StationFleetTargetIdentity {
+  readonly phase: StationFleetPhase
+  readonly updatedAt: string
+  readonly nextRetryAt?: string
+  readonly protocol?: StationProtocolObservation
+  /** What the Remote said of itself when it was last up to date. */
+  readonly remoteStatus?: StatusResponse
+  readonly lastFailure?: StationFleetPeerUnavailable
+}
+
+export type StationFleetResult =
+  | { readonly ok: true; readonly remoteStatus: StatusResponse; readonly status: StationFleetPeerStatus }
+  | {
+      readonly ok: false
+      readonly error: StationFleetPeerUnavailable
+      readonly status?: StationFleetPeerStatus
+    }
+
+/** What is new: nothing but work, or anything. */
+export type News = 'work' | 'all'
+
+export interface FleetWorkerOptions {
+  readonly connect: (
+    target: StationFleetTargetIdentity,
+    onRemoteReport: OnRemoteReport,
+  ) => Promise<StationPeerSession>
+  readonly synchronize: (
+    target: StationFleetTargetIdentity,
+    session: StationPeerSession,
+    news: News,
+    /** What the Remote said of itself in this session. */
+    known: StatusResponse | undefined,
+  ) => Promise<StatusResponse>
+  readonly onRemoteReport: OnRemoteReport
+  /** The Remote can be worked with from now on, until the answer is called. */
+  readonly onLive: (target: StationFleetTargetIdentity, session: StationPeerSession) => () => void
+}
+
+/** Keeps one Remote connected and up to date, for as long as it is enrolled. */
+export class FleetWorker {
+  readonly target: StationFleetTargetIdentity
+  readonly ended: Promise<void>
+  status: StationFleetPeerStatus
+  readonly #options: FleetWorkerOptions
+  readonly #waiters = new Set<(result: StationFleetResult) => void>()
+  #news: News | undefined
+  #wakeUp = Promise.withResolvers<void>()
+  #session: StationPeerSession | undefined
+  #isStopped = false
+  #failures = 0
+
+  constructor(target: StationFleetTargetIdentity, options: FleetWorkerOptions) {
+    this.target = target
+    this.#options = options
+    this.status = { ...target, phase: 'connecting', updatedAt: now() }
+    this.ended = this.#work()
+  }
+
+  wake(news: News): void {
+    if (this.#news !== 'all') this.#news = news
+    this.#wakeUp.resolve()
+  }
+
+  /** There is another way to the machine. */
+  reconnect(): void {
+    this.#failures = 0
+    void this.#session?.close()
+    this.wake('all')
+  }
+
+  /** The outcome of the next attempt to bring the Remote up to date. */
+  async synchronized(timeoutMs: number): Promise<StationFleetResult> {
+    const { promise, resolve } = Promise.withResolvers<StationFleetResult>()
+    this.#waiters.add(resolve)
+    if (this.status.phase !== 'connecting' && this.status.phase !== 'synchronizing') this.wake('all')
+    const timer = setTimeout(() => {
+      const message = 'Station did not complete reconciliation before the bounded deadline'
+      resolve({ ok: false, error: this.#unavailable('deadline', message), status: this.status })
+    }, timeoutMs)
+    try {
+      return await promise
+    } finally {
+      clearTimeout(timer)
+      this.#waiters.delete(resolve)
+    }
+  }
+
+  async stop(message: string): Promise<void> {
+    this.#isStopped = true
+    this.#tell('stopped', { lastFailure: this.#unavailable('stopped', message) })
+    this.#answer({ ok: false, error: this.status.lastFailure!, status: this.status })
+    this.wake('all')
+    await this.#session?.close()
+  }
+
+  async #work(): Promise<void> {
+    while (!this.#isStopped) {
+      this.#tell('connecting')
+      this.#news = undefined
+      this.#wakeUp = Promise.withResolvers()
+      const attempt = { synchronizedAt: undefined as number | undefined }
+      try {
+        await this.#attempt(attempt)
+      } catch (error) {
+        if (this.#isStopped) return
+        const { synchronizedAt = Infinity } = attempt
+        if (performance.now() - synchronizedAt >= STABLE_SESSION_MS) this.#failures = 0
+        await this.#pause(error)
+      }
+    }
+  }
+
+  async #attempt(attempt: { synchronizedAt: number | undefined }): Promise<void> {
+    const { connect, synchronize, onRemoteReport, onLive } = this.#options
+    const session = await connect(this.target, onRemoteReport)
+    this.#session = session
+    let retire: (() => void) | undefined
+    let remoteStatus: StatusResponse | undefined
+    try {
+      for (let news: News = 'all'; !this.#isStopped;) {
+        if (news === 'all') this.#tell('synchronizing', { protocol: observationOf(session.protocol) })
+        remoteStatus = await synchronize(this.target, session, news, remoteStatus)
+        retire ??= onLive(this.target, session)
+        attempt.synchronizedAt ??= performance.now()
+        if (news === 'all') this.#tell('ready', { remoteStatus })
+        this.#answer({ ok: true, remoteStatus, status: this.status })
+        news = await this.#nextNews(session)
+      }
+    } finally {
+      retire?.()
+      this.#session = undefined
+      await session.close()
+    }
+  }
+
+  async #nextNews(session: StationPeerSession): Promise<News> {
+    const closed = await Promise.race([this.#wakeUp.promise, session.closed])
+    if (closed) throw closed
+    const news = this.#news ?? 'all'
+    this.#news = undefined
+    this.#wakeUp = Promise.withResolvers()
+    return news
+  }
+
+  /** Until it is time for another attempt, or something has changed. */
+  async #pause(error: unknown): Promise<void> {
+    const delay = isRetryable(error) ? this.#nextDelay() : undefined
+    if (delay === undefined) this.#failures = 0
+    const failure = this.#classify(error)
+    const observation = failure.reason === 'update-required' && updateRequired(error)
+    this.#tell(failure.reason === 'update-required' ? 'update-required' : 'backoff', {
+      lastFailure: failure,
+      ...(observation && { protocol: observation }),
+      ...(delay !== undefined && { nextRetryAt: new Date(Date.now() + delay).toISOString() }),
+    })
+    this.#answer({ ok: false, error: failure, status: this.status })
+    const over = new AbortController()
+    const timer = delay === undefined ? [] : [sleep(delay, undefined, { signal: over.signal, ref: false })]
+    await Promise.race([this.#wakeUp.promise, ...timer]).finally(() => over.abort())
+    for (const ended of timer) ended.catch(() => {})
+  }
+
+  #nextDelay(): number {
+    const base = Math.min(RECONNECT_MAX_MS, RECONNECT_MIN_MS * 2 ** Math.min(this.#failures++, 16))
+    return Math.min(
+      RECONNECT_MAX_MS,
+      Math.max(RECONNECT_MIN_MS, Math.round(base * (0.8 + 0.4 * Math.random()))),
+    )
+  }
+
+  #classify(error: unknown): StationFleetPeerUnavailable {
+    if (error instanceof StationPeerRouteResolutionError) {
+      return this.#unavailable('route-unavailable', error.message, error)
+    }
+    if (error instanceof StationPeerExchangeError && error.reason === 'protocol-incompatible') {
+      const message = 'Remote is running locally — Station protocol update required'
+      return this.#unavailable('update-required', message, error)
+    }
+    if (error instanceof StationPeerExchangeError || error instanceof StationPeerSessionClosedError) {
+      return this.#unavailable('connection-failed', 'persistent Station session is unavailable', error)
+    }
+    return this.#unavailable('synchronization-failed', 'Station synchronization failed', error)
+  }
+
+  #unavailable(reason: StationFleetPeerUnavailable['reason'], message: string, cause?: unknown) {
+    return new StationFleetPeerUnavailable({ ...this.target, reason, message, cause })
+  }
+
+  /** What was learned of the Remote stays, the last failure does not. */
+  #tell(phase: StationFleetPhase, news: Partial<StationFleetPeerStatus> = {}): void {
+    const { protocol, remoteStatus } = this.status
+    const known = { ...(protocol && { protocol }), ...(remoteStatus && { remoteStatus }) }
+    this.status = { ...this.target, phase, updatedAt: now(), ...known, ...news }
+  }
+
+  #answer(result: StationFleetResult): void {
+    for (const resolve of this.#waiters) resolve(result)
+    this.#waiters.clear()
+  }
+}
+
+const now = () => new Date().toISOString()
+
+const observationOf = (binding: StationProtocolBinding): StationProtocolObservation =>
+  binding.compatibility === 'legacy-v2'
+    ? { compatibility: 'compatible', negotiatedProtocol: 2, legacy: true, local: binding.local }
+    : { ...binding, legacy: false }
+
+function updateRequired(error: unknown): StationProtocolObservation | undefined {
+  if (!(error instanceof StationPeerExchangeError) || !error.peerProtocol) return undefined
+  return { compatibility: 'update-required', local: error.localProtocol, peer: error.peerProtocol }
+}

@@ -1,0 +1,55 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
+import { SshExitError, SshTimeoutError } from '../ssh/failures.ts'
+import type { SshTransport } from '../ssh/ssh-transport.ts'
+import type { StationPeerSession } from './peer/peer-session.ts'
+import { invariant } from './failures.ts'
+import { FleetSupervisor } from './fleet-supervisor.ts'
+import { testHostConnection } from './host-check.ts'
+import { resolvePeerRoute } from './peer-route.ts'
+
+const at = { endpoint: 'box', operation: 'one-shot' } as const
+const refusal = (stderr: string) => new SshExitError({ ...at, code: 255, stderr })
+const box: RemoteHost = {
+  id: 'box',
+  label: 'Box',
+  kind: 'remote',
+  sshEndpoint: 'box',
+  capabilities: ['terminal'],
+}
+
+test.each([
+  ['Permission denied — check SSH keys', { ssh: refusal('ada@box: Permission denied (publickey).\r\n') }],
+  ['Timeout — host unreachable', { ssh: new SshTimeoutError({ ...at, timeoutMs: 6000 }) }],
+  ['255: Connection reset by peer', { ssh: refusal('Welcome!\nConnection reset by peer') }],
+  ['Remote is paired to a different Ruvoded Center', { station: invariant('command-center-mismatch') }],
+])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault) => {
+  setHostsSnapshot([box])
+  const ssh = {
+    run: async () => {
+      if ('ssh' in fault) throw fault.ssh
+      return { stdout: 'Linux\n', stderr: '' }
+    },
+  } as unknown as SshTransport
+  const fleet = new FleetSupervisor({
+    targets: async () => [{ hostId: 'box', stationInstallationId: 'box-1', boundAt: 'now' }],
+    connect: async (target) => {
+      await resolvePeerRoute(ssh, target)
+      const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: {} }
+      return { protocol, close: async () => {} } as unknown as StationPeerSession
+    },
+    synchronize: async () => {
+      throw 'station' in fault ? fault.station : new Error('not reached')
+    },
+    onRemoteReport: () => Promise.reject(new Error('not asked for')),
+    onLive: () => () => {},
+  })
+  onTestFinished(async () => {
+    await fleet.stop()
+    setHostsSnapshot([])
+  })
+  const { ok, detail } = await testHostConnection(ssh, fleet, box)
+  expect(ok).toBe(false)
+  expect(detail).toContain(reason)
+})

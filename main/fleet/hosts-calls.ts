@@ -1,0 +1,207 @@
+import { Effect } from 'effect'
+import type {
+  HostConfigureResult,
+  HostDeployResult,
+  HostsErrorCode,
+  HostsResult,
+  HostTestResult,
+  RemoteHost,
+} from '../../shared/ipc/records/hosts.ts'
+import type { FleetApi } from '../../shared/ipc/page-api.ts'
+import { OneAtATime } from '../base/one-at-a-time.ts'
+import type { Run } from '../base/subsystem.ts'
+import type { DeployNeeds } from '../deploy/deploy-remote.ts'
+import type { CallsOf } from '../ipc/calls.ts'
+import { SettingsService } from '../state/settings-service.ts'
+import { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
+import { computeDeployCapabilities } from '../hosts/deploy-capabilities.ts'
+import { peersToAdd } from './discovered-peers.ts'
+import type { NetworkPeer } from './discovered-peers.ts'
+import { RemoteHostsError } from '../hosts/host-record.ts'
+import { HostsService } from '../hosts/hosts-service.ts'
+import { HostOperationShutdownRefused } from './operation-gate.ts'
+import type { HostOperationGate } from './operation-gate.ts'
+
+export type HostCalls = Pick<CallsOf<FleetApi>, Extract<keyof FleetApi, `hosts${string}`>>
+
+interface Needs {
+  readonly run: Run<HostsService | SettingsService | StationFleetTargetRepository>
+  readonly gate: HostOperationGate
+  /** The machines of the operator's private network, or nothing when there is none. */
+  readonly networkPeers: () => Promise<readonly NetworkPeer[] | undefined>
+  readonly test: (host: RemoteHost) => Promise<Omit<HostTestResult, 'latencyMs'>>
+  /** Makes the machine a Remote of this one, and answers the identity that its station has. */
+  readonly configure: (
+    host: RemoteHost,
+  ) => Promise<HostConfigureResult & { readonly stationInstallationId?: string }>
+  /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
+  readonly deploy: (
+    request: unknown,
+    ways: Pick<DeployNeeds, 'hostOf' | 'enrol' | 'alone'>,
+  ) => Promise<HostDeployResult>
+}
+
+/** What the operator can do with machines. */
+export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: Needs): HostCalls {
+  const hosts = () => run(HostsService)
+  const targets = () => run(StationFleetTargetRepository)
+  const role = () =>
+    run(
+      Effect.map(
+        SettingsService.use(({ get }) => get),
+        ({ station }) => station.role,
+      ),
+    )
+  const mustBeCenter = async (message: string) => {
+    if ((await role()) !== 'command-center') throw refusal('validation', message)
+  }
+  const changes = new OneAtATime()
+  /** Two programs that change one machine would undo each other's work. */
+  const alone = <T>(host: RemoteHost, work: () => Promise<T>) =>
+    changes.run(host.sshEndpoint ?? host.id, work)
+  const hostOf = async (id: string) => {
+    if (typeof id !== 'string' || id === '') throw refusal('validation', 'host id required')
+    const host = await run((await hosts()).get(id))
+    if (host === undefined) throw refusal('not_found', `unknown host: ${id}`)
+    return host
+  }
+
+  const listAnswer = (label: string, operation: () => Promise<readonly RemoteHost[]>): Promise<HostsResult> =>
+    gate.run(label, operation).then(
+      (all) => ({ ok: true, hosts: all }),
+      (error: unknown) => ({ ok: false, ...told(error) }),
+    )
+  const detailed = <Result extends { readonly ok: boolean; readonly detail: string }>(
+    label: string,
+    operation: () => Promise<Result>,
+  ) =>
+    gate.run(label, operation).catch((error: unknown) => {
+      const { code, message } = told(error)
+      return { ok: false, detail: message, code, message } as const
+    })
+
+  return {
+    hostsList: () => listAnswer('hosts.list', async () => run((await hosts()).list)),
+
+    hostsDiscoverPeers: () =>
+      gate
+        .run('hosts.list', async () => {
+          const peers = await networkPeers()
+          return peersToAdd(peers ?? [], await run((await hosts()).list))
+        })
+        .then(
+          (peers) => ({ ok: true, peers }),
+          () => ({ ok: true, peers: [] }),
+        ),
+
+    hostsUpsert: (_page, host) =>
+      listAnswer('hosts.upsert', async () => {
+        await mustBeCenter(ONLY_A_CENTER)
+        const all = await run((await hosts()).upsert(host))
+        await forgetTargetsWithoutHost(all)
+        return all
+      }),
+
+    hostsRemove: (_page, id) =>
+      listAnswer('hosts.remove', async () => {
+        await mustBeCenter(ONLY_A_CENTER)
+        if (typeof id !== 'string' || id === '') throw refusal('validation', 'host id required')
+        const fleet = await targets()
+        const target = await run(fleet.get(id)).catch(failed('fleet target could not be removed'))
+        await run(fleet.remove(id)).catch(failed('fleet target could not be removed'))
+        try {
+          return await run((await hosts()).remove(id))
+        } catch (error) {
+          // The machine is still there, and so is its work.
+          if (target) await run(fleet.bind(target))
+          throw error
+        }
+      }),
+
+    hostsTest: (_page, id) =>
+      detailed('hosts.test', async () => {
+        const host = await hostOf(id)
+        const start = performance.now()
+        const result = await test(host)
+        return { ...result, latencyMs: Math.round(performance.now() - start) }
+      }),
+
+    hostsConfigureRemote: (_page, id) =>
+      detailed('hosts.configure-remote', async () => {
+        await mustBeCenter('Configure as Remote is only available when this station is Ruvoded Center')
+        const host = await hostOf(id)
+        return alone(host, () => enrol(host))
+      }),
+
+    hostsDeployCapabilities: () =>
+      gate
+        .run('hosts.configure-remote', capabilities)
+        .catch((error: unknown) => ({ ok: false, code: 'io', message: told(error).message })),
+
+    hostsDeployRemote: (_page, request) =>
+      detailed('hosts.deploy-remote', async () => {
+        const { detail } = await capabilities()
+        if (detail.deployRemote !== undefined) return closed(detail.deployRemote)
+        return deploy(request, { hostOf, enrol, alone })
+      }),
+  }
+
+  async function capabilities() {
+    const { station, fleet } = await run(SettingsService.use(({ get }) => get))
+    const { remoteManagedInstalls } = fleet
+    return computeDeployCapabilities({ stationRole: station.role, remoteManagedInstalls })
+  }
+
+  /** Makes the machine a Remote, and shares work with it from then on. */
+  async function enrol(host: RemoteHost): Promise<HostConfigureResult> {
+    const { id } = host
+    const { stationInstallationId, ...result } = await configure(host)
+    if (!result.ok) return result
+    if (!stationInstallationId) {
+      throw refusal('conflict', 'Remote configuration succeeded without a Station installation identity')
+    }
+    const now = await hostOf(id)
+    if (now.kind !== 'remote' || now.sshEndpoint === undefined) {
+      throw refusal('conflict', `configured Station ${id} no longer has an enrolled Remote endpoint`)
+    }
+    await run((await targets()).bind({ hostId: id, stationInstallationId })).catch((error: unknown) => {
+      throw refusal('conflict', `configured Station target could not be admitted: ${reasonOf(error)}`)
+    })
+    return { ...result, message: result.message ?? result.detail }
+  }
+
+  async function forgetTargetsWithoutHost(all: readonly RemoteHost[]): Promise<void> {
+    const fleet = await targets()
+    const remotes = new Set(all.filter(({ kind }) => kind === 'remote').map((host) => host.id))
+    for (const { hostId } of await run(fleet.list).catch(failed('fleet targets could not be reconciled'))) {
+      if (remotes.has(hostId)) continue
+      await run(fleet.remove(hostId)).catch(failed('stale fleet target could not be removed'))
+    }
+  }
+}
+
+const closed = (detail: string): HostDeployResult => ({
+  ok: false,
+  detail,
+  code: 'validation',
+  message: detail,
+  stages: [],
+})
+
+const ONLY_A_CENTER = 'Only a Ruvoded Center with established protected topology may mutate the host registry'
+
+const refusal = (code: HostsErrorCode, message: string) => new RemoteHostsError({ code, message })
+
+const failed = (what: string) => (error: unknown) => {
+  throw refusal('io', `${what}: ${reasonOf(error)}`)
+}
+
+const reasonOf = (error: unknown): string =>
+  error instanceof Error ? error.message || error.name : String(error)
+
+function told(error: unknown): { readonly code: HostsErrorCode; readonly message: string } {
+  if (error instanceof RemoteHostsError || error instanceof HostOperationShutdownRefused) {
+    return { code: error.code as HostsErrorCode, message: error.message }
+  }
+  return { code: 'io', message: reasonOf(error) }
+}

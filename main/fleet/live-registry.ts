@@ -1,0 +1,91 @@
+import { Effect } from 'effect'
+import type { InstallationId } from '../../shared/work/types.ts'
+import { Subscribers } from '../base/subscribers.ts'
+import { StationLivePeerUnavailable } from '../station/live-peers.ts'
+import type { LivePeers, LivePeerWitness } from '../station/live-peers.ts'
+import type { StationSession } from './session/station-session.ts'
+
+type Session = Pick<StationSession, 'isOpen' | 'withOpen'>
+
+interface Entry {
+  readonly witness: LivePeerWitness
+  readonly session: Session
+}
+
+/** Which Remotes are connected and up to date now: at most one session for each host. */
+export class LivePeerRegistry implements LivePeers {
+  readonly #entries = new Map<string, Entry>()
+  readonly #subscribers = new Subscribers<LivePeerWitness>('[station-fleet] connection listener failed:')
+
+  /** Answers how to take the Remote out again. */
+  activate(hostId: string, installationId: InstallationId, session: Session): () => void {
+    const entry = { witness: { hostId, installationId }, session }
+    this.#entries.set(hostId, entry)
+    this.#subscribers.tell(entry.witness)
+    return () => {
+      if (this.#entries.get(hostId) === entry) this.#entries.delete(hostId)
+    }
+  }
+
+  /** Called whenever a Remote can be worked with again. */
+  onActivated(listener: () => void): void {
+    this.#subscribers.add(listener)
+  }
+
+  isLive(hostId: string, installationId: InstallationId): boolean {
+    const entry = this.#entries.get(hostId)
+    return entry?.witness.installationId === installationId && entry.session.isOpen
+  }
+
+  readonly require: LivePeers['require'] = (hostId, installationId) =>
+    Effect.suspend(() => {
+      const entry = this.#entries.get(hostId)
+      if (entry === undefined) {
+        return unavailable({ hostId, installationId }, 'Remote Station does not have a live session')
+      }
+      if (entry.witness.installationId !== installationId) {
+        return unavailable(entry.witness, 'Live Station identity does not match the claim target')
+      }
+      return entry.session.isOpen
+        ? Effect.succeed(entry.witness)
+        : unavailable(entry.witness, 'Remote Station session is no longer open')
+    })
+
+  readonly withSession: LivePeers['withSession'] = (witness, operation) =>
+    Effect.suspend(() => {
+      const entry = this.#entries.get(witness.hostId)
+      if (entry?.witness !== witness) {
+        return unavailable(witness, 'Live Station witness is no longer current')
+      }
+      const closed = () =>
+        new StationLivePeerUnavailable({
+          ...witness,
+          message: 'Remote Station session closed before the guarded operation',
+        })
+      const held = Effect.tryPromise({ try: () => holdOpen(entry.session), catch: closed })
+      return Effect.acquireUseRelease(
+        held,
+        () => operation,
+        (release) => Effect.sync(release),
+      )
+    })
+}
+
+/** Answers once the session cannot end any more, with the way to let go of it. */
+function holdOpen(session: Session): Promise<() => void> {
+  const held = Promise.withResolvers<() => void>()
+  const released = Promise.withResolvers<void>()
+  session
+    .withOpen(() => {
+      held.resolve(released.resolve)
+      return released.promise
+    })
+    .catch(held.reject)
+  return held.promise
+}
+
+const unavailable = ({ hostId, installationId }: LivePeerWitness, message: string) =>
+  Effect.fail(new StationLivePeerUnavailable({ hostId, installationId, message }))
+
+/** Of this process. */
+export const connectedStations = new LivePeerRegistry()

@@ -1,0 +1,33 @@
+import { findHostById } from '../hosts/routing-snapshot.ts'
+import { resolveRemotePackagedPlatform } from '../ssh/packaged-platform.ts'
+import { parseHostSshRoute } from '../ssh/route.ts'
+import type { SshRoute } from '../ssh/route.ts'
+import type { SshTransport } from '../ssh/ssh-transport.ts'
+import type { StationPeerRoute } from './peer/peer-exchange.ts'
+import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
+import { StationPeerRouteResolutionError } from './failures.ts'
+
+/** The way to a Remote as the registry knows it now, and what kind of machine stands there. */
+export async function resolvePeerRoute(
+  ssh: SshTransport,
+  { hostId, stationInstallationId }: StationFleetTargetIdentity,
+): Promise<StationPeerRoute> {
+  const refuse = (reason: StationPeerRouteResolutionError['reason'], message: string, cause?: unknown) => {
+    const retryable = /^Ssh(?:Timeout|Exit|Spawn|Io)Error$/.test(String((cause as { _tag?: string })?._tag))
+    return new StationPeerRouteResolutionError({ hostId, reason, message, retryable, cause })
+  }
+  const host = findHostById(hostId)
+  if (host?.kind !== 'remote' || host.sshEndpoint === undefined) {
+    throw refuse('missing-route', 'Station host has no enrolled SSH route')
+  }
+  let route: SshRoute
+  try {
+    route = parseHostSshRoute(host)
+  } catch {
+    throw refuse('invalid-route', 'Station SSH route is invalid')
+  }
+  const platform = await resolveRemotePackagedPlatform(ssh, route).catch((error: unknown) => {
+    throw refuse('platform-unavailable', 'Station packaged platform is unavailable', error)
+  })
+  return { peerInstallationId: stationInstallationId, route, platform }
+}

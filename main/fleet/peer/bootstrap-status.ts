@@ -1,0 +1,74 @@
+import { inTime } from '../../base/deadlines.ts'
+import { remoteOrlendStation } from '../../ssh/packaged-platform.ts'
+import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
+import { stream } from '../../ssh/programs.ts'
+import type { SshRoute } from '../../ssh/route.ts'
+import type { SshTransport } from '../../ssh/ssh-transport.ts'
+import { STATION_API_PROTOCOL } from '../../station/protocol/api-records.ts'
+import type { StatusResponse } from '../../station/protocol/api-records.ts'
+import {
+  decideStationSessionCorrelation,
+  decodeStationSessionFrame,
+  STATION_CONTROL_REQUEST_TIMEOUT_MS as TIMEOUT_MS,
+  stationSessionRequest,
+} from '../../station/protocol/session-frames.ts'
+import type {
+  StationSessionRequestFrame,
+  StationSessionResponseFrame,
+} from '../../station/protocol/session-frames.ts'
+import { OpenSshStationBootstrapError } from '../session/failures.ts'
+import { failure, FrameLines } from '../session/frame-lines.ts'
+
+/** Asks a station that is not known yet who it is. */
+export async function bootstrapOpenSshStationStatus(
+  ssh: Pick<SshTransport, 'connect'>,
+  route: SshRoute,
+  platform: RemotePackagedPlatform,
+): Promise<StatusResponse> {
+  const program = stream(route, remoteOrlendStation(platform), 'agent')
+  const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
+  const ask = async () => {
+    const lease = await opening
+    const lines = new FrameLines(lease)
+    const request = stationSessionRequest({ protocol: STATION_API_PROTOCOL, op: 'status' })
+    await lines.send(request)
+    let status: StatusResponse | undefined
+    for (let value = await lines.next(); value !== undefined; value = await lines.next()) {
+      const frame = decodeStationSessionFrame(value)
+      if (!frame.ok) throw failure('malformed-frame', 'OpenSSH Station frame violates the session contract')
+      // A station that was a Remote before begins to report at once.
+      if (frame.value.frame === 'request' && frame.value.request.op === 'report') continue
+      if (status) throw failed('second-frame', 'received more than one frame')
+      if (frame.value.frame === 'request') throw failed('response-mismatch', 'received a request frame')
+      status = statusOf(request, frame.value)
+      await lease.closeInput()
+    }
+    const why = lines.complaint && ` (${lines.complaint})`
+    if (!status) throw failed('missing-response', `ended without a status response${why}`)
+    if ((await lease.exitCode) !== 0) throw failed('remote-exit', 'helper exited unsuccessfully')
+    return status
+  }
+  try {
+    return await inTime(ask(), TIMEOUT_MS, () => failed('timeout', `exceeded its ${TIMEOUT_MS}ms deadline`))
+  } finally {
+    await opening.then(
+      (lease) => lease.close(),
+      () => {},
+    )
+  }
+}
+
+function statusOf(request: StationSessionRequestFrame, frame: StationSessionResponseFrame): StatusResponse {
+  const { envelope } = frame
+  if (decideStationSessionCorrelation(request, frame)._tag !== 'correlated') {
+    throw failed('response-mismatch', 'response did not match its status request')
+  }
+  if (envelope.ok && envelope.response.op === 'status') return envelope.response
+  throw new OpenSshStationBootstrapError({
+    reason: 'remote-rejected',
+    message: 'Remote rejected the OpenSSH Station status bootstrap',
+  })
+}
+
+const failed = (reason: OpenSshStationBootstrapError['reason'], what: string) =>
+  new OpenSshStationBootstrapError({ reason, message: `OpenSSH Station bootstrap ${what}` })

@@ -1,0 +1,100 @@
+import type { Run } from '../base/subsystem.ts'
+import { StationApiService } from './api/types.ts'
+import type { StationPeerSession } from './peer/peer-session.ts'
+import { STATION_API_PROTOCOL } from '../station/protocol/api-records.ts'
+import type { StationProjectionReference, StatusResponse } from '../station/protocol/api-records.ts'
+import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
+import { StationRepository } from '../station/state/station-repository.ts'
+import { invariant } from './failures.ts'
+import type { ProjectionSource } from './projection-source.ts'
+
+export const STATION_PROPAGATION_MAX_REPORT_ROUNDS = 32
+
+interface Options {
+  readonly run: Run<StationApiService | StationRepository>
+  readonly source: Pick<ProjectionSource, 'current'>
+}
+
+/** Which projection a Remote shows. */
+type Shown = Pick<StationProjectionReference, 'generation' | 'contentSha256'>
+
+const statusRequest = { protocol: STATION_API_PROTOCOL, op: 'status' } as const
+
+/** Brings a Remote up to date: it shows the canvases as they are, and both know of each other's work. */
+export async function propagate(
+  target: StationFleetTargetIdentity,
+  session: Pick<StationPeerSession, 'request'>,
+  { run, source }: Options,
+): Promise<StatusResponse> {
+  const { installationId } = await run(StationRepository)
+  const status = await session.request(statusRequest)
+  mustBeReady(status, target, installationId)
+  const shown = await project(target, session, status.projection, source)
+  await exchangeReports(target, session, shown, { run, source })
+  const last = await session.request(statusRequest)
+  if (last.installationId !== target.stationInstallationId) throw invariant('station-identity-mismatch')
+  return last
+}
+
+function mustBeReady(
+  { installationId, configuration, readiness }: StatusResponse,
+  { stationInstallationId, hostId }: StationFleetTargetIdentity,
+  own: string,
+): void {
+  if (installationId !== stationInstallationId) throw invariant('station-identity-mismatch')
+  if (configuration?.role !== 'remote') throw invariant('remote-configuration-required')
+  if (configuration.hostId !== hostId) throw invariant('station-host-mismatch')
+  if (configuration.commandCenterInstallationId !== own) throw invariant('command-center-mismatch')
+  if (!readiness.database) throw invariant('database-unavailable')
+  if (!readiness.workControl) throw invariant('work-control-unavailable')
+  if (!readiness.simulation) throw invariant('simulation-unavailable')
+  if (!readiness.session) throw invariant('session-unavailable')
+}
+
+async function project(
+  { stationInstallationId }: StationFleetTargetIdentity,
+  session: Pick<StationPeerSession, 'request'>,
+  shown: Shown | undefined,
+  source: Pick<ProjectionSource, 'current'>,
+): Promise<Shown> {
+  const desired = await source.current()
+  const { generation, contentSha256 } = desired
+  if (shown && BigInt(shown.generation) > BigInt(generation)) throw invariant('projection-stale')
+  if (shown?.generation === generation) {
+    if (shown.contentSha256 !== contentSha256) throw invariant('projection-conflict')
+    return shown
+  }
+  const { decision, active } = await session.request({
+    protocol: STATION_API_PROTOCOL,
+    op: 'project',
+    stationInstallationId,
+    projection: desired,
+  })
+  if (decision === 'stale') throw invariant('projection-stale')
+  if (decision === 'conflict') throw invariant('projection-conflict')
+  if (active.generation !== generation || active.contentSha256 !== contentSha256) {
+    throw invariant('projection-result-mismatch')
+  }
+  return active
+}
+
+/** Round after round, until neither has more to say. */
+export async function exchangeReports(
+  target: StationFleetTargetIdentity,
+  session: Pick<StationPeerSession, 'request'>,
+  projected: Shown | undefined,
+  { run, source }: Options,
+): Promise<void> {
+  const { stationInstallationId } = target
+  const api = await run(StationApiService)
+  let shown = projected
+  for (let round = 0; round < STATION_PROPAGATION_MAX_REPORT_ROUNDS; round++) {
+    const request = await run(api.prepareReport(stationInstallationId))
+    // Work for a node that the Remote does not know yet would be refused for good.
+    if (request.batch.records.length > 0) shown = await project(target, session, shown, source)
+    const response = await session.request(request)
+    const { peerHasMore } = await run(api.acceptReportResponse(stationInstallationId, request, response))
+    if (!request.batch.hasMore && !peerHasMore) return
+  }
+  throw invariant('report-round-limit')
+}

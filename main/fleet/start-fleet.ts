@@ -1,0 +1,128 @@
+import type { Run } from '../base/subsystem.ts'
+import { CanvasesService } from '../canvas/canvases-service.ts'
+import { farSeats } from '../harness/far-seats.ts'
+import { PausePlane } from '../kernel/pause-plane.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
+import { SettingsService } from '../state/settings-service.ts'
+import { StateEngine } from '../state/state-engine.ts'
+import { WorkRepository } from '../records/work-repository.ts'
+import { stationControlErrorEnvelope } from './api/dispatch.ts'
+import { StationApiService } from './api/types.ts'
+import { StationPeerExchange } from './peer/peer-exchange.ts'
+import type { StationProtocolPeerDiagnostics } from '../station/protocol/preface.ts'
+import { stationControlOk } from '../station/protocol/session-frames.ts'
+import { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
+import { StationRepository } from '../station/state/station-repository.ts'
+import { FleetSupervisor } from './fleet-supervisor.ts'
+import { connectedStations } from './live-registry.ts'
+import { resolvePeerRoute } from './peer-route.ts'
+import { ProjectionSource } from './projection-source.ts'
+import { exchangeReports, propagate } from './propagate.ts'
+import { selectPeersWithUnsentWork } from './unsent-work.ts'
+
+/** Work comes in bursts, and each burst is told once. */
+const WORK_DELAY_MS = 20
+
+export type FleetServices =
+  | CanvasesService
+  | PausePlane
+  | SettingsService
+  | Ssh
+  | StateEngine
+  | StationApiService
+  | StationFleetTargetRepository
+  | StationRepository
+  | WorkRepository
+
+interface Options {
+  readonly run: Run<FleetServices>
+  readonly diagnostics: StationProtocolPeerDiagnostics
+}
+
+const READY = { database: true, workControl: true, simulation: true, session: true }
+
+/** Keeps the Remotes of a Ruvoded Center up to date, as soon as this installation is one. */
+export async function startFleet({ run, diagnostics }: Options) {
+  const [ssh, state, station, api, fleet, canvases, pause, work, settings] = await Promise.all([
+    run(Ssh),
+    run(StateEngine),
+    run(StationRepository),
+    run(StationApiService),
+    run(StationFleetTargetRepository),
+    run(CanvasesService),
+    run(PausePlane),
+    run(WorkRepository),
+    run(SettingsService),
+  ])
+  const exchange = new StationPeerExchange(ssh, station.installationId, diagnostics)
+  const source = new ProjectionSource(run)
+
+  const supervisor = new FleetSupervisor({
+    targets: () => run(fleet.list),
+    connect: async (target, onRemoteReport) => {
+      const session = await exchange.open(await resolvePeerRoute(ssh, target), onRemoteReport)
+      void session.closed.then(() => farSeats.lose(target.stationInstallationId))
+      return session
+    },
+    synchronize: async (target, session, news, known) => {
+      if (known === undefined || news === 'all') return propagate(target, session, { run, source })
+      await exchangeReports(target, session, known.projection, { run, source })
+      return known
+    },
+    onRemoteReport: async (report) => {
+      const peer = { kind: 'enrolled-remote', installationId: report.senderInstallationId } as const
+      try {
+        const response = await run(api.handle(report, READY, peer))
+        const hasMore = report.batch.hasMore || (response.op === 'report' && response.batch.hasMore)
+        if (hasMore) wakeWithWork(new Set([report.senderInstallationId]))
+        return stationControlOk(response)
+      } catch (error) {
+        console.warn(`[station-fleet] report of ${report.senderInstallationId} refused:`, error)
+        return stationControlErrorEnvelope(error)
+      }
+    },
+    onLive: ({ hostId, stationInstallationId }, session) =>
+      connectedStations.activate(hostId, stationInstallationId, session),
+  })
+
+  const wakeWithWork = (peers: ReadonlySet<string>) => {
+    for (const { hostId, stationInstallationId } of supervisor.statuses()) {
+      if (peers.has(stationInstallationId)) supervisor.wake('work', hostId)
+    }
+  }
+  let looking: NodeJS.Timeout | undefined
+  const lookForWork = () => {
+    looking ??= setTimeout(() => {
+      looking = undefined
+      if (supervisor.statuses().length === 0) return
+      void run(
+        state.read('fleet.unsent', (db) => selectPeersWithUnsentWork(db, station.installationId)),
+      ).then(wakeWithWork, (error: unknown) =>
+        console.warn('[station-fleet] work could not be looked for:', error),
+      )
+    }, WORK_DELAY_MS).unref()
+  }
+
+  const complain = (error: unknown) => console.warn('Station fleet reconciliation failed', error)
+  const startOnceCenter = ({ station: { role } }: { readonly station: { readonly role: string } }) => {
+    if (role === 'command-center') void supervisor.start().catch(complain)
+  }
+  const unsubscribe = [
+    // Without a detail it was only work that changed.
+    canvases.subscribeChanges((_name, detail) => detail && supervisor.wake('all')),
+    pause.subscribe(() => supervisor.wake('all')),
+    work.subscribeChanges(lookForWork),
+    fleet.subscribeChanges(() => void supervisor.reconcile().catch(complain)),
+    settings.subscribe(startOnceCenter),
+  ]
+  startOnceCenter(await run(settings.get))
+
+  return {
+    supervisor,
+    stop: async () => {
+      for (const stop of unsubscribe) stop()
+      clearTimeout(looking)
+      await supervisor.stop()
+    },
+  }
+}
