@@ -5,7 +5,7 @@ import { canvases } from '../canvas/subsystem.ts'
 import { seats } from '../harness/subsystem.ts'
 import { usage } from '../harness/usage/subsystem.ts'
 import { chats } from '../chat/subsystem.ts'
-import { startsInThisRun } from '../demo/demo-mode.ts'
+import { startsInThisRun } from '../base/demo-mode.ts'
 import { demo } from '../demo/subsystem.ts'
 import { herdr } from '../herdr/subsystem.ts'
 import { hosts } from '../hosts/subsystem.ts'
@@ -17,10 +17,12 @@ import { doctor } from '../process/doctor/subsystem.ts'
 import { processes } from '../process/subsystem.ts'
 import { state } from '../state/subsystem.ts'
 import { ssh } from '../ssh/subsystem.ts'
-import { fleet, station, stationControl } from '../station/subsystem.ts'
+import { fleet, machines, stationControl } from '../fleet/subsystem.ts'
+import { station } from '../station/subsystem.ts'
 import { terminals } from '../terminal/subsystem.ts'
 import { updates } from '../update/subsystem.ts'
-import { work, workRecords } from '../work/subsystem.ts'
+import { workRecords } from '../records/subsystem.ts'
+import { work } from '../work/subsystem.ts'
 import type { Installation } from '../base/subsystem.ts'
 import { runChecks } from './checks.ts'
 import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from '../base/order.ts'
@@ -40,6 +42,7 @@ const subsystems = [
   work,
   stationControl,
   fleet,
+  machines,
   chats,
   snapshots,
   kernel,

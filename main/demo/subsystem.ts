@@ -9,7 +9,7 @@ import type { CallsOf } from '../ipc/calls.ts'
 import { PausePlane } from '../kernel/pause-plane.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { applyDemoCommand } from './commands.ts'
-import { isDemoMode } from './demo-mode.ts'
+import { isDemoMode } from '../base/demo-mode.ts'
 import { writeDemoEdl } from './take-record.ts'
 
 const OFF = { ok: false, error: 'demo mode off' } as const

@@ -1,9 +1,6 @@
-import type { SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
-
-/** What an agent does at this moment. */
-export type SeatNow = Omit<SeatStateEvent, 'at'>
 
 /** What the agents of other machines do, as their machines tell it. */
 export class FarSeats {

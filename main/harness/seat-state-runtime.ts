@@ -1,6 +1,5 @@
-import type { SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
 import type { ScreenSnapshot } from '../terminal/screen/snapshot.ts'
-import type { SeatNow } from './far-seats.ts'
 import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
 import type { SeatStateMachineOptions } from './seat/state-machine.ts'

@@ -3,7 +3,7 @@ import type {
   HerdrSession,
   HerdrStreamEvent,
 } from '../../shared/ipc/records/herdr.ts'
-import { isDemoMode } from '../demo/demo-mode.ts'
+import { isDemoMode } from '../base/demo-mode.ts'
 import { findHostById } from '../hosts/routing-snapshot.ts'
 import { parseCliEnvelope } from './envelopes.ts'
 import { HerdrService } from './herdr-service.ts'

@@ -14,7 +14,7 @@ import type {
 import { Subscribers } from '../base/subscribers.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
-import { connectedStations, type LivePeerRegistry } from '../fleet/live-registry.ts'
+import { connectedStations, type LivePeerRegistry } from '../station/live-registry.ts'
 import { WorkRepository } from '../records/work-repository.ts'
 import { WorkService } from '../work/work-service.ts'
 import { ActorRegistry } from './actor-registry.ts'

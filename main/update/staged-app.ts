@@ -1,6 +1,6 @@
 import { accessSync, constants, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { BUNDLE_LABEL, BUNDLE_NAME, PRODUCT_NAME } from '../deploy/darwin/product.ts'
+import { BUNDLE_LABEL, BUNDLE_NAME, PRODUCT_NAME } from '../base/product.ts'
 import { runProcess } from '../process/run-process.ts'
 import { look } from '../state/backup-files.ts'
 import { UpdateError } from './update-error.ts'

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
-import { designatedRequirement, RELEASE_MAKER } from '../deploy/darwin/product.ts'
+import { designatedRequirement, RELEASE_MAKER } from '../base/product.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { macProvider } from './mac-provider.ts'
 import { runCandidateStatePreflight } from './run-preflight.ts'

@@ -13,12 +13,9 @@ import { createMessageDelivery } from './message-delivery.ts'
 import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
 import { workCalls } from './work-calls.ts'
 import { WorkLive } from './work-live.ts'
-import { WorkRepository, WorkRepositoryLive } from '../records/work-repository.ts'
+import { WorkRepository } from '../records/work-repository.ts'
 import type { WorkRepositoryShape } from '../records/work-repository.ts'
 import type { WorkService } from './work-service.ts'
-
-/** What agents were asked to do, and what became of it. */
-export const workRecords = { services: WorkRepositoryLive }
 
 type Services = CanvasesService | PausePlane | SettingsService | WorkRepository | WorkService
 

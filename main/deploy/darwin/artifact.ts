@@ -5,8 +5,14 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { runProcess } from '../../process/run-process.ts'
-import { BUNDLE_LABEL, BUNDLE_NAME, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from './product.ts'
-import type { Maker } from './product.ts'
+import {
+  BUNDLE_LABEL,
+  BUNDLE_NAME,
+  designatedRequirement,
+  INSTALLED_APP,
+  PRODUCT_NAME,
+} from '../../base/product.ts'
+import type { Maker } from '../../base/product.ts'
 
 const EXPAND_TIMEOUT_MS = 10 * 60_000
 const TOOL_TIMEOUT_MS = 30_000

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { SshInputError } from '../../ssh/failures.ts'
 import { makeRemoteCommand, quoteRemoteToken } from '../../ssh/remote-command.ts'
 import type { RemoteCommand } from '../../ssh/remote-command.ts'
-import { BUNDLE_LABEL, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from './product.ts'
-import type { Maker } from './product.ts'
+import { BUNDLE_LABEL, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from '../../base/product.ts'
+import type { Maker } from '../../base/product.ts'
 
 export type DeployTransfer =
   | { readonly kind: 'app-tar' }

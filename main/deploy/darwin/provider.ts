@@ -22,8 +22,8 @@ import {
   PRODUCTION_DEPLOY_SCRIPT_RUNTIME,
 } from './installer-script.ts'
 import type { DeployScriptRuntime } from './installer-script.ts'
-import { PRODUCT_NAME, RELEASE_MAKER } from './product.ts'
-import type { Maker } from './product.ts'
+import { PRODUCT_NAME, RELEASE_MAKER } from '../../base/product.ts'
+import type { Maker } from '../../base/product.ts'
 
 const DEPLOY_TIMEOUT_MS = 20 * 60_000
 const SOURCE_CLOSE_GRACE_MS = 2000

@@ -1,10 +1,9 @@
-import type { SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { evaluate, visibleFlagsOf } from '../rules/evaluate.ts'
 import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evaluate.ts'
 import type { ScreenRulePack } from '../rules/screen-rule.ts'
 import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
 import { Subscribers } from '../../base/subscribers.ts'
-import type { SeatNow } from '../far-seats.ts'
 
 export const SEAT_DEBOUNCE = {
   /** So many looks that say idle, the first included, end the doubt whether a working agent is done. */

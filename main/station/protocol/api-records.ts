@@ -15,11 +15,11 @@ import {
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
+import type { SeatNow } from '../../../shared/ipc/records/terminal.ts'
 import {
   STATION_API_MAX_PROJECTION_CHARS,
   STATION_PORTFOLIO_MAX_ACTOR_SEATS,
 } from '../../canvas/station-portfolio.ts'
-import type { SeatNow } from '../../harness/far-seats.ts'
 import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
 import { routeCursor } from '../../records/record-ids.ts'
 import type { RouteCursor } from '../../records/record-ids.ts'

@@ -99,6 +99,9 @@ export interface SeatStateEvent {
   readonly harness: string
 }
 
+/** How a seat stands, whenever that began. */
+export type SeatNow = Omit<SeatStateEvent, 'at'>
+
 export interface ManagedModelList {
   readonly models: readonly ManagedModelEntry[]
   readonly source: 'cache' | 'aliases' | 'command' | 'empty'

@@ -1,11 +1,15 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import { StationLivePeerUnavailable } from '../station/live-peers.ts'
-import type { LivePeers, LivePeerWitness } from '../station/live-peers.ts'
-import type { StationSession } from './session/station-session.ts'
+import { StationLivePeerUnavailable } from './live-peers.ts'
+import type { LivePeers, LivePeerWitness } from './live-peers.ts'
 
-type Session = Pick<StationSession, 'isOpen' | 'withOpen'>
+/** What the registry needs of a conversation with another station. */
+interface Session {
+  readonly isOpen: boolean
+  /** The conversation does not end while the action runs. */
+  readonly withOpen: <T>(action: () => Promise<T>) => Promise<T>
+}
 
 interface Entry {
   readonly witness: LivePeerWitness

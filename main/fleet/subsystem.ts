@@ -1,0 +1,196 @@
+import { homedir } from 'node:os'
+import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
+import type { HostsService } from '../hosts/hosts-service.ts'
+import { appProcessPlane } from '../process/app-process-plane.ts'
+import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
+import type { WorkRepository } from '../records/work-repository.ts'
+import { Ssh } from '../ssh/ssh-service.ts'
+import type { SettingsService } from '../state/settings-service.ts'
+import type { StateEngine } from '../state/state-engine.ts'
+import { ownDiagnostics } from '../station/own-diagnostics.ts'
+import type { StationApiRequest } from '../station/protocol/api-records.ts'
+import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
+import { StationRepository } from '../station/state/station-repository.ts'
+import { StationStatusService } from '../station/state/station-status.ts'
+import type { StationDeployRecord } from '../station/state/station-status.ts'
+import { workControlReadiness } from '../work/control-readiness.ts'
+import { StationApiLive } from './api/station-api-live.ts'
+import type { StationApiService } from './api/types.ts'
+import { boxCalls } from './box/box-calls.ts'
+import { BoxFleet } from './box/box-fleet.ts'
+import { BoxTool } from './box/box-tool.ts'
+import { startStationControlServer } from './control/control-server.ts'
+import type { StationControlServer } from './control/control-server.ts'
+import { startStationRemoteReportPump } from './control/report-pump.ts'
+import type { StationRemoteReportPump } from './control/report-pump.ts'
+import { checkStation, type DoctorServices, remoteHostsNow } from './doctor/station-check.ts'
+import { testHostConnection } from './host-check.ts'
+import { hostCalls } from './hosts-calls.ts'
+import { HostOperationGate } from './operation-gate.ts'
+import { configureRemoteHost } from './peer/configure-remote.ts'
+import { StationFleet, StationFleetLive } from './station-fleet.ts'
+
+/** The Remotes of this installation, once it is a Ruvoded Center. */
+export const fleet = {
+  services: StationFleetLive,
+
+  open: ({ run }: Shell<DoctorServices>): OpenSubsystem => {
+    let running: StationFleet['Service'] | undefined
+    const start = async () => {
+      running = await run(StationFleet)
+    }
+    return {
+      start: [{ name: 'fleet', run: start, onQuit: () => void running?.stop() }],
+      end: [
+        {
+          name: 'fleet',
+          drain: async () => {
+            await running?.stop()
+            return undefined
+          },
+        },
+      ],
+      checks: [
+        {
+          name: 'remote-hosts',
+          run: async () => (await remoteHostsNow(run)).row,
+        },
+      ],
+    }
+  },
+}
+
+const ENROLMENT: ReadonlySet<StationApiRequest['op']> = new Set(['status', 'pair', 'configure'])
+
+/** The door for the Ruvoded Center of this station, and what a Remote tells it. */
+export const stationControl = {
+  services: StationApiLive,
+
+  open: ({
+    run,
+    installation,
+    controlHome,
+    startAgain,
+  }: Shell<StationApiService | WorkRepository | DoctorServices>): OpenSubsystem => {
+    let control: StationControlServer | undefined
+    let pump: StationRemoteReportPump | undefined
+    let pumpEnd: Promise<void> | undefined
+
+    const start = async () => {
+      const station = await run(StationRepository)
+      const role = async () => (await run(station.configuration))?.configuration.role
+      const isNew = (await role()) === undefined
+      control = await startStationControlServer({
+        home: controlHome,
+        diagnostics: ownDiagnostics(installation.version),
+        run,
+        readiness: () => ({ database: true, workControl: workControlReadiness.ready(), simulation: !isNew }),
+        admitRequest: ({ op }) => !isNew || ENROLMENT.has(op),
+      })
+      pump = await startStationRemoteReportPump({ run, control })
+      if (!isNew) return
+      let wasConnected = false
+      control.subscribeSession((isConnected) => {
+        const hasLeft = wasConnected && !isConnected
+        wasConnected = isConnected
+        // Everything else finds its place as a Remote at its start.
+        if (hasLeft) void role().then((now) => now === 'remote' && startAgain('enrolled-as-remote'))
+      })
+    }
+
+    const beginShutdown = () => {
+      // A report in flight ends with the session.
+      pumpEnd ??= pump?.close()
+      control?.beginShutdown()
+    }
+    return {
+      checks: [{ name: 'station', run: () => checkStation(run, () => control?.sessionReady() ?? false) }],
+      start: [
+        {
+          name: 'station control',
+          run: start,
+          onQuit: beginShutdown,
+          failure: {
+            message: '[station-control] failed to start:',
+            exitReason: 'station-control-startup-failure',
+          },
+        },
+      ],
+      end: [
+        {
+          name: 'station control',
+          beginShutdown,
+          drain: async () => {
+            beginShutdown()
+            await pumpEnd
+            const receipt = await control?.close()
+            if (!receipt || receipt.clean) return undefined
+            return { message: `station control shutdown retained ${receipt.retainedLabels.join(', ')}` }
+          },
+        },
+      ],
+    }
+  },
+}
+
+type Services =
+  | HostsService
+  | SettingsService
+  | Ssh
+  | StateEngine
+  | StationFleet
+  | StationFleetTargetRepository
+  | StationRepository
+  | StationStatusService
+
+/** What the operator does with machines: lists, tries, enrols and rents them. */
+export const machines = {
+  open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
+    const gate = new HostOperationGate()
+    const boxes = new BoxFleet({
+      run,
+      home: homedir(),
+      tool: new BoxTool({ processes: appProcessPlane, home: homedir(), environment: resolvedSpawnEnv }),
+    })
+    return {
+      calls: {
+        ...boxCalls(boxes, gate),
+        ...hostCalls({
+          run,
+          gate,
+          networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
+          test: async (host) =>
+            testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
+          configure: async (host) => {
+            const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
+            return (await run(StationFleet)).supervisor.lend(host.id, () =>
+              configureRemoteHost(ssh, host, {
+                commandCenterInstallationId: installationId,
+                diagnostics: ownDiagnostics(installation.version),
+              }),
+            )
+          },
+          deploy: async (request, ways) => {
+            // Most installations never need it.
+            const { deployRemote } = await import('../deploy/deploy-remote.ts')
+            const status = await run(StationStatusService)
+            const recordDeployment = (receipt: StationDeployRecord) => run(status.recordDeployment(receipt))
+            return deployRemote(request, { ...ways, ssh: await run(Ssh), recordDeployment })
+          },
+        }),
+      },
+      end: [
+        {
+          name: 'hosts',
+          beginShutdown: () => gate.beginShutdown(),
+          drain: async () => {
+            const retained = await gate.drain()
+            if (retained.length === 0) return undefined
+            return { message: `hosts shutdown retained ${retained.join(', ')}`, harmless: true }
+          },
+        },
+      ],
+    }
+  },
+}
