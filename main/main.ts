@@ -25,17 +25,13 @@ import {
   resolveTrustedRendererOrigin,
   type TrustedRendererOrigin,
 } from './app/window/trusted-origin.ts'
-import { classifyBrowserTarget } from './browser/browser-target.ts'
-import { mainAuthoringGate } from './canvas/authoring-gate.ts'
-import { CanvasesService } from './canvas/canvases-service.ts'
-import { resolveNodeRef } from './canvas/resolve-node-ref.ts'
+import { classifyBrowserTarget } from './browser/index.ts'
+import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { isDemoMode } from './base/demo-mode.ts'
-import { isolateDemo } from './demo/isolation.ts'
-import { SettingsService } from './state/settings-service.ts'
-import { stateDatabasePath } from './state/state-path.ts'
-import { ensureSupervised } from './supervision/ensure-supervised.ts'
-import { STATE_UPDATE_PREFLIGHT_SWITCH } from './update/receipt.ts'
-import { provePreflight } from './update/state-preflight.ts'
+import { isolateDemo } from './demo/index.ts'
+import { SettingsService, stateDatabasePath } from './state/index.ts'
+import { ensureSupervised } from './supervision/index.ts'
+import { STATE_UPDATE_PREFLIGHT_SWITCH, provePreflight } from './update/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
 

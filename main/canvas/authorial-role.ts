@@ -1,6 +1,6 @@
 import { Data, Effect } from 'effect'
 import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
-import { SettingsService } from '../state/settings-service.ts'
+import { SettingsService } from '../state/index.ts'
 
 export class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
   readonly message: string

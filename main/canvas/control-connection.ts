@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import type { ControlClient } from '../socket/control-server.ts'
+import type { ControlClient } from '../socket/index.ts'
 import { encodeCanvasControlResponse, failure } from './control-protocol.ts'
 import type { CanvasControlResponse } from './control-protocol.ts'
 

@@ -7,7 +7,7 @@ import { applyMirrorLaw } from '../../shared/canvas/mirror-law.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { containsWorkProjection, stripRuntimeWorkProjection } from '../../shared/work/canvas-projection.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 
 export interface StoredCanvas {
   /** All readers get this very object, so it is frozen. */

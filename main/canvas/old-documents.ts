@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import type { StateEngineShape, StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
 
 /**
  * Every generation holds all canvases, which would fill any disk in the end. The documents of the newest generations

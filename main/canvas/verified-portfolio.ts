@@ -1,5 +1,5 @@
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import {
   readCommandCenterTopology,
   readLocalStationRole,

@@ -1,6 +1,5 @@
-import type { AppProcessIo } from '../process/leases.ts'
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { resolvedSpawnEnvSync } from '../process/spawn-environment.ts'
+import { appProcessPlane, resolvedSpawnEnvSync } from '../process/index.ts'
+import type { AppProcessIo } from '../process/index.ts'
 import { commandArgs, type AgentTarget } from './agent-keys.ts'
 
 /** The program of one agent, wherever it runs. */

@@ -1,6 +1,11 @@
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { hermesKeyFor, hostHasCapability } from '../hosts/host-record.ts'
-import { findHostByHermesId, hostsWithCapability, subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
+import {
+  findHostByHermesId,
+  hermesKeyFor,
+  hostHasCapability,
+  hostsWithCapability,
+  subscribeHostsSnapshot,
+} from '../hosts/index.ts'
 import type { StationHermesIdentity } from './agent-keys.ts'
 
 /** A machine whose agents can be chatted with. */

@@ -1,9 +1,6 @@
-import { runCli } from '../process/cli.ts'
-import { oneShot, type OneShotBudget } from '../ssh/programs.ts'
-import type { RemoteCommand } from '../ssh/remote-command.ts'
-import { remoteHermesCli } from '../ssh/remote-commands.ts'
-import { parseHostSshRoute } from '../ssh/route.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import { runCli } from '../process/index.ts'
+import { oneShot, parseHostSshRoute, remoteHermesCli } from '../ssh/index.ts'
+import type { OneShotBudget, RemoteCommand, SshTransport } from '../ssh/index.ts'
 import { remoteHermesHost } from './hermes-hosts.ts'
 import { avatarProgram, identityBatchProgram } from './profile-programs.ts'
 

@@ -1,4 +1,5 @@
-import { makeRemoteCommand, type RemoteCommand } from '../ssh/remote-command.ts'
+import { makeRemoteCommand } from '../ssh/index.ts'
+import type { RemoteCommand } from '../ssh/index.ts'
 import { isHermesProfileName } from './agent-keys.ts'
 
 // What other machines are asked about the profiles of their agents. This one reads the same files itself.

@@ -1,5 +1,5 @@
 import type { Entity, SnapshotBundle } from '../../shared/ipc/records/factory.ts'
-import { parseHermesProfiles } from '../harness/managed-lists.ts'
+import { parseHermesProfiles } from '../harness/index.ts'
 import { isHermesProfileName, type StationHermesIdentity } from './agent-keys.ts'
 import { type HermesHostEntry, listHermesHosts } from './hermes-hosts.ts'
 import type { HermesTransport } from './hermes-transport.ts'

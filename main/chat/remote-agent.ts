@@ -2,14 +2,17 @@ import { PassThrough, Writable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import type { AppProcessExit } from '../process/leases.ts'
+import type { AppProcessExit } from '../process/index.ts'
 import { within } from '../base/deadlines.ts'
-import { describeSshError, SshExitError } from '../ssh/failures.ts'
-import { stream } from '../ssh/programs.ts'
-import { remoteHermesCli } from '../ssh/remote-commands.ts'
-import { parseHostSshRoute } from '../ssh/route.ts'
-import { MAX_CHUNK_BYTES, type SshLease } from '../ssh/ssh-lease.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import {
+  MAX_CHUNK_BYTES,
+  SshExitError,
+  describeSshError,
+  parseHostSshRoute,
+  remoteHermesCli,
+  stream,
+} from '../ssh/index.ts'
+import type { SshLease, SshTransport } from '../ssh/index.ts'
 import type { AgentChild } from './agent-child.ts'
 import { type AgentTarget, commandArgs } from './agent-keys.ts'
 import { remoteHermesHost } from './hermes-hosts.ts'

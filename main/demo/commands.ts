@@ -1,6 +1,6 @@
 import type { DemoCommand, DemoCommandResult } from '../../shared/ipc/records/demo.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import { scriptedTransportFor } from '../herdr/scripted-mirror-transport.ts'
+import { scriptedTransportFor } from '../herdr/index.ts'
 
 /** Makes something happen in the herdr that the film shows. */
 export function applyDemoCommand(command: DemoCommand): DemoCommandResult {

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { relocateStateDatabase } from '../state/state-path.ts'
+import { relocateStateDatabase } from '../state/index.ts'
 
 const PREFIX = 'orlend-demo-runtime-'
 

@@ -6,9 +6,9 @@ import type {
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
 import { decode, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
-import { deployRecordFromResult } from '../station/state/station-status.ts'
-import type { StationDeployRecord } from '../station/state/station-status.ts'
+import type { SshTransport } from '../ssh/index.ts'
+import { deployRecordFromResult } from '../station/index.ts'
+import type { StationDeployRecord } from '../station/index.ts'
 import { destroyLinuxAdministratorCredential, mintLinuxAdministratorCredential } from './credential.ts'
 import type { LinuxAdministratorCredential } from './credential.ts'
 import type { DeployResult } from './deploy-result.ts'

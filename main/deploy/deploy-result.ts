@@ -4,8 +4,7 @@ import type {
   HostsErrorCode,
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
-import type { SshRoute } from '../ssh/route.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import type { SshRoute, SshTransport } from '../ssh/index.ts'
 import type { LinuxAdministratorCredential } from './credential.ts'
 
 export type DeployPlatform = 'darwin' | 'linux'

@@ -1,10 +1,11 @@
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { DARWIN_REMOTE_DEPLOY_DISABLED_DETAIL, RELEASE_CAPABILITIES } from '../hosts/deploy-capabilities.ts'
-import { hostHasCapability } from '../hosts/host-record.ts'
-import { oneShot } from '../ssh/programs.ts'
-import { remoteUname } from '../ssh/remote-commands.ts'
-import { parseHostSshRoute } from '../ssh/route.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import {
+  DARWIN_REMOTE_DEPLOY_DISABLED_DETAIL,
+  RELEASE_CAPABILITIES,
+  hostHasCapability,
+} from '../hosts/index.ts'
+import { oneShot, parseHostSshRoute, remoteUname } from '../ssh/index.ts'
+import type { SshTransport } from '../ssh/index.ts'
 import type { LinuxAdministratorCredential } from './credential.ts'
 import type {
   DeployErrorCode,

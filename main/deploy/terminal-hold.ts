@@ -1,5 +1,5 @@
 import type { DeployRecoveryAction } from '../../shared/ipc/records/hosts.ts'
-import type { BootstrapAbsenceAuthority, RouteMaintenance } from '../terminal/route-maintenance.ts'
+import type { BootstrapAbsenceAuthority, RouteMaintenance } from '../terminal/index.ts'
 import { DeployFault, orFault } from './deploy-result.ts'
 
 /** Who keeps everybody away from the terminals of a machine. */

@@ -1,5 +1,5 @@
-import { subscribeRouteChanges } from '../hosts/routing-snapshot.ts'
-import type { StationFleetTarget } from '../station/state/fleet-targets.ts'
+import { subscribeRouteChanges } from '../hosts/index.ts'
+import type { StationFleetTarget } from '../station/index.ts'
 import { StationFleetPeerUnavailable } from './failures.ts'
 import { FleetWorker } from './fleet-worker.ts'
 import type { FleetWorkerOptions, News, StationFleetPeerStatus, StationFleetResult } from './fleet-worker.ts'

@@ -2,9 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { StationProtocolObservation } from '../../shared/ipc/records/hosts.ts'
 import type { OnRemoteReport, StationPeerSession } from './peer/peer-session.ts'
 import type { StationProtocolBinding } from './peer/protocol-binding.ts'
-import type { StatusResponse } from '../station/protocol/api-records.ts'
+import type { StationFleetTargetIdentity, StatusResponse } from '../station/index.ts'
 import { StationPeerExchangeError, StationPeerSessionClosedError } from './session/failures.ts'
-import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
 import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
 
 const RECONNECT_MIN_MS = 250

@@ -1,10 +1,8 @@
-import { findHostById } from '../hosts/routing-snapshot.ts'
-import { resolveRemotePackagedPlatform } from '../ssh/packaged-platform.ts'
-import { parseHostSshRoute } from '../ssh/route.ts'
-import type { SshRoute } from '../ssh/route.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import { findHostById } from '../hosts/index.ts'
+import { parseHostSshRoute, resolveRemotePackagedPlatform } from '../ssh/index.ts'
+import type { SshRoute, SshTransport } from '../ssh/index.ts'
 import type { StationPeerRoute } from './peer/peer-exchange.ts'
-import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
+import type { StationFleetTargetIdentity } from '../station/index.ts'
 import { StationPeerRouteResolutionError } from './failures.ts'
 
 /** The way to a Remote as the registry knows it now, and what kind of machine stands there. */

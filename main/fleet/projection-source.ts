@@ -1,10 +1,8 @@
 import type { Run } from '../base/subsystem.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
-import { compileStationPortfolioBody } from '../canvas/station-portfolio.ts'
-import { PausePlane } from '../kernel/pause-plane.ts'
-import type { StationProjectionBody } from '../station/protocol/api-records.ts'
-import { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
-import { StationRepository } from '../station/state/station-repository.ts'
+import { CanvasesService, compileStationPortfolioBody } from '../canvas/index.ts'
+import { PausePlane } from '../kernel/index.ts'
+import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
+import type { StationProjectionBody } from '../station/index.ts'
 import { invariant } from './failures.ts'
 
 type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepository | StationRepository

@@ -1,10 +1,12 @@
 import type { Run } from '../base/subsystem.ts'
 import { StationApiService } from './api/types.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
-import { STATION_API_PROTOCOL } from '../station/protocol/api-records.ts'
-import type { StationProjectionReference, StatusResponse } from '../station/protocol/api-records.ts'
-import type { StationFleetTargetIdentity } from '../station/state/fleet-targets.ts'
-import { StationRepository } from '../station/state/station-repository.ts'
+import { STATION_API_PROTOCOL, StationRepository } from '../station/index.ts'
+import type {
+  StationFleetTargetIdentity,
+  StationProjectionReference,
+  StatusResponse,
+} from '../station/index.ts'
 import { invariant } from './failures.ts'
 import type { ProjectionSource } from './projection-source.ts'
 

@@ -1,20 +1,21 @@
 import type { Run } from '../base/subsystem.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
-import { farSeats } from '../harness/far-seats.ts'
-import { PausePlane } from '../kernel/pause-plane.ts'
-import { Ssh } from '../ssh/ssh-service.ts'
-import { SettingsService } from '../state/settings-service.ts'
-import { StateEngine } from '../state/state-engine.ts'
-import { WorkRepository } from '../records/work-repository.ts'
+import { CanvasesService } from '../canvas/index.ts'
+import { farSeats } from '../harness/index.ts'
+import { PausePlane } from '../kernel/index.ts'
+import { Ssh } from '../ssh/index.ts'
+import { SettingsService, StateEngine } from '../state/index.ts'
+import { WorkRepository } from '../records/index.ts'
 import { stationControlErrorEnvelope } from './api/dispatch.ts'
 import { StationApiService } from './api/types.ts'
 import { StationPeerExchange } from './peer/peer-exchange.ts'
-import type { StationProtocolPeerDiagnostics } from '../station/protocol/preface.ts'
-import { stationControlOk } from '../station/protocol/session-frames.ts'
-import { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
-import { StationRepository } from '../station/state/station-repository.ts'
+import {
+  StationFleetTargetRepository,
+  StationRepository,
+  connectedStations,
+  stationControlOk,
+} from '../station/index.ts'
+import type { StationProtocolPeerDiagnostics } from '../station/index.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
-import { connectedStations } from '../station/live-registry.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { ProjectionSource } from './projection-source.ts'
 import { exchangeReports, propagate } from './propagate.ts'

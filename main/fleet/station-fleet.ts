@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from 'effect'
 import { TheApplication } from '../base/subsystem.ts'
-import { ownDiagnostics } from '../station/own-diagnostics.ts'
+import { ownDiagnostics } from '../station/index.ts'
 import { startFleet } from './start-fleet.ts'
 import type { FleetServices } from './start-fleet.ts'
 

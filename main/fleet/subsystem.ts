@@ -1,20 +1,18 @@
 import { homedir } from 'node:os'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
-import { tailscalePeerCache } from '../herdr/tailscale-peers.ts'
-import type { HostsService } from '../hosts/hosts-service.ts'
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
-import type { WorkRepository } from '../records/work-repository.ts'
-import { Ssh } from '../ssh/ssh-service.ts'
-import type { SettingsService } from '../state/settings-service.ts'
-import type { StateEngine } from '../state/state-engine.ts'
-import { ownDiagnostics } from '../station/own-diagnostics.ts'
-import type { StationApiRequest } from '../station/protocol/api-records.ts'
-import type { StationFleetTargetRepository } from '../station/state/fleet-targets.ts'
-import { StationRepository } from '../station/state/station-repository.ts'
-import { StationStatusService } from '../station/state/station-status.ts'
-import type { StationDeployRecord } from '../station/state/station-status.ts'
-import { workControlReadiness } from '../work/control-readiness.ts'
+import { tailscalePeerCache } from '../herdr/index.ts'
+import type { HostsService } from '../hosts/index.ts'
+import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
+import type { WorkRepository } from '../records/index.ts'
+import { Ssh } from '../ssh/index.ts'
+import type { SettingsService, StateEngine } from '../state/index.ts'
+import { StationRepository, StationStatusService, ownDiagnostics } from '../station/index.ts'
+import type {
+  StationApiRequest,
+  StationDeployRecord,
+  StationFleetTargetRepository,
+} from '../station/index.ts'
+import { workControlReadiness } from '../work/index.ts'
 import { StationApiLive } from './api/station-api-live.ts'
 import type { StationApiService } from './api/types.ts'
 import { boxCalls } from './box/box-calls.ts'
@@ -173,7 +171,7 @@ export const machines = {
           },
           deploy: async (request, ways) => {
             // Most installations never need it.
-            const { deployRemote } = await import('../deploy/deploy-remote.ts')
+            const { deployRemote } = await import('../deploy/index.ts')
             const status = await run(StationStatusService)
             const recordDeployment = (receipt: StationDeployRecord) => run(status.recordDeployment(receipt))
             return deployRemote(request, { ...ways, ssh: await run(Ssh), recordDeployment })

@@ -1,4 +1,4 @@
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 
 /** The Remotes for which there is work that they have not acknowledged. */

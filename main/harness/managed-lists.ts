@@ -10,8 +10,7 @@ import type {
   ManagedProfileList,
 } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import { runOwnedFile } from '../process/owned-file-run.ts'
-import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { runOwnedFile, spawnEnvSettled } from '../process/index.ts'
 
 export const CLAUDE_MODEL_ALIASES: readonly string[] = [
   'default',

@@ -6,8 +6,8 @@ import type { ManagedLaunchPlan } from '../../shared/harness/launch.ts'
 import { isHarnessId, templateFor } from '../../shared/harness/templates.ts'
 import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef } from '../../shared/work/types.ts'
-import { deriveActorSeatId } from '../canvas/actor-seats.ts'
-import type { AgentSeatOpenInput } from '../terminal/session-host.ts'
+import { deriveActorSeatId } from '../canvas/index.ts'
+import type { AgentSeatOpenInput } from '../terminal/index.ts'
 
 export interface ManagedSpawnInput {
   readonly harness: string

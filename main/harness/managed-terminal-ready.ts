@@ -1,6 +1,6 @@
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
-import { runOwnedFile } from '../process/owned-file-run.ts'
-import type { ScreenSnapshot } from '../terminal/screen/snapshot.ts'
+import { runOwnedFile } from '../process/index.ts'
+import type { ScreenSnapshot } from '../terminal/index.ts'
 
 export interface ReadinessFacts {
   readonly harness: string

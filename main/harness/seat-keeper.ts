@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { isHarnessId } from '../../shared/harness/templates.ts'
 import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
-import type { AgentSeatOpenInput, SeatKeeper } from '../terminal/session-host.ts'
+import type { AgentSeatOpenInput, SeatKeeper } from '../terminal/index.ts'
 import {
   clearCapturedSessionId,
   extractSessionIdFromText,

@@ -1,6 +1,7 @@
 import type { DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
 import { buildSpawnEnv, scrubSpawnEnv } from '../../shared/harness/launch.ts'
-import { argvOf, type Command, terminalKind } from '../terminal/launch.ts'
+import { argvOf, terminalKind } from '../terminal/index.ts'
+import type { Command } from '../terminal/index.ts'
 import { buildManagedSeatInject, type ManagedSeatInput } from './seat-environment.ts'
 
 /** An agent's seat runs what was planned for it, and never a shell in its place. */

@@ -1,10 +1,10 @@
 import type { SeatNow, SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
-import type { ScreenSnapshot } from '../terminal/screen/snapshot.ts'
+import { terminalObserverPlane } from '../terminal/index.ts'
+import type { ScreenSnapshot } from '../terminal/index.ts'
 import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
 import type { SeatStateMachineOptions } from './seat/state-machine.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
 
 /** The state of every managed seat, read from its screen. */
 export class SeatStateRuntime {

@@ -13,9 +13,9 @@ import { GROK_MIN_POST_SPAWN_MS, ManagedTerminalDrive } from './managed-terminal
 import { assertMacClipboardSafeForPaste, isManagedTerminalReady } from './managed-terminal-ready.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
 import { unsentLines } from './unsent-lines.ts'
-import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
+import { terminalObserverPlane } from '../terminal/index.ts'
+import type { TermPlane } from '../terminal/index.ts'
 import type { Push } from '../ipc/calls.ts'
-import type { TermPlane } from '../terminal/term-plane.ts'
 
 /**
  * A seat that looks idle may be about to open a dialog, which must not get the prompt. It has to stay idle so long,

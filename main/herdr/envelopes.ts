@@ -1,5 +1,5 @@
 import type { HerdrResult } from '../../shared/ipc/records/herdr.ts'
-import { parseJson } from '../process/cli.ts'
+import { parseJson } from '../process/index.ts'
 import { rowOf } from './rows.ts'
 import type { HerdrCliResult } from './types.ts'
 

@@ -1,6 +1,6 @@
 import type { HerdrApi } from '../../shared/ipc/page-api.ts'
 import type { CallsOf } from '../ipc/calls.ts'
-import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { spawnEnvSettled } from '../process/index.ts'
 import type { HerdrPlane } from './herdr-plane.ts'
 import type { StreamOwners } from './stream-owners.ts'
 

@@ -4,7 +4,7 @@ import type {
   HerdrStreamEvent,
 } from '../../shared/ipc/records/herdr.ts'
 import { isDemoMode } from '../base/demo-mode.ts'
-import { findHostById } from '../hosts/routing-snapshot.ts'
+import { findHostById } from '../hosts/index.ts'
 import { parseCliEnvelope } from './envelopes.ts'
 import { HerdrService } from './herdr-service.ts'
 import { isKnownHerdrHost, listHerdrHosts } from './known-hosts.ts'

@@ -9,7 +9,7 @@ import type {
   HerdrTabRow,
   HerdrWorkspaceRow,
 } from '../../shared/ipc/records/herdr.ts'
-import { parseJson } from '../process/cli.ts'
+import { parseJson } from '../process/index.ts'
 import { drainOnce } from './drain-once.ts'
 import { mapCliFailure, parseCliEnvelope, refusedEnvelope, serverRunning } from './envelopes.ts'
 import { captureServerRoute, isKnownHerdrHost, listHerdrHosts, unknownHerdrHost } from './known-hosts.ts'

@@ -1,7 +1,6 @@
 import type { HerdrHost } from '../../shared/ipc/records/herdr.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { hostHasCapability } from '../hosts/host-record.ts'
-import { findHostById, hostsSnapshot } from '../hosts/routing-snapshot.ts'
+import { findHostById, hostHasCapability, hostsSnapshot } from '../hosts/index.ts'
 import type { HerdrServerRoute } from './types.ts'
 
 export function listHerdrHosts(): readonly HerdrHost[] {

@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { parseJson } from '../process/cli.ts'
+import { parseJson } from '../process/index.ts'
 import { makeLineFeed } from './lines.ts'
 import { quietly, rowOf, textOf } from './rows.ts'
 import type { HerdrRow, MirrorTransport } from './types.ts'

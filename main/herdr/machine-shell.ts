@@ -1,5 +1,5 @@
-import { runCli } from '../process/cli.ts'
-import { findHostById } from '../hosts/routing-snapshot.ts'
+import { runCli } from '../process/index.ts'
+import { findHostById } from '../hosts/index.ts'
 import { herdrShutdownMessage } from './receipts.ts'
 import type { SshTransport } from './ssh.ts'
 import { routeTo } from './transport.ts'

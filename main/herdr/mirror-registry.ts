@@ -1,7 +1,7 @@
 import type { HerdrMirrorState } from '../../shared/ipc/records/herdr.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import { subscribeHostsSnapshot } from '../hosts/routing-snapshot.ts'
+import { subscribeHostsSnapshot } from '../hosts/index.ts'
 import { drainOnce } from './drain-once.ts'
 import { hasHerdr, isKnownHerdrHost, listHerdrHosts } from './known-hosts.ts'
 import { HerdrMirror } from './mirror.ts'

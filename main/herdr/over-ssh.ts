@@ -1,8 +1,17 @@
-import { daemonHandoff, homeDirectoryLookup, oneShot, stream, unixForward } from '../ssh/programs.ts'
-import { makeRemoteCommand, makeRemoteStdin, parseRemoteUnixSocketPath } from '../ssh/remote-command.ts'
-import { remoteHerdrCli, remoteHostProbe } from '../ssh/remote-commands.ts'
-import { parseSshRoute } from '../ssh/route.ts'
-import type { SshTransport as Connections } from '../ssh/ssh-transport.ts'
+import {
+  daemonHandoff,
+  homeDirectoryLookup,
+  makeRemoteCommand,
+  makeRemoteStdin,
+  oneShot,
+  parseRemoteUnixSocketPath,
+  parseSshRoute,
+  remoteHerdrCli,
+  remoteHostProbe,
+  stream,
+  unixForward,
+} from '../ssh/index.ts'
+import type { SshTransport as Connections } from '../ssh/index.ts'
 import type { SshTransport } from './ssh.ts'
 
 /** herdr on other machines, through the operator's own ssh. */

@@ -1,5 +1,5 @@
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
-import type { SignalReceipt } from '../process/leases.ts'
+import type { SignalReceipt } from '../process/index.ts'
 import { awaitHerdrPromiseFixedPoint } from './receipts.ts'
 import type {
   HerdrClient,

@@ -1,6 +1,6 @@
 import { PassThrough, Writable } from 'node:stream'
 import { finished } from 'node:stream/promises'
-import type { AppProcessExit } from '../process/leases.ts'
+import type { AppProcessExit } from '../process/index.ts'
 import { makeBoundedRemoteClose } from './receipts.ts'
 import type { SshStream } from './ssh.ts'
 import type { HerdrSpawnHandle } from './types.ts'

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
+import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
 import { withSession } from './command-line.ts'
 import { serverRunning } from './envelopes.ts'
 import { isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'

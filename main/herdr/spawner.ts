@@ -1,5 +1,4 @@
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { resolvedSpawnEnvSync } from '../process/spawn-environment.ts'
+import { appProcessPlane, resolvedSpawnEnvSync } from '../process/index.ts'
 import { withSession } from './command-line.ts'
 import { isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'
 import { openRemoteClient } from './remote-client.ts'

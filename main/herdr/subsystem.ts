@@ -1,6 +1,6 @@
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { Push } from '../ipc/calls.ts'
-import { Ssh } from '../ssh/ssh-service.ts'
+import { Ssh } from '../ssh/index.ts'
 import { herdrCalls } from './herdr-calls.ts'
 import { createHerdrPlane, type HerdrPlane } from './herdr-plane.ts'
 import { herdrOverSsh } from './over-ssh.ts'

@@ -1,5 +1,5 @@
-import { findHostById } from '../hosts/routing-snapshot.ts'
-import { runCli } from '../process/cli.ts'
+import { findHostById } from '../hosts/index.ts'
+import { runCli } from '../process/index.ts'
 import { rowOf, textOf } from './rows.ts'
 
 /** One machine of the operator's private network. */

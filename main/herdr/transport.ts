@@ -1,6 +1,6 @@
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
-import { findHostById, hostsSnapshot } from '../hosts/routing-snapshot.ts'
-import { runCli } from '../process/cli.ts'
+import { findHostById, hostsSnapshot } from '../hosts/index.ts'
+import { runCli } from '../process/index.ts'
 import { budgetFor, withSession } from './command-line.ts'
 import { hasHerdr, isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'
 import { herdrShutdownMessage } from './receipts.ts'

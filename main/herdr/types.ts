@@ -1,5 +1,5 @@
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
-import type { AppProcessIo, SignalReceipt } from '../process/leases.ts'
+import type { AppProcessIo, SignalReceipt } from '../process/index.ts'
 
 /** What one run of the herdr command came to. A run that succeeded has no error. */
 export interface HerdrCliResult {

@@ -1,6 +1,6 @@
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import {
   hermesKeyFor,
   HOST_CAPABILITIES,

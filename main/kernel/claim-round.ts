@@ -6,8 +6,8 @@ import { findNode } from '../../shared/canvas/work-target.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import { claimedByOf } from '../../shared/work/task-states.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
-import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
-import { noteDelivery } from '../work/note-delivery.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
+import { noteDelivery } from '../work/index.ts'
 import {
   boardOf,
   busyActorSeatIds,

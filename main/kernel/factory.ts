@@ -4,7 +4,7 @@ import { seatPaused } from '../../shared/canvas/factory-pause.ts'
 import type { CanvasDoc, CanvasNode, StationRole } from '../../shared/canvas/types.ts'
 import type { PauseState, SnapshotState } from '../../shared/ipc/records/factory.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
-import type { SeatRuntimeAuthority } from '../harness/managed-spawn.ts'
+import type { SeatRuntimeAuthority } from '../harness/index.ts'
 import { ActorRegistry } from './actor-registry.ts'
 
 /** This station, as the running cycle sees it. */

@@ -1,7 +1,8 @@
 import { Context, Data, Effect, Layer } from 'effect'
 import type { PulseRecord } from '../../shared/ipc/records/factory.ts'
 import { boundedText, decode, list, oneOf } from '../../shared/work/strict-decoder.ts'
-import { StateEngine, type StateEngineError } from '../state/state-engine.ts'
+import { StateEngine } from '../state/index.ts'
+import type { StateEngineError } from '../state/index.ts'
 import { PULSE_KINDS } from './pulses.ts'
 
 export class KernelStatePersistenceError extends Data.TaggedError('KernelStatePersistenceError')<{

@@ -3,9 +3,9 @@ import { Context, Data, Effect, Layer, Semaphore } from 'effect'
 import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import { readProjectedPause } from '../canvas/active-portfolio.ts'
-import { StateEngine } from '../state/state-engine.ts'
-import type { StateWriter } from '../state/state-engine.ts'
+import { readProjectedPause } from '../canvas/index.ts'
+import { StateEngine } from '../state/index.ts'
+import type { StateWriter } from '../state/index.ts'
 import {
   loadPauseState,
   loadPauseStates,

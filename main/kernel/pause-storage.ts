@@ -1,6 +1,6 @@
 import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 
 export type MemberScope = Extract<PauseScope, { readonly id: string }>
 

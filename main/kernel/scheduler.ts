@@ -1,12 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { Context, Data, Effect, Layer } from 'effect'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
-import {
-  StateEngine,
-  type StateEngineError,
-  type StateReader,
-  type StateWriter,
-} from '../state/state-engine.ts'
+import { StateEngine } from '../state/index.ts'
+import type { StateEngineError, StateReader, StateWriter } from '../state/index.ts'
 import {
   evaluateIntervalTimer,
   type Firing,

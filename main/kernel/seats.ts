@@ -1,17 +1,16 @@
 import { Context, Layer } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/managed-pulse.ts'
 import {
   ensureManagedSeatRunning,
   isManagedSeatRuntimeLocal,
-  type SeatHost,
-  type SeatRuntimeAuthority,
-} from '../harness/managed-spawn.ts'
-import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
-import { unsentLines } from '../harness/unsent-lines.ts'
-import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
-import { termPlane } from '../terminal/term-plane.ts'
+  managedPulseDeliver,
+  seatStateRuntime,
+  subscribeManagedPulseReady,
+  unsentLines,
+} from '../harness/index.ts'
+import type { SeatHost, SeatRuntimeAuthority } from '../harness/index.ts'
+import { termPlane, terminalObserverPlane } from '../terminal/index.ts'
 
 /** A new run of a seat, for whatever reason. */
 const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigured']

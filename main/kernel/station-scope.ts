@@ -1,7 +1,7 @@
 import type { InstallationId } from '../../shared/work/types.ts'
-import { readCommandCenterTopology } from '../canvas/active-portfolio.ts'
-import type { StateReader } from '../state/state-engine.ts'
-import { selectStationConfiguration } from '../state/station-configuration.ts'
+import { readCommandCenterTopology } from '../canvas/index.ts'
+import { selectStationConfiguration } from '../state/index.ts'
+import type { StateReader } from '../state/index.ts'
 import { type StationScope, UNCONFIGURED } from './factory.ts'
 
 /** Read anew for each cycle: the operator may configure the station at any time. */

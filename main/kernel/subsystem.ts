@@ -4,7 +4,7 @@ import type { KernelApi, PauseApi, SnapshotsApi } from '../../shared/ipc/page-ap
 import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
-import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { spawnEnvSettled } from '../process/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'

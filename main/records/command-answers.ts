@@ -1,4 +1,4 @@
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import type { WorkRecordId } from './record-ids.ts'
 import { idFromRow } from './record-log.ts'
 import type { WorkCommand } from './records.ts'

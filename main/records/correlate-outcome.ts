@@ -1,6 +1,6 @@
 import { sameActor, sameItem } from '../../shared/work/refs.ts'
 import type { InstallationId, Message, Task } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import { sameJson } from './canonical-json.ts'
 import { findAnsweringFact } from './command-answers.ts'
 import { authorityError } from './failures.ts'

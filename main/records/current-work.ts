@@ -1,6 +1,6 @@
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import type { Artifact, Message, SinkRef, Task, WorkList, WorkSnapshot } from '../../shared/work/types.ts'
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import {
   countRecords,
   loadArtifact,

@@ -1,7 +1,7 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import { StateEngineError } from '../state/state-engine.ts'
+import { StateEngineError } from '../state/index.ts'
 import type { WorkLogicalSequence } from './record-ids.ts'
 import type { WorkRejectionReason } from './records.ts'
 

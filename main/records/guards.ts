@@ -7,7 +7,7 @@ import type {
   SinkRef,
   Task,
 } from '../../shared/work/types.ts'
-import type { StateReader, StateValue } from '../state/state-engine.ts'
+import type { StateReader, StateValue } from '../state/index.ts'
 import { authorityError } from './failures.ts'
 import type { WorkAuthorityReason } from './failures.ts'
 import type { ThreadDestination } from './record-bodies.ts'

@@ -1,4 +1,4 @@
-import type { StateValue, StateWriter } from '../state/state-engine.ts'
+import type { StateValue, StateWriter } from '../state/index.ts'
 
 export type Columns = Readonly<Record<string, StateValue>>
 

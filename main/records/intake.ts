@@ -3,7 +3,7 @@ import { displayTimestamp } from '../../shared/work/decoders.ts'
 import { sameSink } from '../../shared/work/refs.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import type { InstallationId, SinkRef } from '../../shared/work/types.ts'
-import type { StateEngineShape, StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
 import { resolvePending, validateDisposition } from './correlate-outcome.ts'
 import {
   replicationError,

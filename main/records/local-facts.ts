@@ -1,5 +1,5 @@
 import type { InstallationId, WorkItemRef } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import { authorityError } from './failures.ts'
 import { materializeFact } from './materialize-fact.ts'
 import type { WorkResult } from './record-bodies.ts'

@@ -15,7 +15,7 @@ import type {
   Task,
   TaskState,
 } from '../../shared/work/types.ts'
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import { authorityError } from './failures.ts'
 import * as guard from './guards.ts'
 import { inState, resolvedWith, startedBy, withBrief } from './item-changes.ts'

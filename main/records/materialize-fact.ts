@@ -1,5 +1,5 @@
 import type { DeliveryReceipt, Message, SinkRef, Task } from '../../shared/work/types.ts'
-import type { StateValue, StateWriter } from '../state/state-engine.ts'
+import type { StateValue, StateWriter } from '../state/index.ts'
 import { canonicalJson } from './canonical-json.ts'
 import { insertRow, upsertRow } from './insert-row.ts'
 import type { Columns } from './insert-row.ts'

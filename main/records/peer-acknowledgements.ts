@@ -1,5 +1,5 @@
 import type { InstallationId } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import { replicationError } from './failures.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
 import { recordId, sameRoute } from './record-ids.ts'

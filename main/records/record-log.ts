@@ -1,5 +1,5 @@
 import { decoded } from '../../shared/work/strict-decoder.ts'
-import type { StateReader, StateRow, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateRow, StateWriter } from '../state/index.ts'
 import { canonicalJson } from './canonical-json.ts'
 import { insertRow } from './insert-row.ts'
 import type { Columns } from './insert-row.ts'

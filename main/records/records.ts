@@ -12,7 +12,7 @@ import {
 } from '../../shared/work/strict-decoder.ts'
 import type { Decoded } from '../../shared/work/strict-decoder.ts'
 import type { InstallationId, WorkItemRef } from '../../shared/work/types.ts'
-import type { StateWriter } from '../state/state-engine.ts'
+import type { StateWriter } from '../state/index.ts'
 import { canonicalJson } from './canonical-json.ts'
 import {
   changesExistingItem,

@@ -1,7 +1,7 @@
 import { makeItemRef, sameSink } from '../../shared/work/refs.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import type { ActorRef, InstallationId, SinkRef, WorkItemRef } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import { authorityError } from './failures.ts'
 import { assertActorAvailable, assertNotReserved, quoted } from './guards.ts'
 import { canonicalLocalWorkAuthority } from './local-facts.ts'

@@ -1,7 +1,7 @@
 import { sameSink } from '../../shared/work/refs.ts'
 import { canTransitionTaskState, isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import { findDisposition } from './command-answers.ts'
 import { authorityError } from './failures.ts'
 import * as guard from './guards.ts'

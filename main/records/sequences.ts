@@ -1,5 +1,5 @@
 import type { InstallationId } from '../../shared/work/types.ts'
-import type { StateReader, StateWriter } from '../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId } from './record-ids.ts'
 
 /** The number of the next record on a route. Until it is allocated, the next one gets the same. */

@@ -1,7 +1,7 @@
 import { sameSink } from '../../shared/work/refs.ts'
 import { canTransitionTaskState } from '../../shared/work/task-states.ts'
 import type { InstallationId, Message } from '../../shared/work/types.ts'
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import { sameJson } from './canonical-json.ts'
 import { assertCorrelatedCommandFact, exactPendingCommandForFact } from './correlate-outcome.ts'
 import { authorityError } from './failures.ts'

@@ -1,5 +1,5 @@
 import type { ActorSeatId, SinkRef } from '../../shared/work/types.ts'
-import type { StateReader, StateRow } from '../state/state-engine.ts'
+import type { StateReader, StateRow } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId, WorkRoute } from './record-ids.ts'
 import { recordId } from './record-ids.ts'
 import { idFromRow, loadRecord } from './record-log.ts'

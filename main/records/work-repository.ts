@@ -10,8 +10,8 @@ import type {
   Task,
   WorkSnapshot,
 } from '../../shared/work/types.ts'
-import { StateEngine } from '../state/state-engine.ts'
-import type { StateEngineShape, StateReader, StateWriter } from '../state/state-engine.ts'
+import { StateEngine } from '../state/index.ts'
+import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
 import { toRepositoryError, unwrapStateFailure, WorkAuthorityError } from './failures.ts'
 import type { WorkReplicationError, WorkRepositoryError } from './failures.ts'
 import { isDeliveryAccepted } from './guards.ts'

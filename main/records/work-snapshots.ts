@@ -11,7 +11,7 @@ import type {
   TaskState,
   WorkSnapshot,
 } from '../../shared/work/types.ts'
-import type { StateReader } from '../state/state-engine.ts'
+import type { StateReader } from '../state/index.ts'
 import { recordId } from './record-ids.ts'
 import type { WorkRecordId } from './record-ids.ts'
 

@@ -1,6 +1,6 @@
 import { decode } from '../../shared/work/strict-decoder.ts'
-import { stationProtocolSupport } from '../station/protocol/preface.ts'
-import type { StationProtocolSupport } from '../station/protocol/preface.ts'
+import { stationProtocolSupport } from '../station/index.ts'
+import type { StationProtocolSupport } from '../station/index.ts'
 import {
   FILE_KINDS,
   maximumBytes,

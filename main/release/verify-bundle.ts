@@ -1,4 +1,4 @@
-import { CURRENT_STATION_PROTOCOL_SUPPORT, negotiateStationProtocol } from '../station/protocol/preface.ts'
+import { CURRENT_STATION_PROTOCOL_SUPPORT, negotiateStationProtocol } from '../station/index.ts'
 import {
   LINUX_RELEASE_CHECKSUMS,
   LINUX_RELEASE_KEYRING,

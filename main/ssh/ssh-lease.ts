@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
-import type { AppProcessLease, AppProcessPlane } from '../process/leases.ts'
+import type { AppProcessLease, AppProcessPlane } from '../process/index.ts'
 import { within } from '../base/deadlines.ts'
 import { SshIoError, SshOutputLimitError } from './failures.ts'
 import type { SshOperation } from './failures.ts'

@@ -3,7 +3,7 @@ import { chmod, mkdir, rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { inTime } from '../base/deadlines.ts'
 import { OneAtATime } from '../base/one-at-a-time.ts'
-import type { AppProcessPlane } from '../process/leases.ts'
+import type { AppProcessPlane } from '../process/index.ts'
 import { DialPermits } from './dial-permits.ts'
 import {
   SshExitError,

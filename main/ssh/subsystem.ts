@@ -1,8 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { Layer } from 'effect'
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
+import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
 import { Ssh } from './ssh-service.ts'
 import { SshTransport } from './ssh-transport.ts'
 

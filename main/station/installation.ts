@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
-import { StateEngine } from '../state/state-engine.ts'
+import { StateEngine } from '../state/index.ts'
 
 /** Gives this installation the identity under which other stations know it: once, and for good. */
 export const ensureInstallation = Effect.flatMap(StateEngine, (state) =>

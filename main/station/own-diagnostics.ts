@@ -1,4 +1,4 @@
-import { CURRENT_STATE_SCHEMA_VERSION } from '../state/migration.ts'
+import { CURRENT_STATE_SCHEMA_VERSION } from '../state/index.ts'
 import { CURRENT_STATION_PROTOCOL_SUPPORT } from './protocol/preface.ts'
 import type { StationProtocolPeerDiagnostics } from './protocol/preface.ts'
 

@@ -1,6 +1,6 @@
 import { Layer } from 'effect'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
-import type { StateEngine } from '../state/state-engine.ts'
+import type { StateEngine } from '../state/index.ts'
 import { ensureInstallation } from './installation.ts'
 import { StationLivePeerRegistry } from './live-peers.ts'
 import { connectedStations } from './live-registry.ts'

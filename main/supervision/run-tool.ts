@@ -1,5 +1,5 @@
-import { runProcess } from '../process/run-process.ts'
-import type { RunProcessResult } from '../process/run-process.ts'
+import { runProcess } from '../process/index.ts'
+import type { RunProcessResult } from '../process/index.ts'
 
 export type RunTool = (
   path: string,

@@ -6,9 +6,9 @@ import type {
   TerminalAttachInput,
   TerminalAttachResult,
 } from '../../shared/ipc/records/terminal.ts'
-import { parseJson } from '../process/cli.ts'
+import { parseJson } from '../process/index.ts'
 import { allSettledBefore } from '../base/deadlines.ts'
-import { jsonLine } from '../socket/json-line.ts'
+import { jsonLine } from '../socket/index.ts'
 import {
   decodeTermMaintenanceAcquirePayload,
   decodeTermMaintenanceFencePayload,

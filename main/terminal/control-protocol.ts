@@ -8,7 +8,7 @@ import type {
   SessionSummary,
   TerminalEvent,
 } from '../../shared/ipc/records/terminal.ts'
-import { jsonLine } from '../socket/json-line.ts'
+import { jsonLine } from '../socket/index.ts'
 import type { MaintenanceEvidence, MaintenanceRefusal } from './maintenance.ts'
 import { decodeLinuxReleaseFence } from './release-fence.ts'
 import type { LinuxReleaseFence } from './release-fence.ts'

@@ -8,11 +8,12 @@ import {
   CONTROL_MAX_UNREAD_BYTES,
   CONTROL_SILENCE_MS,
   ControlServer,
+  jsonLine,
+  rotateControlFileToken,
+  safeEqualToken,
   sendToClient,
-} from '../socket/control-server.ts'
-import { rotateControlFileToken, safeEqualToken } from '../socket/control-token.ts'
-import { jsonLine } from '../socket/json-line.ts'
-import type { LeaseOptions } from '../socket/listener-lease.ts'
+} from '../socket/index.ts'
+import type { LeaseOptions } from '../socket/index.ts'
 import {
   eventLine,
   isTermMaintenanceRequest,

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import type { DevevTerminalLaunch } from '../../shared/canvas/types.ts'
-import { TerminalLaunchError, validateExecutableShell } from '../process/executable-shell.ts'
+import { TerminalLaunchError, validateExecutableShell } from '../process/index.ts'
 
 export interface Command {
   readonly file: string

@@ -1,4 +1,4 @@
-import type { AppTerminalIo } from '../process/leases.ts'
+import type { AppTerminalIo } from '../process/index.ts'
 
 /** Of all sessions together; a text may take two bytes for each. */
 export const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024

@@ -1,7 +1,7 @@
 import { outlivesItsCard } from '../../shared/canvas/on-delete.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import type { CanvasChangeListener } from '../canvas/canvases-service.ts'
+import type { CanvasChangeListener } from '../canvas/index.ts'
 import type { TerminalRouter } from './router.ts'
 
 type Router = Pick<TerminalRouter, 'get' | 'kill' | 'bindCanvas'>

@@ -2,7 +2,7 @@ import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import type { BigIntStats } from 'node:fs'
 import { decode, Fault, finite, matching, oneOf, record } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
-import { parseJson } from '../process/cli.ts'
+import { parseJson } from '../process/index.ts'
 
 /** Written by the installer of this station's package, which runs as root, for as long as it works. */
 export const LINUX_RELEASE_FENCE_PATH = '/var/lib/orlend-release-fence/active'

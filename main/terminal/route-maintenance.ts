@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { inTime } from '../base/deadlines.ts'
-import { findHostById } from '../hosts/routing-snapshot.ts'
+import { findHostById } from '../hosts/index.ts'
 import type { TermControlClient } from './control-client.ts'
 import type { MaintenanceEvidence, MaintenanceRefusal } from './maintenance.ts'
 

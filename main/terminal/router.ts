@@ -4,8 +4,8 @@ import type {
   TerminalAttachResult,
   TerminalLease,
 } from '../../shared/ipc/records/terminal.ts'
-import { findHostById, hostsWithCapability } from '../hosts/routing-snapshot.ts'
-import { spawnEnvSettled } from '../process/spawn-environment.ts'
+import { findHostById, hostsWithCapability } from '../hosts/index.ts'
+import { spawnEnvSettled } from '../process/index.ts'
 import { RemoteTerminals } from './remote-terminals.ts'
 import type { ConnectTerminals } from './remote-terminals.ts'
 import type {

@@ -10,9 +10,8 @@ import type {
   TerminalLease,
   TerminalScreen,
 } from '../../shared/ipc/records/terminal.ts'
-import { appProcessPlane } from '../process/app-process-plane.ts'
-import { getProcessIdentityMap } from '../process/identity-map.ts'
-import type { SignalReceipt, TerminalExit } from '../process/leases.ts'
+import { appProcessPlane, getProcessIdentityMap } from '../process/index.ts'
+import type { SignalReceipt, TerminalExit } from '../process/index.ts'
 import { type Command, terminalCommand, terminalEnvironment, workingDirectory } from './launch.ts'
 import { observe } from './maintenance.ts'
 import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'

@@ -6,7 +6,7 @@ import type {
   TerminalEvent,
 } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import type { AppProcessPlane, AppTerminalLease, SignalReceipt, TerminalExit } from '../process/leases.ts'
+import type { AppProcessPlane, AppTerminalLease, SignalReceipt, TerminalExit } from '../process/index.ts'
 import { Journal } from './journal.ts'
 import type { Command } from './launch.ts'
 import { OutputBrake } from './output-brake.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
-import { probeNativeTerminal } from '../process/native-terminal.ts'
+import { probeNativeTerminal } from '../process/index.ts'
 import { termControlSocketPath } from './control-protocol.ts'
 
 /** For the doctor report: whether programs start in terminals here, and whether other machines reach these. */

@@ -1,10 +1,14 @@
-import { findHostById } from '../hosts/routing-snapshot.ts'
-import { describeSshError } from '../ssh/failures.ts'
-import { homeDirectoryLookup, oneShot, unixForward } from '../ssh/programs.ts'
-import { parseRemoteUnixSocketPath } from '../ssh/remote-command.ts'
-import { remoteCat } from '../ssh/remote-commands.ts'
-import { parseHostSshRoute } from '../ssh/route.ts'
-import type { SshTransport } from '../ssh/ssh-transport.ts'
+import { findHostById } from '../hosts/index.ts'
+import {
+  describeSshError,
+  homeDirectoryLookup,
+  oneShot,
+  parseHostSshRoute,
+  parseRemoteUnixSocketPath,
+  remoteCat,
+  unixForward,
+} from '../ssh/index.ts'
+import type { SshTransport } from '../ssh/index.ts'
 import { TermControlClient } from './control-client.ts'
 import { termControlSocketPath, termControlTokenPath } from './control-protocol.ts'
 import type { TerminalLine } from './remote-terminals.ts'

@@ -1,15 +1,16 @@
 import { basename } from 'node:path'
 import { Effect, Layer } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
-import { CanvasesLive } from '../canvas/canvases-live.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
-import { KernelStateRepository, KernelStateRepositoryLive } from '../kernel/kernel-state.ts'
-import { SchedulerRepository, SchedulerRepositoryLive } from '../kernel/scheduler.ts'
-import { SettingsLive, SettingsService } from '../state/settings-service.ts'
-import { makeStateEngineLive, StateEngine } from '../state/state-engine.ts'
-import { StationRepositoryLive } from '../station/state/station-repository-live.ts'
-import { StationRepository } from '../station/state/station-repository.ts'
-import { WorkRepository, WorkRepositoryLive } from '../records/work-repository.ts'
+import { CanvasesLive, CanvasesService } from '../canvas/index.ts'
+import {
+  KernelStateRepository,
+  KernelStateRepositoryLive,
+  SchedulerRepository,
+  SchedulerRepositoryLive,
+} from '../kernel/index.ts'
+import { SettingsLive, SettingsService, StateEngine, makeStateEngineLive } from '../state/index.ts'
+import { StationRepository, StationRepositoryLive } from '../station/index.ts'
+import { WorkRepository, WorkRepositoryLive } from '../records/index.ts'
 import { STATE_UPDATE_PREFLIGHT_PROTOCOL, type StateUpdatePreflightReceipt } from './receipt.ts'
 import type { StateUpdateCandidate } from './state-candidate.ts'
 

@@ -1,6 +1,5 @@
 import { decode } from '../../shared/work/strict-decoder.ts'
-import { parseJson } from '../process/cli.ts'
-import { runProcess } from '../process/run-process.ts'
+import { parseJson, runProcess } from '../process/index.ts'
 import {
   STATE_UPDATE_PREFLIGHT_PROTOCOL,
   STATE_UPDATE_PREFLIGHT_SWITCH,

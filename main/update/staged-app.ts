@@ -1,8 +1,8 @@
 import { accessSync, constants, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { BUNDLE_LABEL, BUNDLE_NAME, PRODUCT_NAME } from '../base/product.ts'
-import { runProcess } from '../process/run-process.ts'
-import { look } from '../state/backup-files.ts'
+import { runProcess } from '../process/index.ts'
+import { look } from '../state/index.ts'
 import { UpdateError } from './update-error.ts'
 
 const TOOL_TIMEOUT_MS = 30_000

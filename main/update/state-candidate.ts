@@ -2,14 +2,17 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFileSync, mkdirSync, readdirSync, rmdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
+  STATE_BACKUP_DIRECTORY,
+  STATE_BUSY_TIMEOUT_MS,
+  STATE_DIRECTORY_MODE,
   assertOwnDirectory,
+  createVerifiedStateBackup,
   identityOf,
   look,
-  STATE_DIRECTORY_MODE,
+  openConnection,
   unlinkKnownBackup,
-} from '../state/backup-files.ts'
-import { createVerifiedStateBackup, STATE_BACKUP_DIRECTORY, type StateBackup } from '../state/backup.ts'
-import { openConnection, STATE_BUSY_TIMEOUT_MS } from '../state/connection.ts'
+} from '../state/index.ts'
+import type { StateBackup } from '../state/index.ts'
 
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'
 const CANDIDATE = new RegExp(`^${UUID}$`)

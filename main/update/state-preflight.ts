@@ -1,4 +1,4 @@
-import { stateDatabasePath } from '../state/state-path.ts'
+import { stateDatabasePath } from '../state/index.ts'
 import { inspectStateUpdateCandidate } from './inspect-state.ts'
 import { withStateUpdateCandidate } from './state-candidate.ts'
 

@@ -1,6 +1,6 @@
 import { lstatSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
-import { CONTROL_FILE_MODE } from '../socket/modes.ts'
+import { CONTROL_FILE_MODE } from '../socket/index.ts'
 
 /** Of every work control server of this process that listens, whether it can be reached. */
 export const liveWorkControlListeners = new Set<() => boolean>()

@@ -7,12 +7,12 @@ import { findNode } from '../../shared/canvas/work-target.ts'
 import { isPendingDelivery } from '../../shared/work/delivery.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { Message, SinkRef } from '../../shared/work/types.ts'
-import { MainAuthoringRefused, runMainAuthoring } from '../canvas/authoring-gate.ts'
-import type { CanvasesService } from '../canvas/canvases-service.ts'
-import type { ManagedPulseWriter } from '../harness/managed-pulse.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
+import type { CanvasesService } from '../canvas/index.ts'
+import type { ManagedPulseWriter } from '../harness/index.ts'
 import { noteDelivery } from './note-delivery.ts'
 import { composeMessageDeliveryPayload } from './typed-mail.ts'
-import type { WorkRepositoryShape } from '../records/work-repository.ts'
+import type { WorkRepositoryShape } from '../records/index.ts'
 
 interface Options {
   readonly canvases: Pick<

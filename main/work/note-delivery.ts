@@ -1,9 +1,8 @@
 import { Effect } from 'effect'
 import type { DeliveryReceipt } from '../../shared/work/types.ts'
-import type { CanvasesService } from '../canvas/canvases-service.ts'
-import { WorkAuthorityError } from '../records/failures.ts'
-import type { IntentFactBasis } from '../records/records.ts'
-import type { WorkRepositoryShape } from '../records/work-repository.ts'
+import type { CanvasesService } from '../canvas/index.ts'
+import { WorkAuthorityError } from '../records/index.ts'
+import type { IntentFactBasis, WorkRepositoryShape } from '../records/index.ts'
 
 const MAX_TRIES = 8
 

@@ -3,10 +3,9 @@ import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.t
 import type { WorkApi } from '../../shared/ipc/page-api.ts'
 import type { WorkCallAnswer, WorkCallResult } from '../../shared/ipc/records/canvas.ts'
 import type { Run } from '../base/subsystem.ts'
-import { runMainAuthoring } from '../canvas/authoring-gate.ts'
-import { CanvasesService } from '../canvas/canvases-service.ts'
+import { CanvasesService, runMainAuthoring } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
-import { SettingsService } from '../state/settings-service.ts'
+import { SettingsService } from '../state/index.ts'
 import { WorkService, WorkServiceError } from './work-service.ts'
 
 type Services = CanvasesService | SettingsService | WorkService

@@ -1,7 +1,7 @@
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import { WorkAuthorityError } from '../records/failures.ts'
-import type { WorkAuthorityReason } from '../records/failures.ts'
+import { WorkAuthorityError } from '../records/index.ts'
+import type { WorkAuthorityReason } from '../records/index.ts'
 import { WorkError } from './policies.ts'
 import { WorkServiceError } from './work-service.ts'
 

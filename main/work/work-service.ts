@@ -2,7 +2,7 @@ import { Context, Data } from 'effect'
 import type { Effect } from 'effect'
 import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import type { ActorRef, Artifact, Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
-import type { PendingCommand } from '../records/work-reads.ts'
+import type { PendingCommand } from '../records/index.ts'
 
 export class WorkServiceError extends Data.TaggedError('WorkServiceError')<{
   readonly code: WorkErrorCode

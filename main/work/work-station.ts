@@ -1,10 +1,9 @@
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
-import { readCommandCenterTopology } from '../canvas/active-portfolio.ts'
-import type { StateReader } from '../state/state-engine.ts'
-import { selectStationConfiguration } from '../state/station-configuration.ts'
-import type { StationConfiguration } from '../state/station-configuration.ts'
+import { readCommandCenterTopology } from '../canvas/index.ts'
+import { selectStationConfiguration } from '../state/index.ts'
+import type { StateReader, StationConfiguration } from '../state/index.ts'
 import { refuse } from './work-refusals.ts'
 
 /** This installation, and the others to which work can go from here. */

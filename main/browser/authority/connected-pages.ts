@@ -4,7 +4,7 @@ import { kindOf } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import { byCodeUnits } from '../../../shared/canvas/text-order.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
-import type { LiveDocument } from '../../canvas/canvases-service.ts'
+import type { LiveDocument } from '../../canvas/index.ts'
 
 export interface ConnectedPage {
   readonly ref: string

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import { getProcessIdentityMap, type ProcessPrincipal } from '../../process/identity-map.ts'
-import { admitProcessIdentity } from '../../process/unix-peer.ts'
+import { admitProcessIdentity, getProcessIdentityMap } from '../../process/index.ts'
+import type { ProcessPrincipal } from '../../process/index.ts'
 import type { BrowserStationAdmission } from '../profiles/types.ts'
 import { connectedPages } from './connected-pages.ts'
 import {

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
-import type { CanvasChangeDetail } from '../../canvas/canvases-service.ts'
-import type { ProcessPrincipal } from '../../process/identity-map.ts'
+import type { CanvasChangeDetail } from '../../canvas/index.ts'
+import type { ProcessPrincipal } from '../../process/index.ts'
 import type { LeaseAbortReason } from './errors.ts'
 
 /** What an agent may do with its pages. The first three list things and name no page. */

@@ -3,9 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { CONTROL_REQUEST_ID_HEADER, CONTROL_TOKEN_HEADER } from '../../../shared/browser/control-protocol.ts'
-import { type ControlClient, type ControlDrainReceipt, ControlServer } from '../../socket/control-server.ts'
-import { rotateControlFileToken, safeEqualToken } from '../../socket/control-token.ts'
-import type { LeaseOptions } from '../../socket/listener-lease.ts'
+import { ControlServer, rotateControlFileToken, safeEqualToken } from '../../socket/index.ts'
+import type { ControlClient, ControlDrainReceipt, LeaseOptions } from '../../socket/index.ts'
 import type { BrowserCapabilityRegistry, EdgeGrantDenial, EdgeGrantService } from '../authority/types.ts'
 import {
   BROWSER_CONTROL_HANDLER_TIMEOUT_MS,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { chmod, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { CONTROL_DIRECTORY_MODE, CONTROL_FILE_MODE } from '../../socket/modes.ts'
+import { CONTROL_DIRECTORY_MODE, CONTROL_FILE_MODE } from '../../socket/index.ts'
 
 /** The folder where agents find the pictures of their pages. */
 export async function preparePictureFolder(folder: string): Promise<void> {

@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { DEFAULT_STATION_HOST_ID, isValidStationHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { Settings } from '../../../shared/settings/types.ts'
-import type { SettingsServiceShape } from '../../state/settings-service.ts'
+import type { SettingsServiceShape } from '../../state/index.ts'
 import type { BrowserHostAdmission, BrowserHostCapabilityAuthority, StationIdentity } from './types.ts'
 
 /** A page runs only on the machine that its node names. Says whether that is this one. */

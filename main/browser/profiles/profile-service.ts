@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
-import type { StateEngineShape, StateWriter } from '../../state/state-engine.ts'
+import type { StateEngineShape, StateWriter } from '../../state/index.ts'
 import { isValidProfileId, partitionNameForProfile } from '../rules.ts'
 import { BrowserProfileError, profileNotFound, registryUnavailable, wipePending } from './profile-error.ts'
 import { browserRootDir, prepareProfileFolders, removeEmptyProfileDirectory } from './profile-folders.ts'

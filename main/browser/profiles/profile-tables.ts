@@ -1,4 +1,4 @@
-import type { StateReader, StateWriter } from '../../state/state-engine.ts'
+import type { StateReader, StateWriter } from '../../state/index.ts'
 import { partitionNameForProfile } from '../rules.ts'
 import { BrowserProfileError, registryCorrupt } from './profile-error.ts'
 import { areWipePathsValid, type ProfileStoragePaths } from './storage-paths.ts'

@@ -1,8 +1,8 @@
 import { Effect } from 'effect'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import type { StationConfiguration } from '../../state/station-configuration.ts'
-import type { StationRepositoryShape } from '../../station/state/station-repository.ts'
+import type { StationConfiguration } from '../../state/index.ts'
+import type { StationRepositoryShape } from '../../station/index.ts'
 import { declaresBrowser } from './host-admission.ts'
 import type { BrowserStationAdmission, BrowserStationAdmissionAuthority } from './types.ts'
 

@@ -4,7 +4,7 @@ import { access, constants, lstat, mkdtemp, realpath, rm } from 'node:fs/promise
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { runProcess } from '../../process/run-process.ts'
+import { runProcess } from '../../process/index.ts'
 import {
   BUNDLE_LABEL,
   BUNDLE_NAME,

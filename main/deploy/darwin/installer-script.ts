@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { SshInputError } from '../../ssh/failures.ts'
-import { makeRemoteCommand, quoteRemoteToken } from '../../ssh/remote-command.ts'
-import type { RemoteCommand } from '../../ssh/remote-command.ts'
+import { SshInputError, makeRemoteCommand, quoteRemoteToken } from '../../ssh/index.ts'
+import type { RemoteCommand } from '../../ssh/index.ts'
 import { BUNDLE_LABEL, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from '../../base/product.ts'
 import type { Maker } from '../../base/product.ts'
 

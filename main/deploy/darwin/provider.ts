@@ -1,14 +1,18 @@
 import { createReadStream } from 'node:fs'
 import { text } from 'node:stream/consumers'
 import { REMOTE_UPDATE_IDLE_PRODUCT_COPY } from '../../../shared/station/remote-update.ts'
-import { appProcessPlane } from '../../process/app-process-plane.ts'
+import { appProcessPlane } from '../../process/index.ts'
 import { within } from '../../base/deadlines.ts'
-import { SshExitError, SshTransferExitError } from '../../ssh/failures.ts'
-import { deploymentStream, homeDirectoryLookup, oneShot } from '../../ssh/programs.ts'
-import { makeRemoteCommand } from '../../ssh/remote-command.ts'
-import type { SshRoute } from '../../ssh/route.ts'
-import type { SshTransport } from '../../ssh/ssh-transport.ts'
-import { termPlane } from '../../terminal/term-plane.ts'
+import {
+  SshExitError,
+  SshTransferExitError,
+  deploymentStream,
+  homeDirectoryLookup,
+  makeRemoteCommand,
+  oneShot,
+} from '../../ssh/index.ts'
+import type { SshRoute, SshTransport } from '../../ssh/index.ts'
+import { termPlane } from '../../terminal/index.ts'
 import { DeployFault, failedDeploy, orFault } from '../deploy-result.ts'
 import type { DeploymentInput, DeployResult, RemoteDeploymentProvider } from '../deploy-result.ts'
 import { Stages } from '../stages.ts'

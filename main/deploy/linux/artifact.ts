@@ -4,8 +4,8 @@ import {
   authorizeProductionLinuxDeployBundle,
   openVerifiedProductionLinuxDeployBundle,
   verifyProductionLinuxDeployBundle,
-} from '../../release/bundle-authority.ts'
-import type { BundleFile, EmbeddedReleaseTrust, VerifiedBundleEntry } from '../../release/types.ts'
+} from '../../release/index.ts'
+import type { BundleFile, EmbeddedReleaseTrust, VerifiedBundleEntry } from '../../release/index.ts'
 import type { LinuxRemotePreflight } from './preflight.ts'
 import { LINUX_RELEASE_MAX_FILES, LINUX_RELEASE_MAX_TOTAL_BYTES } from './release-records.ts'
 import type { ReleaseFile } from './release-records.ts'

@@ -9,8 +9,8 @@ import {
   rule,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
-import { decodeLinuxReleaseFence } from '../../terminal/release-fence.ts'
-import type { LinuxReleaseFence } from '../../terminal/release-fence.ts'
+import { decodeLinuxReleaseFence } from '../../terminal/index.ts'
+import type { LinuxReleaseFence } from '../../terminal/index.ts'
 import {
   checkFiles,
   encoder,

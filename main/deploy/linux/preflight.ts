@@ -1,10 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { oneShot } from '../../ssh/programs.ts'
-import { makeRemoteCommand, makeRemoteStdin, quoteRemoteToken } from '../../ssh/remote-command.ts'
-import type { RemoteCommand } from '../../ssh/remote-command.ts'
-import type { SshRoute } from '../../ssh/route.ts'
-import type { SshTransport } from '../../ssh/ssh-transport.ts'
+import { makeRemoteCommand, makeRemoteStdin, oneShot, quoteRemoteToken } from '../../ssh/index.ts'
+import type { RemoteCommand, SshRoute, SshTransport } from '../../ssh/index.ts'
 
 export const LINUX_RELEASE_INSTALLER_PATH = '/usr/libexec/orlend-release-installer'
 export const LINUX_RELEASE_BRIDGE_PATH = '/usr/libexec/orlend-release-bridge'

@@ -1,8 +1,12 @@
 import { Effect, Result } from 'effect'
 import type { Run } from '../../base/subsystem.ts'
-import type { StationApiRequest, StationReadiness } from '../../station/protocol/api-records.ts'
-import { stationControlErr, stationControlOk } from '../../station/protocol/session-frames.ts'
-import type { StationControlEnvelope, StationControlErr } from '../../station/protocol/session-frames.ts'
+import { stationControlErr, stationControlOk } from '../../station/index.ts'
+import type {
+  StationApiRequest,
+  StationControlEnvelope,
+  StationControlErr,
+  StationReadiness,
+} from '../../station/index.ts'
 import { StationApiService } from './types.ts'
 import type { StationApiFailure, StationApiPeer } from './types.ts'
 

@@ -1,10 +1,8 @@
-import type { RouteCursor } from '../../records/record-ids.ts'
-import type { WorkRecord } from '../../records/records.ts'
 import {
   STATION_API_MAX_RECORDS_PER_REPORT,
   STATION_API_MAX_REPORT_BATCH_BYTES,
-} from '../../records/report-limits.ts'
-import type { ReportBatch } from '../../records/report-limits.ts'
+} from '../../records/index.ts'
+import type { ReportBatch, RouteCursor, WorkRecord } from '../../records/index.ts'
 
 /** One more than fits, which shows whether there are more. */
 export const ROUTE_PAGE_LIMIT = STATION_API_MAX_RECORDS_PER_REPORT + 1

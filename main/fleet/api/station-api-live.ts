@@ -1,25 +1,26 @@
 import { Effect, Layer } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { CanvasesService } from '../../canvas/canvases-service.ts'
-import { farSeats } from '../../harness/far-seats.ts'
-import { PausePlane } from '../../kernel/pause-plane.ts'
-import { StateEngine } from '../../state/state-engine.ts'
-import type { RouteCursor } from '../../records/record-ids.ts'
-import { decideReportBatchAdmission } from '../../records/report-limits.ts'
-import type { ReportBatch } from '../../records/report-limits.ts'
-import { WorkRepository } from '../../records/work-repository.ts'
-import { reportResponseSwapsDirection, STATION_API_PROTOCOL } from '../../station/protocol/api-records.ts'
+import { CanvasesService } from '../../canvas/index.ts'
+import { farSeats } from '../../harness/index.ts'
+import { PausePlane } from '../../kernel/index.ts'
+import { StateEngine } from '../../state/index.ts'
+import { WorkRepository, decideReportBatchAdmission } from '../../records/index.ts'
+import type { ReportBatch, RouteCursor } from '../../records/index.ts'
+import {
+  STATION_API_PROTOCOL,
+  StationFleetTargetRepository,
+  StationPersistenceError,
+  StationRepository,
+  reportResponseSwapsDirection,
+} from '../../station/index.ts'
 import type {
   ProjectRequest,
   ReportRequest,
   StationApiResponse,
+  StationFacts,
   StationReadiness,
   StatusResponse,
-} from '../../station/protocol/api-records.ts'
-import { StationPersistenceError } from '../../station/state/failures.ts'
-import { StationFleetTargetRepository } from '../../station/state/fleet-targets.ts'
-import { StationRepository } from '../../station/state/station-repository.ts'
-import type { StationFacts } from '../../station/state/station-repository.ts'
+} from '../../station/index.ts'
 import { pageReport, ROUTE_PAGE_LIMIT } from './report-paging.ts'
 import { StationApiInvariantError, StationApiService } from './types.ts'
 import type { StationApiFailure, StationApiPeer } from './types.ts'

@@ -2,21 +2,18 @@ import { Context, Data } from 'effect'
 import type { Effect } from 'effect'
 import type { CanvasError } from '../../../shared/canvas/canvas-name.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import type { StationPortfolioError } from '../../canvas/station-portfolio.ts'
-import type { WorkReplicationError, WorkRepositoryError } from '../../records/failures.ts'
-import type { RouteCursor } from '../../records/record-ids.ts'
+import type { StationPortfolioError } from '../../canvas/index.ts'
+import type { RouteCursor, WorkReplicationError, WorkRepositoryError } from '../../records/index.ts'
 import type {
   ReportRequest,
   ReportResponse,
   StationApiRequest,
   StationApiResponse,
-  StationReadiness,
-} from '../../station/protocol/api-records.ts'
-import type * as station from '../../station/state/failures.ts'
-import type {
   StationFleetTargetCorruptRecordError,
   StationFleetTargetPersistenceError,
-} from '../../station/state/fleet-targets.ts'
+  StationReadiness,
+} from '../../station/index.ts'
+import type * as station from '../../station/index.ts'
 
 /** Answers what another station asks, and keeps the work of both the same through reports. */
 export class StationApiService extends Context.Service<StationApiService, StationApiShape>()(

@@ -12,8 +12,8 @@ import type {
   SinkRef,
   WorkItemKind,
 } from '../../../shared/work/types.ts'
-import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/actor-seats.ts'
-import type { WorkCommand, WorkFact, WorkRejectionReason } from '../../records/records.ts'
+import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/index.ts'
+import type { WorkCommand, WorkFact, WorkRejectionReason } from '../../records/index.ts'
 
 /** The canvases that two stations share, and what runs where: by these the work of the peer is judged. */
 export interface StationWorkTopology {

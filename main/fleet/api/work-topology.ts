@@ -1,15 +1,17 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
-import { compileActorSeatRegistry } from '../../canvas/actor-seats.ts'
-import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/actor-seats.ts'
-import type { CanvasesService } from '../../canvas/canvases-service.ts'
-import { decodeStationPortfolioBody } from '../../canvas/station-portfolio.ts'
-import type { StationPortfolio } from '../../canvas/station-portfolio.ts'
-import type { StationConfiguration } from '../../state/station-configuration.ts'
-import type { WorkRecord } from '../../records/records.ts'
-import type { StationFleetTargetRepositoryShape } from '../../station/state/fleet-targets.ts'
-import type { StationRepositoryShape } from '../../station/state/station-repository.ts'
+import { compileActorSeatRegistry, decodeStationPortfolioBody } from '../../canvas/index.ts'
+import type {
+  CanvasDocuments,
+  CanvasesService,
+  ProjectedActorSeatRegistry,
+  ProjectionHead,
+  StationPortfolio,
+  Topology,
+} from '../../canvas/index.ts'
+import type { StationConfiguration } from '../../state/index.ts'
+import type { WorkRecord } from '../../records/index.ts'
+import type { StationFleetTargetRepositoryShape, StationRepositoryShape } from '../../station/index.ts'
 import { StationApiDependencyError, StationApiInvariantError } from './types.ts'
 import { projectionKey } from './work-admission.ts'
 import type { StationWorkTopology } from './work-admission.ts'

@@ -3,13 +3,10 @@ import { Effect } from 'effect'
 import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { Run } from '../../base/subsystem.ts'
-import { parseHostSshRoute } from '../../ssh/route.ts'
-import { Ssh } from '../../ssh/ssh-service.ts'
-import { SettingsService } from '../../state/settings-service.ts'
-import { StateEngine } from '../../state/state-engine.ts'
-import type { StateWriter } from '../../state/state-engine.ts'
-import { HOST_CAPABILITIES } from '../../hosts/host-record.ts'
-import { HostsService } from '../../hosts/hosts-service.ts'
+import { Ssh, parseHostSshRoute } from '../../ssh/index.ts'
+import { SettingsService, StateEngine } from '../../state/index.ts'
+import type { StateWriter } from '../../state/index.ts'
+import { HOST_CAPABILITIES, HostsService } from '../../hosts/index.ts'
 import {
   BoxCliCommandError,
   BoxFleetAuthorizationError,

@@ -1,6 +1,6 @@
 import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import type { StateReader, StateWriter } from '../../state/state-engine.ts'
-import { ensureHostRegistryState, upsertHostState } from '../../hosts/host-rows.ts'
+import type { StateReader, StateWriter } from '../../state/index.ts'
+import { ensureHostRegistryState, upsertHostState } from '../../hosts/index.ts'
 import type { BoxMachine } from './box-records.ts'
 
 /** Only machines that are written here are ever touched: the account may have others. */

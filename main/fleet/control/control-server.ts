@@ -6,27 +6,25 @@ import {
   stationControlSocketPath,
 } from '../../../shared/station/control-socket.ts'
 import type { Run } from '../../base/subsystem.ts'
-import { ControlServer } from '../../socket/control-server.ts'
-import type { ControlDrainReceipt } from '../../socket/control-server.ts'
+import { ControlServer } from '../../socket/index.ts'
+import type { ControlDrainReceipt } from '../../socket/index.ts'
 import { admitOwnerLocalStationHandoff, dispatchStationApiRequest } from '../api/dispatch.ts'
 import type { StationApiService } from '../api/types.ts'
+import {
+  STATION_CONTROL_REQUEST_TIMEOUT_MS,
+  decodeStationProtocolPreface,
+  negotiateStationProtocol,
+  stationControlErr,
+  stationProtocolAccept,
+  stationProtocolReject,
+} from '../../station/index.ts'
 import type {
   ReportRequest,
   ReportResponse,
   StationApiRequest,
+  StationProtocolPeerDiagnostics,
   StationReadiness,
-} from '../../station/protocol/api-records.ts'
-import {
-  decodeStationProtocolPreface,
-  negotiateStationProtocol,
-  stationProtocolAccept,
-  stationProtocolReject,
-} from '../../station/protocol/preface.ts'
-import type { StationProtocolPeerDiagnostics } from '../../station/protocol/preface.ts'
-import {
-  STATION_CONTROL_REQUEST_TIMEOUT_MS,
-  stationControlErr,
-} from '../../station/protocol/session-frames.ts'
+} from '../../station/index.ts'
 import { failure, FrameLines } from '../session/frame-lines.ts'
 import { StationSession } from '../session/station-session.ts'
 

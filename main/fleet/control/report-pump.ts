@@ -1,11 +1,11 @@
 import { messageOf } from '../../../shared/message-of.ts'
 import type { Run } from '../../base/subsystem.ts'
-import { seatStateRuntime } from '../../harness/seat-state-runtime.ts'
-import type { SeatStateRuntime } from '../../harness/seat-state-runtime.ts'
-import { WorkRepository } from '../../records/work-repository.ts'
+import { seatStateRuntime } from '../../harness/index.ts'
+import type { SeatStateRuntime } from '../../harness/index.ts'
+import { WorkRepository } from '../../records/index.ts'
 import { StationApiService } from '../api/types.ts'
 import { StationPeerRejectedError, StationPeerSessionCapacityError } from '../session/failures.ts'
-import { StationRepository } from '../../station/state/station-repository.ts'
+import { StationRepository } from '../../station/index.ts'
 import type { StationControlServer } from './control-server.ts'
 
 const MAX_REPORT_ROUNDS_PER_WAKE = 32

@@ -1,5 +1,5 @@
 import type { RemoteHostObservation } from '../host-check.ts'
-import type { StationDeployRecord, StationStatusDocument } from '../../station/state/station-status.ts'
+import type { StationDeployRecord, StationStatusDocument } from '../../station/index.ts'
 
 const STATION_DEPLOYMENT_STALE_AFTER_MS = 24 * 60 * 60 * 1000
 

@@ -1,7 +1,7 @@
 import { inTime } from '../../base/deadlines.ts'
-import { installedBrowserProbe } from '../../browser/readiness/installed-probe.ts'
-import { probeNativeTerminal } from '../../process/native-terminal.ts'
-import type { StationConfiguration } from '../../state/station-configuration.ts'
+import { installedBrowserProbe } from '../../browser/index.ts'
+import { probeNativeTerminal } from '../../process/index.ts'
+import type { StationConfiguration } from '../../state/index.ts'
 
 const TRIAL_LIMIT_MS = 5000
 

@@ -1,8 +1,6 @@
 import type { StationProtocolObservation } from '../../../shared/ipc/records/hosts.ts'
 import type { RemoteHostObservation } from '../host-check.ts'
-import type { StatusResponse } from '../../station/protocol/api-records.ts'
-import type { StationFacts } from '../../station/state/station-repository.ts'
-import type { StationDeployRecord } from '../../station/state/station-status.ts'
+import type { StationDeployRecord, StationFacts, StatusResponse } from '../../station/index.ts'
 import { isStale } from './deployments.ts'
 import { cursorsText, oneLine, readinessTexts } from './texts.ts'
 

@@ -1,9 +1,12 @@
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
-import type { SupervisedAssessment } from '../../supervision/supervised-runtime.ts'
+import type { SupervisedAssessment } from '../../supervision/index.ts'
 import type { RemoteHostObservation } from '../host-check.ts'
-import type { StationReadiness } from '../../station/protocol/api-records.ts'
-import type { StationFacts } from '../../station/state/station-repository.ts'
-import type { StationKernelRecord, StationStatusDocument } from '../../station/state/station-status.ts'
+import type {
+  StationFacts,
+  StationKernelRecord,
+  StationReadiness,
+  StationStatusDocument,
+} from '../../station/index.ts'
 import { deploymentTexts, sortDeployments } from './deployments.ts'
 import { judgeRemote } from './remote-line.ts'
 import { cursorsText, oneLine, readinessTexts } from './texts.ts'

@@ -1,5 +1,5 @@
-import type { RouteCursor } from '../../records/record-ids.ts'
-import type { StationReadiness } from '../../station/protocol/api-records.ts'
+import type { RouteCursor } from '../../records/index.ts'
+import type { StationReadiness } from '../../station/index.ts'
 
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim().slice(0, 512)
 

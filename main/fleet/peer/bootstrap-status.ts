@@ -1,21 +1,18 @@
 import { inTime } from '../../base/deadlines.ts'
-import { remoteOrlendStation } from '../../ssh/packaged-platform.ts'
-import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
-import { stream } from '../../ssh/programs.ts'
-import type { SshRoute } from '../../ssh/route.ts'
-import type { SshTransport } from '../../ssh/ssh-transport.ts'
-import { STATION_API_PROTOCOL } from '../../station/protocol/api-records.ts'
-import type { StatusResponse } from '../../station/protocol/api-records.ts'
+import { remoteOrlendStation, stream } from '../../ssh/index.ts'
+import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
+  STATION_API_PROTOCOL,
+  STATION_CONTROL_REQUEST_TIMEOUT_MS as TIMEOUT_MS,
   decideStationSessionCorrelation,
   decodeStationSessionFrame,
-  STATION_CONTROL_REQUEST_TIMEOUT_MS as TIMEOUT_MS,
   stationSessionRequest,
-} from '../../station/protocol/session-frames.ts'
+} from '../../station/index.ts'
 import type {
   StationSessionRequestFrame,
   StationSessionResponseFrame,
-} from '../../station/protocol/session-frames.ts'
+  StatusResponse,
+} from '../../station/index.ts'
 import { OpenSshStationBootstrapError } from '../session/failures.ts'
 import { failure, FrameLines } from '../session/frame-lines.ts'
 

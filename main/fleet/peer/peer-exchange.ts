@@ -1,18 +1,14 @@
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { SshExitError } from '../../ssh/failures.ts'
-import { remoteOrlendStation, remoteOrlendStationNegotiation } from '../../ssh/packaged-platform.ts'
-import type { RemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
-import { stream } from '../../ssh/programs.ts'
-import type { SshRoute } from '../../ssh/route.ts'
-import type { SshTransport } from '../../ssh/ssh-transport.ts'
-import { STATION_API_PROTOCOL } from '../../station/protocol/api-records.ts'
+import { SshExitError, remoteOrlendStation, remoteOrlendStationNegotiation, stream } from '../../ssh/index.ts'
+import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
+  STATION_API_PROTOCOL,
   decideStationProtocolPreface,
   decodeStationProtocolPreface,
   selectStationProtocolCodec,
   stationProtocolOffer,
-} from '../../station/protocol/preface.ts'
-import type { StationProtocolPeerDiagnostics } from '../../station/protocol/preface.ts'
+} from '../../station/index.ts'
+import type { StationProtocolPeerDiagnostics } from '../../station/index.ts'
 import { StationPeerExchangeError, StationSessionTransportError } from '../session/failures.ts'
 import { FrameLines } from '../session/frame-lines.ts'
 import { type OnRemoteReport, StationPeerSession } from './peer-session.ts'

@@ -1,4 +1,4 @@
-import type { StationProtocolPeerDiagnostics } from '../../station/protocol/preface.ts'
+import type { StationProtocolPeerDiagnostics } from '../../station/index.ts'
 
 /** Which protocol a session speaks, and what its two ends said of themselves. */
 export type StationProtocolBinding =

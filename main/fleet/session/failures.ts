@@ -1,8 +1,10 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import type { StationApiRequest } from '../../station/protocol/api-records.ts'
-import type { StationProtocolPeerDiagnostics } from '../../station/protocol/preface.ts'
-import type { StationControlErrorCode } from '../../station/protocol/session-frames.ts'
+import type {
+  StationApiRequest,
+  StationControlErrorCode,
+  StationProtocolPeerDiagnostics,
+} from '../../station/index.ts'
 
 /** No session with the other station came about. */
 export class StationPeerExchangeError extends Data.TaggedError('StationPeerExchangeError')<{

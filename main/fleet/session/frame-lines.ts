@@ -1,9 +1,6 @@
 import type { Readable } from 'node:stream'
 import { ByteLines } from '../../base/byte-lines.ts'
-import {
-  encodeStationControlFrame,
-  STATION_CONTROL_MAX_FRAME_BYTES,
-} from '../../station/protocol/session-frames.ts'
+import { STATION_CONTROL_MAX_FRAME_BYTES, encodeStationControlFrame } from '../../station/index.ts'
 import { StationSessionTransportError } from './failures.ts'
 
 /** The standard streams of a program that speaks for the other station. */

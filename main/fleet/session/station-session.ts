@@ -1,19 +1,20 @@
 import { inTime } from '../../base/deadlines.ts'
 import { Permits } from '../../base/permits.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import type { StationApiRequest, StationApiResponse } from '../../station/protocol/api-records.ts'
 import {
   decideStationSessionCorrelation,
   decodeStationSessionFrame,
   stationControlErr,
   stationSessionRequest,
   stationSessionResponse,
-} from '../../station/protocol/session-frames.ts'
+} from '../../station/index.ts'
 import type {
+  StationApiRequest,
+  StationApiResponse,
   StationControlEnvelope,
   StationSessionRequestFrame,
   StationSessionResponseFrame,
-} from '../../station/protocol/session-frames.ts'
+} from '../../station/index.ts'
 import {
   StationPeerRejectedError,
   StationPeerSessionCapacityError,

@@ -1,5 +1,5 @@
 import type { HarnessId } from '../../../shared/canvas/types.ts'
-import type { ScreenRegion } from '../../terminal/screen/regions.ts'
+import type { ScreenRegion } from '../../terminal/index.ts'
 
 export type ScreenState = 'idle' | 'working' | 'attention' | 'unknown'
 

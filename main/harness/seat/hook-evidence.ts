@@ -1,5 +1,5 @@
 import type { SeatHookState } from '../rules/evaluate.ts'
-import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
+import type { ScreenSnapshot } from '../../terminal/index.ts'
 
 /** What the window title and the progress reports say for themselves. Nothing for a tool that has neither. */
 export function hookStateFromSnapshot(

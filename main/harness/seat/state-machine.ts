@@ -2,7 +2,7 @@ import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/rec
 import { evaluate, visibleFlagsOf } from '../rules/evaluate.ts'
 import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evaluate.ts'
 import type { ScreenRulePack } from '../rules/screen-rule.ts'
-import type { ScreenSnapshot } from '../../terminal/screen/snapshot.ts'
+import type { ScreenSnapshot } from '../../terminal/index.ts'
 import { Subscribers } from '../../base/subscribers.ts'
 
 export const SEAT_DEBOUNCE = {

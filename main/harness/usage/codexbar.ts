@@ -5,7 +5,7 @@ import type {
   UsageWindow,
 } from '../../../shared/ipc/records/usage.ts'
 import { messageOf } from '../../../shared/message-of.ts'
-import { parseJson, runCli } from '../../process/cli.ts'
+import { parseJson, runCli } from '../../process/index.ts'
 import type { UsageSource } from './usage-source.ts'
 
 const DETECT_TIMEOUT_MS = 10_000

@@ -1,7 +1,7 @@
 import { Context, Data, Effect, Layer, Schema } from 'effect'
 import type { UsageState } from '../../../shared/ipc/records/usage.ts'
 import { messageOf } from '../../../shared/message-of.ts'
-import { StateEngine } from '../../state/state-engine.ts'
+import { StateEngine } from '../../state/index.ts'
 import { hasQuotas } from './usage-source.ts'
 
 export class UsageCacheError extends Data.TaggedError('UsageCacheError')<{

@@ -9,9 +9,9 @@ import {
   record,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
-import { negotiateStationProtocol, stationProtocolSupport } from '../../station/protocol/preface.ts'
-import { routeCursor } from '../../records/record-ids.ts'
-import type { RouteCursor } from '../../records/record-ids.ts'
+import { negotiateStationProtocol, stationProtocolSupport } from '../../station/index.ts'
+import { routeCursor } from '../../records/index.ts'
+import type { RouteCursor } from '../../records/index.ts'
 import { holds, must, requireIsoTimestamp } from '../field-rules.ts'
 import type { Fields } from '../field-rules.ts'
 import { LINUX_RELEASE_CLOCK_SKEW_MS, LINUX_RELEASE_TARGET } from '../manifest.ts'

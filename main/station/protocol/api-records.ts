@@ -16,22 +16,19 @@ import {
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import type { SeatNow } from '../../../shared/ipc/records/terminal.ts'
+import { STATION_API_MAX_PROJECTION_CHARS, STATION_PORTFOLIO_MAX_ACTOR_SEATS } from '../../canvas/index.ts'
+import type { RemoteConfiguration, StationConfiguration } from '../../state/index.ts'
 import {
-  STATION_API_MAX_PROJECTION_CHARS,
-  STATION_PORTFOLIO_MAX_ACTOR_SEATS,
-} from '../../canvas/station-portfolio.ts'
-import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
-import { routeCursor } from '../../records/record-ids.ts'
-import type { RouteCursor } from '../../records/record-ids.ts'
-import { workRecord } from '../../records/records.ts'
-import { decideReportDirection, reportDirectionMessage } from '../../records/report-direction.ts'
-import {
-  decideReportBatchAdmission,
-  reportBatchAdmissionMessage,
   STATION_API_MAX_ACKS_PER_REPORT,
   STATION_API_MAX_RECORDS_PER_REPORT,
-} from '../../records/report-limits.ts'
-import type { ReportBatch } from '../../records/report-limits.ts'
+  decideReportBatchAdmission,
+  decideReportDirection,
+  reportBatchAdmissionMessage,
+  reportDirectionMessage,
+  routeCursor,
+  workRecord,
+} from '../../records/index.ts'
+import type { ReportBatch, RouteCursor } from '../../records/index.ts'
 
 /** What a Ruvoded Center and a Remote say to each other: five operations, each a request and its response. */
 export const STATION_API_PROTOCOL = 'orlend/station-api/v2'

@@ -9,7 +9,7 @@ import {
   record,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoded, Decoder } from '../../../shared/work/strict-decoder.ts'
-import { STATION_API_MAX_PROJECTION_CHARS } from '../../canvas/station-portfolio.ts'
+import { STATION_API_MAX_PROJECTION_CHARS } from '../../canvas/index.ts'
 import { reportResponseSwapsDirection, stationApiRequest, stationApiResponse } from './api-records.ts'
 import type { StationApiRequest, StationApiResponse } from './api-records.ts'
 

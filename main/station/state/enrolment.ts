@@ -1,10 +1,18 @@
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { hermesKeyFor, RemoteHostsError } from '../../hosts/host-record.ts'
-import { ensureHostRegistryState, upsertHostState } from '../../hosts/host-rows.ts'
-import type { StateReader, StateWriter } from '../../state/state-engine.ts'
-import { selectStationConfiguration, writeStationConfiguration } from '../../state/station-configuration.ts'
-import type { RemoteConfiguration, StationConfiguration } from '../../state/station-configuration.ts'
+import {
+  RemoteHostsError,
+  ensureHostRegistryState,
+  hermesKeyFor,
+  upsertHostState,
+} from '../../hosts/index.ts'
+import { selectStationConfiguration, writeStationConfiguration } from '../../state/index.ts'
+import type {
+  RemoteConfiguration,
+  StateReader,
+  StateWriter,
+  StationConfiguration,
+} from '../../state/index.ts'
 import type { ConfigureRequest, PairRequest, RemoteHostRegistration } from '../protocol/api-records.ts'
 import {
   StationConfigurationError,

@@ -4,8 +4,8 @@ import { displayTimestamp, installationId } from '../../../shared/work/decoders.
 import { decode, matching, record } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { Subscribers } from '../../base/subscribers.ts'
-import { StateEngine } from '../../state/state-engine.ts'
-import type { StateEngineError, StateWriter } from '../../state/state-engine.ts'
+import { StateEngine } from '../../state/index.ts'
+import type { StateEngineError, StateWriter } from '../../state/index.ts'
 import { registerKnownInstallation } from './enrolment.ts'
 
 /** Which installation runs on which host, for as long as both exist. */

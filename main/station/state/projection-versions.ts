@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
-import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
-import { decodeStationPortfolioBody, StationPortfolioError } from '../../canvas/station-portfolio.ts'
-import type { StateReader, StateWriter } from '../../state/state-engine.ts'
+import { StationPortfolioError, decodeStationPortfolioBody } from '../../canvas/index.ts'
+import type { ProjectionHead } from '../../canvas/index.ts'
+import type { StateReader, StateWriter } from '../../state/index.ts'
 import type {
   ProjectionInstallDecision,
   ProjectResponse,

@@ -1,10 +1,9 @@
 import { Context } from 'effect'
 import type { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import type { ProjectionHead } from '../../canvas/active-portfolio.ts'
-import type { StationPortfolioError } from '../../canvas/station-portfolio.ts'
-import type { StationConfiguration, StoredStationConfiguration } from '../../state/station-configuration.ts'
-import type { RouteCursor } from '../../records/record-ids.ts'
+import type { ProjectionHead, StationPortfolioError } from '../../canvas/index.ts'
+import type { StationConfiguration, StoredStationConfiguration } from '../../state/index.ts'
+import type { RouteCursor } from '../../records/index.ts'
 import type {
   ConfigureRequest,
   ConfigureResponse,

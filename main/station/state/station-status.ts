@@ -16,8 +16,8 @@ import {
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { KernelSnapshot, PulseRecord } from '../../../shared/ipc/records/factory.ts'
-import { StateEngine } from '../../state/state-engine.ts'
-import type { StateEngineError, StateReader, StateWriter } from '../../state/state-engine.ts'
+import { StateEngine } from '../../state/index.ts'
+import type { StateEngineError, StateReader, StateWriter } from '../../state/index.ts'
 
 /** What the doctor report knows of this station's kernel and of the last deployment to each Remote. */
 export class StationStatusService extends Context.Service<

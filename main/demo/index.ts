@@ -1,0 +1,1 @@
+export { isolateDemo } from './isolation.ts'

@@ -1,0 +1,2 @@
+export { deployRemote } from './deploy-remote.ts'
+export type { DeployNeeds } from './deploy-remote.ts'

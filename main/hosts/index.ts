@@ -1,0 +1,17 @@
+export {
+  DARWIN_REMOTE_DEPLOY_DISABLED_DETAIL,
+  RELEASE_CAPABILITIES,
+  computeDeployCapabilities,
+} from './deploy-capabilities.ts'
+export { HOST_CAPABILITIES, RemoteHostsError, hermesKeyFor, hostHasCapability } from './host-record.ts'
+export { ensureHostRegistryState, upsertHostState } from './host-rows.ts'
+export { HostsService } from './hosts-service.ts'
+export {
+  findHostByHermesId,
+  findHostById,
+  hostsSnapshot,
+  hostsWithCapability,
+  setHostsSnapshot,
+  subscribeHostsSnapshot,
+  subscribeRouteChanges,
+} from './routing-snapshot.ts'

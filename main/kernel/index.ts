@@ -1,0 +1,5 @@
+export { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
+export { KernelService } from './kernel.ts'
+export { PausePlane } from './pause-plane.ts'
+export { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
+export { EntitySource, SnapshotsService } from './snapshots-service.ts'

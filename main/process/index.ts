@@ -1,0 +1,22 @@
+export { appProcessPlane } from './app-process-plane.ts'
+export { parseJson, runCli } from './cli.ts'
+export { TerminalLaunchError, validateExecutableShell } from './executable-shell.ts'
+export { getProcessIdentityMap } from './identity-map.ts'
+export type { ProcessIdentityMap, ProcessPrincipal } from './identity-map.ts'
+export type {
+  AppProcessExit,
+  AppProcessIo,
+  AppProcessLease,
+  AppProcessPlane,
+  AppTerminalIo,
+  AppTerminalLease,
+  SignalReceipt,
+  TerminalExit,
+} from './leases.ts'
+export { probeNativeTerminal } from './native-terminal.ts'
+export { runOwnedFile } from './owned-file-run.ts'
+export { runProcess } from './run-process.ts'
+export type { RunProcessResult } from './run-process.ts'
+export { resolvedSpawnEnv, resolvedSpawnEnvSync, spawnEnvSettled } from './spawn-environment.ts'
+export { admitProcessIdentity, readUnixPeerPid } from './unix-peer.ts'
+export type { ProcessAdmission } from './unix-peer.ts'

@@ -1,0 +1,22 @@
+export { CurrentWork } from './current-work.ts'
+export { WorkAuthorityError } from './failures.ts'
+export type { WorkAuthorityReason, WorkReplicationError, WorkRepositoryError } from './failures.ts'
+export { quoted } from './guards.ts'
+export type { RequestDisposition, WorkAction } from './record-bodies.ts'
+export { routeCursor } from './record-ids.ts'
+export type { RouteCursor } from './record-ids.ts'
+export { workRecord } from './records.ts'
+export type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord, WorkRejectionReason } from './records.ts'
+export { decideReportDirection, reportDirectionMessage } from './report-direction.ts'
+export {
+  STATION_API_MAX_ACKS_PER_REPORT,
+  STATION_API_MAX_RECORDS_PER_REPORT,
+  STATION_API_MAX_REPORT_BATCH_BYTES,
+  decideReportBatchAdmission,
+  reportBatchAdmissionMessage,
+} from './report-limits.ts'
+export type { ReportBatch } from './report-limits.ts'
+export type { PendingCommand } from './work-reads.ts'
+export { WorkRepository, WorkRepositoryLive } from './work-repository.ts'
+export type { Committed, WorkRepositoryShape } from './work-repository.ts'
+export type { CanvasWorkProjection, Lane } from './work-snapshots.ts'
