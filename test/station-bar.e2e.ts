@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { overlaps } from '../renderer/app/canvas/placement.ts'
+import { overlaps } from '../renderer/app/document/placement.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'

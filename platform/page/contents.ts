@@ -12,7 +12,7 @@ import { offerConnection } from './loopback.ts'
 import { viewsInWindow } from '../views/page-scripts.ts'
 import type { Connect } from '../views/window-views.ts'
 import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
-import { createRoads, type Roads } from './roads.ts'
+import { createTransport, type Transport } from './transport.ts'
 
 const { encode, createDecoder } = createCodec()
 
@@ -42,7 +42,7 @@ export type Reply = (...message: unknown[]) => void
 interface Bridge {
   readonly context: string
   readonly contextId: number
-  readonly roads: Roads
+  readonly transport: Transport
   loaded: boolean
 }
 
@@ -309,7 +309,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
         context: context.uniqueId,
         contextId: context.id,
         loaded: this.#bridgeScript === undefined,
-        roads: createRoads((text) => this.#evaluate(bridge, text), receive),
+        transport: createTransport((text) => this.#evaluate(bridge, text), receive),
       }
       this.#bridge = bridge
       void this.#onBridge?.()
@@ -320,13 +320,13 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       const bridge = this.#bridge
       if (executionContextId !== bridge?.contextId) return
       if (payload === '') bridge.loaded = true
-      else bridge.roads.arrive(payload)
+      else bridge.transport.arrive(payload)
     })
   }
 
   #post(bridge: Bridge | undefined, message: unknown[]): void {
     const parts = encode(message)
-    for (const part of parts) bridge?.roads.send(part)
+    for (const part of parts) bridge?.transport.send(part)
   }
 
   #evaluate({ context }: Bridge, text: string): void {
@@ -348,17 +348,17 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       return
     }
     const tryAgain = () => {
-      bridge.roads.useFast()
+      bridge.transport.useFast()
       setTimeout(() => this.#bridge === bridge && this.speedUp(origin), RECONNECT_MS).unref()
     }
     const address = await offerConnection(origin, (connection) => {
       if (this.#bridge !== bridge) return connection?.close()
       if (!connection) return tryAgain()
       connection.onText = (text) => {
-        if (this.#bridge === bridge) bridge.roads.arrive(text)
+        if (this.#bridge === bridge) bridge.transport.arrive(text)
       }
       connection.onClose = tryAgain
-      bridge.roads.useFast((text) => connection.send(inAscii(text)))
+      bridge.transport.useFast((text) => connection.send(inAscii(text)))
     }).catch(tryAgain)
     if (!address || this.#bridge !== bridge) return
     this.#post(bridge, ['connect', address])

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createCodec, type Codec } from './codec.ts'
-import { createRoads } from './roads.ts'
+import { createTransport } from './transport.ts'
 
 // The functions below run in the page, from their source text: nothing from outside a function is known to it.
 declare const document: EventTarget & { readonly baseURI: string }
@@ -48,7 +48,7 @@ export function pageScripts(platform: string, schemes: readonly string[]): PageS
   const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
   return {
     page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}), ${JSON.stringify(QUESTION_PATH)})`,
-    bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${createRoads}, ${facts})`,
+    bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${createTransport}, ${facts})`,
   }
 }
 
@@ -177,7 +177,7 @@ function servePage({ tell, borrow, requests }: Link, questionPath: string) {
 function serveBridge(
   { tell, lend, requests }: Link,
   { encode, createDecoder }: Codec,
-  openRoads: typeof createRoads,
+  openTransport: typeof createTransport,
   facts: { platform: string; schemes: string[]; binding: string; receiver: string },
 ) {
   const world = globalThis as unknown as Record<string, (text: string) => void>
@@ -186,7 +186,7 @@ function serveBridge(
   let lastCall = 0
 
   function post(...message: unknown[]) {
-    for (const part of encode(message)) roads.send(part)
+    for (const part of encode(message)) transport.send(part)
   }
 
   const receive = createDecoder((message) => {
@@ -207,20 +207,20 @@ function serveBridge(
     if (kind === 'result') call?.resolve(details)
     else call?.reject(details)
   })
-  const roads = openRoads(world[facts.binding]!, receive)
-  Object.defineProperty(globalThis, facts.receiver, { value: roads.arrive })
+  const transport = openTransport(world[facts.binding]!, receive)
+  Object.defineProperty(globalThis, facts.receiver, { value: transport.arrive })
 
   let newest: unknown
   function connect(address: string) {
     const socket = new WebSocket(address)
     newest = socket
-    socket.onopen = () => roads.useFast((text) => socket.send(text))
-    socket.onmessage = ({ data }) => roads.arrive(data)
+    socket.onopen = () => transport.useFast((text) => socket.send(text))
+    socket.onmessage = ({ data }) => transport.arrive(data)
     // A page that was busy for long comes to several offers at once, and only the last one is still open.
-    socket.onclose = () => newest === socket && roads.useFast()
+    socket.onclose = () => newest === socket && transport.useFast()
     // The connection ends with the document, whether or not the last words have left. A page that stays gets a new one.
     const leave = () => {
-      roads.useFast()
+      transport.useFast()
       socket.close()
     }
     window.addEventListener('beforeunload', leave, { once: true })

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla'
-import { surfacePart } from './listed.ts'
+import { surfacePart } from './subsystem-parts.ts'
 import {
   closeSurface,
   focusSurface,

@@ -1,6 +1,6 @@
 import { Button, IconButton } from '../ui/button.tsx'
-import { retrySave } from './canvas/saving.ts'
-import { plainReason } from './canvas/values.ts'
+import { retrySave } from './document/saving.ts'
+import { plainReason } from './document/values.ts'
 import css from './error-banner.module.css'
 import { state$, usePageState } from './state.ts'
 

@@ -3,7 +3,7 @@ import { makeFakeBridge, makeFakeStation } from '../dev/fake-bridge.ts'
 import type { FakeStation } from '../dev/fake-bridge.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { replaceOrlendApi } from './bridge.ts'
-import { commitDoc } from './canvas/document.ts'
+import { commitDoc } from './document/document.ts'
 import {
   createCanvas,
   deleteCanvas,

@@ -1,4 +1,4 @@
-import { listedSubsystems } from './listed.ts'
+import { listedSubsystems } from './subsystem-parts.ts'
 
 /** Keys typed there belong to the text. */
 export function isTextEntry(target: EventTarget | null): boolean {

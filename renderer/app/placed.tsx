@@ -1,7 +1,7 @@
 import { Suspense } from 'react'
 import type { ReactNode } from 'react'
 import { FailureBoundary } from '../ui/failure-boundary.tsx'
-import { partsAt } from './listed.ts'
+import { partsAt } from './subsystem-parts.ts'
 import type { Places } from './subsystem.ts'
 
 interface PlacedProps {

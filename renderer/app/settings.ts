@@ -6,7 +6,7 @@ import type {
 } from '../../shared/settings/types.ts'
 import type { StationPatch } from '../../shared/settings/types.ts'
 import { getOrlendApi } from './bridge.ts'
-import { messageOf, plainReason } from './canvas/values.ts'
+import { messageOf, plainReason } from './document/values.ts'
 import { state$ } from './state.ts'
 
 let started = false

@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
-import type { CommandBarProps, EntityBodyProps, NodeFacts, WorkDetailProps } from '../canvas/card-contract.ts'
-import type { NodeOwners } from './canvas/node-owners.ts'
-import type { Point } from './canvas/placement.ts'
+import type { CommandBarProps, EntityBodyProps, NodeFacts, WorkDetailProps } from '../cards/card-contract.ts'
+import type { NodeOwners } from './document/node-owners.ts'
+import type { Point } from './document/placement.ts'
 import type { Surface, SurfaceKind, Zone } from './workbench.ts'
 
 /**

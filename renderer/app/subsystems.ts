@@ -3,6 +3,7 @@ import { canvas } from '../canvas/subsystem.tsx'
 import { chats } from '../chat/subsystem.tsx'
 import { stationBar } from '../chrome/subsystem.tsx'
 import { demo } from '../demo/subsystem.tsx'
+import { fleet } from '../fleet/subsystem.tsx'
 import { herdrPanes } from '../herdr/subsystem.tsx'
 import { commandBar } from '../inspector/subsystem.tsx'
 import { artifacts } from '../work/artifacts/subsystem.tsx'
@@ -16,6 +17,7 @@ import type { PageSubsystem } from './subsystem.ts'
 export const subsystems: readonly PageSubsystem[] = [
   canvas,
   stationBar,
+  fleet,
   commandBar,
   terminals,
   tasks,

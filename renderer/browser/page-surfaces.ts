@@ -1,6 +1,6 @@
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
-import { flushPendingCanvasSave } from '../app/canvas/saving.ts'
+import { flushPendingCanvasSave } from '../app/document/saving.ts'
 import { closeWorkbenchSurface, dock$, openWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
 import { withoutKey } from '../app/without-key.ts'

@@ -1,4 +1,4 @@
-import { redo, undo } from '../app/canvas/document.ts'
+import { redo, undo } from '../app/document/document.ts'
 import { NO_SELECTION, state$ } from '../app/state.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { giveFocus } from '../ui/focus-return.ts'

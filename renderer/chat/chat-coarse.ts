@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla'
 import { kindOf } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import { withFlags } from '../canvas/cards/occupancy.ts'
-import type { OccupancyClue, OccupancyHarnessState } from '../canvas/cards/occupancy.ts'
+import { withFlags } from '../cards/occupancy.ts'
+import type { OccupancyClue, OccupancyHarnessState } from '../cards/occupancy.ts'
 import { chatActivity } from '../ui/marks/activity.ts'
 import type { ActivitySpec, ActivityTone } from '../ui/marks/activity.ts'
 

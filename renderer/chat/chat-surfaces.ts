@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../../shared/canvas/types.ts'
-import { nodeTitle } from '../app/canvas/node-text.ts'
+import { nodeTitle } from '../app/document/node-text.ts'
 import { chatSurfaceId, dock$, openWorkbenchSurface } from '../app/dock.ts'
 import type { ChatSurfacePayload } from '../app/dock.ts'
 import type { Zone } from '../app/workbench.ts'

@@ -1,5 +1,5 @@
 import { getOrlendApi } from '../app/bridge.ts'
-import type { AgentDeleteLease } from '../app/canvas/node-owners.ts'
+import type { AgentDeleteLease } from '../app/document/node-owners.ts'
 import { attempt } from './chat-actions.ts'
 import { changeChat, pushStatus } from './chat-state.ts'
 

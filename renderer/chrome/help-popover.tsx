@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { RefObject } from 'react'
-import { CanvasInteractionMap } from '../canvas/field/interaction-map.tsx'
+import { CanvasInteractionMap } from '../canvas/index.ts'
 
 interface HelpPopoverProps {
   /** A press inside leaves it open. */

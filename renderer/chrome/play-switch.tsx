@@ -1,8 +1,8 @@
 import { Pause, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import { plainReason } from '../app/canvas/values.ts'
-import { ensurePauseState, pause$, setScopePaused } from '../canvas/cards/pause.ts'
+import { plainReason } from '../app/document/values.ts'
+import { ensurePauseState, pause$, setScopePaused } from '../cards/pause.ts'
 import { FirstPlayConfirm } from './first-play-confirm.tsx'
 import css from './play-switch.module.css'
 

@@ -1,5 +1,5 @@
 import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
-import { retrySave } from '../app/canvas/saving.ts'
+import { retrySave } from '../app/document/saving.ts'
 import { usePageState } from '../app/state.ts'
 import { StatusDot } from '../ui/captions.tsx'
 import css from './save-status.module.css'

@@ -1,10 +1,8 @@
 import { createCanvas, deleteCanvas, openCanvas } from '../app/navigation.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { CanvasChrome } from './field/canvas-chrome.tsx'
-import { Fleet } from './fleet/door.tsx'
-import { IdleBoxes } from './fleet/idle-boxes.tsx'
 import { KernelStatus } from './kernel-status.tsx'
-import { Settings } from './settings/door.tsx'
+import { Settings } from './settings/settings.tsx'
 import { TopBar } from './top-bar.tsx'
 
 /** The bar across the window with what it opens, and what is said over the field. */
@@ -15,15 +13,9 @@ export const stationBar: PageSubsystem = {
       <>
         <TopBar onOpen={openCanvas} onCreate={createCanvas} onDelete={deleteCanvas} />
         <KernelStatus />
-        <IdleBoxes />
       </>
     ),
     onField: CanvasChrome,
-    stage: () => (
-      <>
-        <Fleet />
-        <Settings />
-      </>
-    ),
+    stage: Settings,
   },
 }

@@ -1,8 +1,8 @@
 import { useReactFlow } from '@xyflow/react'
 import { useEffect } from 'react'
-import type { FlowNode } from '../app/canvas/flow.ts'
-import { animated, frame } from '../canvas/field/camera.ts'
-import type { FieldInstance } from '../canvas/field/interactions.ts'
+import type { FlowNode } from '../app/document/flow.ts'
+import { animated, frame } from '../canvas/index.ts'
+import type { FieldInstance } from '../canvas/index.ts'
 import type { Easing, Move } from './scenario.ts'
 
 /** A card that was just added stands in the view a few frames later. */

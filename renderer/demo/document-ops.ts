@@ -1,5 +1,5 @@
 import type { CanvasDoc, CanvasNode, DevevFlag } from '../../shared/canvas/types.ts'
-import { withDevev } from '../app/canvas/edit.ts'
+import { withDevev } from '../app/document/edit.ts'
 import type { DemoOp, DocOp } from './scenario.ts'
 
 export const DOC_OP_KINDS: ReadonlySet<string> = new Set<DocOp['kind']>([

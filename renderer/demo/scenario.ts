@@ -1,6 +1,6 @@
 import type { CanvasEdge, CanvasNode, DevevFlag } from '../../shared/canvas/types.ts'
 import type { DemoCommand } from '../../shared/ipc/records/demo.ts'
-import type { Point } from '../app/canvas/placement.ts'
+import type { Point } from '../app/document/placement.ts'
 
 /** A film: what happens to the canvas at which beat. */
 export interface DemoScenario {

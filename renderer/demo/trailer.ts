@@ -2,7 +2,7 @@ import type { CanvasNode, TextNode } from '../../shared/canvas/types.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { Task } from '../../shared/work/types.ts'
-import type { Point } from '../app/canvas/placement.ts'
+import type { Point } from '../app/document/placement.ts'
 import { GREEN, HUE } from '../ui/palette.ts'
 import type { DemoOp, DemoScenario } from './scenario.ts'
 

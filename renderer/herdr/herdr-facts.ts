@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla'
-import { fieldDragging$, viewportBusy$ } from '../canvas/field/viewport-busy.ts'
+import { fieldDragging$, viewportBusy$ } from '../canvas/index.ts'
 import { herdr$ } from './herdr-store.ts'
 import type { HerdrState } from './herdr-store.ts'
 

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import type { DevevHerdr, DevevRegionDefaults } from '../../shared/canvas/types.ts'
 import type { HerdrPaneMeta } from '../../shared/ipc/records/herdr.ts'
-import type { Point } from '../app/canvas/placement.ts'
+import type { Point } from '../app/document/placement.ts'
 import { initialHerdrConnection, reduceHerdrConnection, shouldAutoReconnect } from './connection.ts'
 import type { HerdrConnection, HerdrConnectionEvent } from './connection.ts'
 

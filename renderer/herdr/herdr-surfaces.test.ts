@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { closeWorkbenchSurface, dock$ } from '../app/dock.ts'
-import { listSubsystems } from '../app/listed.ts'
+import { listSubsystems } from '../app/subsystem-parts.ts'
 import { herdr$ } from './herdr-store.ts'
 import { closeHerdrTerminal, openHerdrTerminal, setTerminalStreamId } from './pane-views.ts'
 import { herdrPanes } from './subsystem.tsx'

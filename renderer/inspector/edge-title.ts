@@ -1,6 +1,6 @@
 import type { CanvasEdge } from '../../shared/canvas/types.ts'
-import { nodeById } from '../app/canvas/edit.ts'
-import { nodeTitle } from '../app/canvas/node-text.ts'
+import { nodeById } from '../app/document/edit.ts'
+import { nodeTitle } from '../app/document/node-text.ts'
 import { usePageState } from '../app/state.ts'
 
 /** From where to where. A node that is gone is named by its id. */

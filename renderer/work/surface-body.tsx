@@ -1,5 +1,5 @@
 import { closeWorkbenchSurface } from '../app/dock.ts'
-import { surfacePart } from '../app/listed.ts'
+import { surfacePart } from '../app/subsystem-parts.ts'
 import type { SurfaceBodyProps } from '../app/subsystem.ts'
 import { Button } from '../ui/button.tsx'
 import css from './workbench.module.css'

@@ -1,4 +1,4 @@
-import { surfacePart } from '../app/listed.ts'
+import { surfacePart } from '../app/subsystem-parts.ts'
 import type { Surface } from '../app/workbench.ts'
 
 /** A surface never changes its kind, so the hook behind this stays the same. */

@@ -5,13 +5,13 @@ import { createPortal } from 'react-dom'
 import { templateFor } from '../../../shared/harness/templates.ts'
 import type { HermesProfileRow, ManagedModelEntry } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
-import { sameValue } from '../../app/canvas/values.ts'
-import { PALETTE_SURFACE } from '../card-contract.ts'
-import type { AgentCascadeMenuProps, AgentSpawnChoice } from '../card-contract.ts'
+import { sameValue } from '../../app/document/values.ts'
+import { PALETTE_SURFACE } from '../../cards/card-contract.ts'
+import type { AgentCascadeMenuProps, AgentSpawnChoice } from '../../cards/card-contract.ts'
 import css from './agent-cascade-menu.module.css'
 import { actorHostChoicesFromEnrollment, effortsOf, modelChoices, positionFor } from './agent-cascade.ts'
 import type { CascadeLists } from './agent-cascade.ts'
-import { useHostList } from './host-options.ts'
+import { useHostList } from '../../cards/host-options.ts'
 
 /** Columns of choices beside the palette. A choice at any depth makes the agent with what was chosen so far. */
 export function AgentCascadeMenu({

@@ -2,8 +2,8 @@ import type { HarnessId } from '../../../shared/canvas/types.ts'
 import { templateFor } from '../../../shared/harness/templates.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { HermesProfileRow, ManagedModelEntry } from '../../../shared/ipc/records/terminal.ts'
-import { hostLabel, sortHosts, terminalHosts } from './host-options.ts'
-import type { HostOption } from './host-options.ts'
+import { hostLabel, sortHosts, terminalHosts } from '../../cards/host-options.ts'
+import type { HostOption } from '../../cards/host-options.ts'
 
 export interface ActorHostChoice extends HostOption {
   /** The host key that names the agent. */

@@ -1,6 +1,6 @@
 import { Handle, useConnection, useNodeId, useReactFlowStoreApi } from '@xyflow/react'
 import { useDeferredValue, useLayoutEffect } from 'react'
-import { HANDLE_SIDES } from '../card-contract.ts'
+import { HANDLE_SIDES } from '../../cards/card-contract.ts'
 import { POSITIONS } from '../field/handles.ts'
 import css from './connection-handles.module.css'
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { MouseEvent, ReactNode } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { LineEditor } from './card-editors.tsx'
-import { useEditRequest } from './card-requests.ts'
+import { LineEditor } from '../../cards/card-editors.tsx'
+import { useEditRequest } from '../../cards/card-requests.ts'
 import css from './editable-card.module.css'
 import { NodeShell } from './node-shell.tsx'
 

@@ -3,9 +3,9 @@ import { useMemo } from 'react'
 import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
-import { shortTitle } from './card-body.tsx'
+import { shortTitle } from '../../cards/card-body.tsx'
 import css from './far-title.module.css'
-import { parseInline, plainText } from './markdown.ts'
+import { parseInline, plainText } from '../../cards/markdown.ts'
 
 /** Below each of these zooms, names are written larger. */
 const STEPS = [0.6, 0.4, 0.25]

@@ -1,8 +1,8 @@
 import { FileText } from 'lucide-react'
 import type { FileNode as FileNodeData } from '../../../shared/canvas/types.ts'
-import { editFile } from '../../app/canvas/setters.ts'
-import type { CardProps } from '../card-contract.ts'
-import { oneLine } from './card-body.tsx'
+import { editFile } from '../../app/document/setters.ts'
+import type { CardProps } from '../../cards/card-contract.ts'
+import { oneLine } from '../../cards/card-body.tsx'
 import { EditableCard } from './editable-card.tsx'
 import css from './editable-card.module.css'
 

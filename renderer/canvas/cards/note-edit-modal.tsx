@@ -1,15 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { registerCanvasDraftCommit } from '../../app/canvas/drafts.ts'
-import { NEW_NOTE } from '../../app/canvas/factories.ts'
+import { registerCanvasDraftCommit } from '../../app/document/drafts.ts'
+import { NEW_NOTE } from '../../app/document/factories.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
-import { isSaveKey } from './card-editors.tsx'
+import { isSaveKey } from '../../cards/card-editors.tsx'
 import css from './note-edit-modal.module.css'
-import { partAfter, partBefore } from './text-part.ts'
-import type { TextPart } from './text-part.ts'
+import { partAfter, partBefore } from '../../cards/text-part.ts'
+import type { TextPart } from '../../cards/text-part.ts'
 
 interface NoteEditModalProps {
   draft: string

@@ -1,8 +1,8 @@
-import { nodeTypeLabel } from '../../app/canvas/node-text.ts'
-import { editText } from '../../app/canvas/setters.ts'
-import type { EntityBodyProps } from '../card-contract.ts'
-import { CardBody, CardLine, CardName, nodeName } from './card-body.tsx'
-import { LineEditor } from './card-editors.tsx'
+import { nodeTypeLabel } from '../../app/document/node-text.ts'
+import { editText } from '../../app/document/setters.ts'
+import type { EntityBodyProps } from '../../cards/card-contract.ts'
+import { CardBody, CardLine, CardName, nodeName } from '../../cards/card-body.tsx'
+import { LineEditor } from '../../cards/card-editors.tsx'
 
 interface PlainCardProps extends EntityBodyProps {
   state?: string

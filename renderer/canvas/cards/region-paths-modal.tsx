@@ -2,14 +2,14 @@ import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { KeyboardEvent } from 'react'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
-import { setRegionDefaults } from '../../app/canvas/setters.ts'
+import { setRegionDefaults } from '../../app/document/setters.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { Select } from '../../ui/select.tsx'
-import { THIS_MACHINE, useHostList } from './host-options.ts'
+import { THIS_MACHINE, useHostList } from '../../cards/host-options.ts'
 import {
   addRow,
   hostOptions,

@@ -1,7 +1,7 @@
-import { stripEmptyRegionPaths } from '../../app/canvas/region-defaults.ts'
+import { stripEmptyRegionPaths } from '../../app/document/region-defaults.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { distinctHosts, hostLabel, LOCAL_HOST_ID, sortHosts, THIS_MACHINE } from './host-options.ts'
-import type { HostOption } from './host-options.ts'
+import { distinctHosts, hostLabel, LOCAL_HOST_ID, sortHosts, THIS_MACHINE } from '../../cards/host-options.ts'
+import type { HostOption } from '../../cards/host-options.ts'
 
 /** The working folders that a region gives to new terminals, by host id. */
 export type RegionPaths = { readonly [host: string]: string }

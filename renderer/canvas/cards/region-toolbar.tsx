@@ -1,6 +1,6 @@
 import { NodeToolbar } from '@xyflow/react'
 import { Folder, Pencil, Trash2 } from 'lucide-react'
-import { deleteNode } from '../../app/canvas/delete-nodes.ts'
+import { deleteNode } from '../../app/document/delete-nodes.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
 

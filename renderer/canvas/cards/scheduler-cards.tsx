@@ -4,7 +4,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timerActivity, watcherActivity } from '../../ui/marks/activity.ts'
-import { CardBody, CardLine, CardName, nodeName, oneLine } from './card-body.tsx'
+import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
 import { formatAgo, formatCountdown, useRelativeNow } from './relative-time.ts'
 
 const TICK_MS = 30_000

@@ -1,10 +1,10 @@
 import { Suspense, useEffect } from 'react'
 import { useStore } from 'zustand'
 import { kindOf } from '../../../shared/canvas/kinds.ts'
-import { nodePart } from '../../app/listed.ts'
+import { nodePart } from '../../app/subsystem-parts.ts'
 import { usePageState } from '../../app/state.ts'
 import { FailureBoundary } from '../../ui/failure-boundary.tsx'
-import { workDetailOpen$ } from './card-requests.ts'
+import { workDetailOpen$ } from '../../cards/card-requests.ts'
 
 const close = () => workDetailOpen$.setState({ nodeId: '' })
 

@@ -1,5 +1,5 @@
 import type { TextNode } from '../../../shared/canvas/types.ts'
-import { addNode } from '../../app/canvas/document.ts'
+import { addNode } from '../../app/document/document.ts'
 import {
   CARD,
   makeArtifactsNode,
@@ -15,14 +15,14 @@ import {
   REGION,
   resolveAuthoredPageHost,
   SINK,
-} from '../../app/canvas/factories.ts'
-import type { Point, Size } from '../../app/canvas/placement.ts'
-import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/canvas/region-defaults.ts'
-import { messageOf } from '../../app/canvas/values.ts'
-import { nodePart } from '../../app/listed.ts'
+} from '../../app/document/factories.ts'
+import type { Point, Size } from '../../app/document/placement.ts'
+import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/document/region-defaults.ts'
+import { messageOf } from '../../app/document/values.ts'
+import { nodePart } from '../../app/subsystem-parts.ts'
 import { state$ } from '../../app/state.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
-import type { AgentSpawnChoice } from '../card-contract.ts'
+import type { AgentSpawnChoice } from '../../cards/card-contract.ts'
 
 const SCHEDULER = { width: 240, height: 96 }
 

@@ -2,7 +2,7 @@ import { getSmoothStepPath, useInternalNode, useReactFlowStoreApi } from '@xyflo
 import { memo } from 'react'
 import type { SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
-import type { FlowEdge, FlowEdgeData } from '../../app/canvas/flow.ts'
+import type { FlowEdge, FlowEdgeData } from '../../app/document/flow.ts'
 import { NO_SELECTION, state$ } from '../../app/state.ts'
 import { accentColor, EDGE_COLOR } from '../../ui/palette.ts'
 import { classNames } from '../../ui/class-names.ts'

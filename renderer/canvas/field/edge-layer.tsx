@@ -1,6 +1,6 @@
 import { useReactFlowStoreApi, ViewportPortal } from '@xyflow/react'
 import { memo, useEffect, useMemo, useState } from 'react'
-import type { FlowEdge } from '../../app/canvas/flow.ts'
+import type { FlowEdge } from '../../app/document/flow.ts'
 import css from './edge-layer.module.css'
 import { edgeTypes } from './node-types.ts'
 

@@ -1,8 +1,8 @@
 import { Position } from '@xyflow/react'
 import type { InternalNode, NodeHandle } from '@xyflow/react'
 import type { NodeSide } from '../../../shared/canvas/types.ts'
-import type { Point, Rectangle, Size } from '../../app/canvas/placement.ts'
-import { HANDLE_SIDES } from '../card-contract.ts'
+import type { Point, Rectangle, Size } from '../../app/document/placement.ts'
+import { HANDLE_SIDES } from '../../cards/card-contract.ts'
 
 const HANDLE_SIZE = 9
 

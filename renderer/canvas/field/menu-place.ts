@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { Point, Size } from '../../app/canvas/placement.ts'
-import { PALETTE_SURFACE } from '../card-contract.ts'
+import type { Point, Size } from '../../app/document/placement.ts'
+import { PALETTE_SURFACE } from '../../cards/card-contract.ts'
 
 export const NODE_PALETTE_WIDTH = 268
 export const NODE_PALETTE_MARGIN = 8

@@ -1,7 +1,7 @@
 import type { NodeTypes } from '@xyflow/react'
 import { memo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import type { Card } from '../card-contract.ts'
+import type { Card } from '../../cards/card-contract.ts'
 import { FileNode } from '../cards/file-node.tsx'
 import { GroupNode } from '../cards/group-node.tsx'
 import { LinkNode } from '../cards/link-node.tsx'

@@ -1,4 +1,4 @@
-import type { CommandBarProps } from '../card-contract.ts'
+import type { CommandBarProps } from '../../cards/card-contract.ts'
 import css from './plain-bar.module.css'
 
 export function PlainBar({ minimap, tools }: CommandBarProps) {

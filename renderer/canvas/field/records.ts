@@ -8,9 +8,9 @@ import {
   selectionImpact,
 } from '../../../shared/canvas/selection-impact.ts'
 import type { SelectionImpact } from '../../../shared/canvas/selection-impact.ts'
-import { toFlow } from '../../app/canvas/flow.ts'
-import type { FlowEdge, FlowEdgeData, FlowIdentityCache, FlowNode } from '../../app/canvas/flow.ts'
-import { searchText } from '../../app/canvas/node-text.ts'
+import { toFlow } from '../../app/document/flow.ts'
+import type { FlowEdge, FlowEdgeData, FlowIdentityCache, FlowNode } from '../../app/document/flow.ts'
+import { searchText } from '../../app/document/node-text.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { impactModeActive$, state$ } from '../../app/state.ts'
 import { handlesOf } from './handles.ts'

@@ -1,7 +1,7 @@
 import { ArrowUp } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { isTextEntry } from '../../app/page-keys.ts'
-import { isSaveKey } from '../../canvas/cards/card-editors.tsx'
+import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Kbd } from '../../ui/captions.tsx'
 import { keyHint } from '../../ui/key-hint.ts'

@@ -1,7 +1,7 @@
 import { useCallback, useEffect } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { getAgentIdentity, useAgentAnswer } from '../../canvas/cards/agent-identity.ts'
+import { getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dropdown } from '../../ui/dropdown.tsx'
 import { chatActivity } from '../../ui/marks/activity.ts'

@@ -1,5 +1,5 @@
 import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
-import { searchText } from '../../app/canvas/node-text.ts'
+import { searchText } from '../../app/document/node-text.ts'
 
 export type EmptyReason = 'search' | 'flag' | 'empty'
 

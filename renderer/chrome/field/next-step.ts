@@ -3,7 +3,7 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import { isClaimedState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
-import { pauseOfQueue } from '../../canvas/cards/pause.ts'
+import { pauseOfQueue } from '../../cards/pause.ts'
 
 /** What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. */
 export function nextStep(doc: CanvasDoc, pause: PauseState): string | undefined {

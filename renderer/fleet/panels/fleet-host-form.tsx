@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { FormEvent } from 'react'
 import type { HostCapability } from '../../../shared/ipc/records/hosts.ts'
-import { messageOf, plainReason } from '../../app/canvas/values.ts'
+import { messageOf, plainReason } from '../../app/document/values.ts'
 import { addHost, refreshFleet } from '../../app/fleet.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'

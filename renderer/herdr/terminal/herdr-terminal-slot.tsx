@@ -1,7 +1,7 @@
 import { useStore } from 'zustand'
 import { parseHerdrSurfaceId } from '../../app/dock.ts'
 import type { SurfaceBodyProps } from '../../app/subsystem.ts'
-import { TerminalPlace } from '../../work/terminal/terminal-place.tsx'
+import { TerminalPlace } from '../../work/terminal/view/index.ts'
 import { herdr$ } from '../herdr-store.ts'
 import { HerdrTerminal } from './herdr-terminal.tsx'
 

@@ -5,7 +5,7 @@ import type {
   HerdrStreamEvent,
 } from '../../../shared/ipc/records/herdr.ts'
 import type { PageBridge } from '../../app/bridge.ts'
-import { messageOf } from '../../app/canvas/values.ts'
+import { messageOf } from '../../app/document/values.ts'
 import type { HerdrConnectionEvent } from '../connection.ts'
 import { canAutoReconnect, herdr$, setConnectionEvent } from '../herdr-store.ts'
 import { onHerdrMirrorChange } from '../mirror.ts'

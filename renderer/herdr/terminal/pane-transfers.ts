@@ -1,4 +1,4 @@
-import { messageOf } from '../../app/canvas/values.ts'
+import { messageOf } from '../../app/document/values.ts'
 import { extractHerdrClipboardImage } from './clipboard-image.ts'
 import type { PaneStream } from './pane-stream.ts'
 

@@ -1,6 +1,6 @@
 import type { PageBridge } from '../../app/bridge.ts'
-import { copiesSelection, openTerminalWidget } from '../../work/terminal/terminal-widget.ts'
-import type { TerminalWidget } from '../../work/terminal/terminal-widget.ts'
+import { copiesSelection, openTerminalWidget } from '../../work/terminal/view/index.ts'
+import type { TerminalWidget } from '../../work/terminal/view/index.ts'
 import { base64ToUtf8 } from './base64.ts'
 import { keyEventToPty } from './pane-keys.ts'
 import { attachPane } from './pane-stream.ts'

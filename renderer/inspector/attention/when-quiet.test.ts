@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { fieldDragging$ } from '../../canvas/field/viewport-busy.ts'
+import { fieldDragging$ } from '../../canvas/index.ts'
 import { whenQuiet } from './when-quiet.ts'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,4 +1,4 @@
-import { fieldDragging$, viewportBusy$ } from '../../canvas/field/viewport-busy.ts'
+import { fieldDragging$, viewportBusy$ } from '../../canvas/index.ts'
 
 /** The changes of twenty busy agents leave no pause: the task must not wait for one for ever. */
 const LONGEST_WAIT_MS = 1000

@@ -1,4 +1,4 @@
-import { nodeById } from '../../app/canvas/edit.ts'
+import { nodeById } from '../../app/document/edit.ts'
 import { usePageState } from '../../app/state.ts'
 import { regionRollups$ } from '../attention/region-rollups.ts'
 import { useStore } from 'zustand'

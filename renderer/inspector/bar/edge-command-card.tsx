@@ -1,6 +1,6 @@
 import { ArrowLeftToLine, ArrowRightToLine, Trash2 } from 'lucide-react'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
-import { deleteEdges, toggleEdgeArrow } from '../../app/canvas/edges.ts'
+import { deleteEdges, toggleEdgeArrow } from '../../app/document/edges.ts'
 import { useEdgeTitle } from '../edge-title.ts'
 import { KeyRow } from '../key-row.tsx'
 import { KeyRule, KindKey } from '../kind-key.tsx'

@@ -1,5 +1,5 @@
 import { Ban, CircleParking, TriangleAlert } from 'lucide-react'
-import { FLAG_HUES } from '../../canvas/cards/node-look.ts'
+import { FLAG_HUES } from '../../cards/node-look.ts'
 
 /** In the order in which they are always offered. */
 export const FLAG_META = [

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { playAlert } from '../../app/alert-sounds.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
-import { isHerdrCanvasNode } from '../../canvas/cards/node-look.ts'
+import { isHerdrCanvasNode } from '../../cards/node-look.ts'
 import { herdrFacts$ } from '../../herdr/index.ts'
 import css from './idle-herdr.module.css'
 

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react'
-import { deleteNodes } from '../../app/canvas/delete-nodes.ts'
-import { setFlagForNodes } from '../../app/canvas/setters.ts'
+import { deleteNodes } from '../../app/document/delete-nodes.ts'
+import { setFlagForNodes } from '../../app/document/setters.ts'
 import { usePageState } from '../../app/state.ts'
 import { KeyRow } from '../key-row.tsx'
 import { KindKey } from '../kind-key.tsx'

@@ -2,13 +2,7 @@ import { Pause, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { usePageState } from '../../app/state.ts'
-import {
-  nodePausedIn,
-  pause$,
-  refreshPauseState,
-  regionPausedIn,
-  setScopePaused,
-} from '../../canvas/cards/pause.ts'
+import { nodePausedIn, pause$, refreshPauseState, regionPausedIn, setScopePaused } from '../../cards/pause.ts'
 import { KindKey } from '../kind-key.tsx'
 
 interface PauseScopeKeyProps {

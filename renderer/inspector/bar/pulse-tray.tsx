@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { PulseRecord } from '../../../shared/ipc/records/factory.ts'
-import { nodeTitle } from '../../app/canvas/node-text.ts'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
 import { SOURCE_HUE } from '../../ui/palette.ts'

@@ -1,8 +1,8 @@
 import { groupMembers, isGroup } from '../../../shared/canvas/regions.ts'
-import { nodeById } from '../../app/canvas/edit.ts'
+import { nodeById } from '../../app/document/edit.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
-import { createRegionAround } from '../../canvas/field/context-menus.tsx'
+import { createRegionAround } from '../../canvas/index.ts'
 import { assignSlot, mergeSlotOrder } from './slot-order.ts'
 
 /** A second tap within this time goes into the region. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { CommandBarProps } from '../../canvas/card-contract.ts'
+import type { CommandBarProps } from '../../cards/card-contract.ts'
 import { followAlerts } from '../attention/alerts.ts'
 import { followRegionRollups } from '../attention/region-rollups.ts'
 import { followStoppages } from '../attention/stoppages.ts'

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { ComponentProps, KeyboardEvent } from 'react'
-import { sameValue } from '../../app/canvas/values.ts'
+import { sameValue } from '../../app/document/values.ts'
 import { FieldLabel, Input, Textarea } from '../../ui/fields.tsx'
 
 /** What the operator types, until the document itself says something else. */

@@ -1,5 +1,5 @@
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
-import { deleteEdges, editEdgeLabel, setEdgeCriteria, toggleEdgeArrow } from '../../app/canvas/edges.ts'
+import { deleteEdges, editEdgeLabel, setEdgeCriteria, toggleEdgeArrow } from '../../app/document/edges.ts'
 import { Button } from '../../ui/button.tsx'
 import { useEdgeTitle } from '../edge-title.ts'
 import { useLivePhase } from '../live-phase.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { distinctHosts, useHostList } from '../../canvas/cards/host-options.ts'
+import { distinctHosts, useHostList } from '../../cards/host-options.ts'
 import { FieldLabel } from '../../ui/fields.tsx'
 import { Select } from '../../ui/select.tsx'
 

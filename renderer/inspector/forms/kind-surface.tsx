@@ -1,7 +1,7 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge, CanvasNode } from '../../../shared/canvas/types.ts'
-import { nodeById } from '../../app/canvas/edit.ts'
+import { nodeById } from '../../app/document/edit.ts'
 import { usePageState } from '../../app/state.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { KeyRow } from '../key-row.tsx'

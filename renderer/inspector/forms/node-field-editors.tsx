@@ -6,7 +6,7 @@ import {
   editLink,
   editText,
   renameGroup,
-} from '../../app/canvas/setters.ts'
+} from '../../app/document/setters.ts'
 import { FieldLabel } from '../../ui/fields.tsx'
 import { Select } from '../../ui/select.tsx'
 import { AgentMessagesPane } from '../../work/mail/index.ts'

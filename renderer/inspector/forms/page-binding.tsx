@@ -1,6 +1,6 @@
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { setPageBinding } from '../../app/canvas/setters.ts'
+import { setPageBinding } from '../../app/document/setters.ts'
 import { DraftField } from './draft-field.tsx'
 import css from './form.module.css'
 import { HostSelect } from './host-select.tsx'

@@ -1,6 +1,6 @@
 import type { DevevRegionDefaults, GroupNode } from '../../../shared/canvas/types.ts'
-import { stripEmptyRegionPaths } from '../../app/canvas/region-defaults.ts'
-import { setRegionDefaults } from '../../app/canvas/setters.ts'
+import { stripEmptyRegionPaths } from '../../app/document/region-defaults.ts'
+import { setRegionDefaults } from '../../app/document/setters.ts'
 import { Button } from '../../ui/button.tsx'
 import { DraftInput, useDrafts } from './draft-field.tsx'
 import css from './form.module.css'

@@ -1,5 +1,5 @@
 import type { GroupNode } from '../../../shared/canvas/types.ts'
-import { setRegionHold } from '../../app/canvas/setters.ts'
+import { setRegionHold } from '../../app/document/setters.ts'
 import { Section } from './section.tsx'
 import { ToggleButton } from './toggle-button.tsx'
 

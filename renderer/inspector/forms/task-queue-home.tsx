@@ -1,6 +1,6 @@
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { setNodeHost } from '../../app/canvas/setters.ts'
+import { setNodeHost } from '../../app/document/setters.ts'
 import css from './form.module.css'
 import { HostSelect } from './host-select.tsx'
 import { Section } from './section.tsx'

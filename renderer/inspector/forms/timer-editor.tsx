@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { MIN_TIMER_EVERY_MINUTES, setNodeTimer } from '../../app/canvas/setters.ts'
+import { MIN_TIMER_EVERY_MINUTES, setNodeTimer } from '../../app/document/setters.ts'
 import { DraftInput, useDrafts } from './draft-field.tsx'
 import css from './form.module.css'
 import { Section } from './section.tsx'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { setNodeWatch } from '../../app/canvas/setters.ts'
+import { setNodeWatch } from '../../app/document/setters.ts'
 import { FieldLabel } from '../../ui/fields.tsx'
 import { Select } from '../../ui/select.tsx'
 import { DraftInput } from './draft-field.tsx'

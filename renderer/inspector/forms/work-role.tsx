@@ -1,7 +1,7 @@
 import { useId, useMemo } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf, workRolesInDoc } from '../../../shared/canvas/work-roles.ts'
-import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/canvas/setters.ts'
+import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/document/setters.ts'
 import { usePageState } from '../../app/state.ts'
 import { DraftField } from './draft-field.tsx'
 import css from './form.module.css'

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { Artifact } from '../../../shared/work/types.ts'
-import type { WorkDetailProps } from '../../canvas/card-contract.ts'
+import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
 import { ArtifactDetail } from './artifact-detail.tsx'

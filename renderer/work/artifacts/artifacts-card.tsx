@@ -1,4 +1,4 @@
-import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { artifactName } from './artifact-text.ts'
 

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { partAfter } from '../../canvas/cards/text-part.ts'
+import { partAfter } from '../../cards/text-part.ts'
 import { Button } from '../../ui/button.tsx'
 import css from './agent-text.module.css'
 

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import { isSaveKey } from '../../canvas/cards/card-editors.tsx'
+import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Kbd } from '../../ui/captions.tsx'
 import { FieldLabel, Textarea } from '../../ui/fields.tsx'

@@ -1,6 +1,6 @@
 import type { ActorRef, ActorSeatId } from '../../../shared/work/types.ts'
 import type { PageState } from '../../app/state.ts'
-import { shortTitle } from '../../canvas/cards/card-body.tsx'
+import { shortTitle } from '../../cards/card-body.tsx'
 
 // Each card of a board asks for these whenever the page changes.
 

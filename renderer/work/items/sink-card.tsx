@@ -1,4 +1,4 @@
-import { CardBody, CardLine, oneLine } from '../../canvas/cards/card-body.tsx'
+import { CardBody, CardLine, oneLine } from '../../cards/card-body.tsx'
 import css from './sink-card.module.css'
 
 const ROWS = 4

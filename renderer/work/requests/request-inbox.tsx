@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { Task } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
-import type { WorkDetailProps } from '../../canvas/card-contract.ts'
+import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { requestDetails, requestTitle } from '../items/item-text.ts'
 import { Refusal } from '../items/refusal.tsx'

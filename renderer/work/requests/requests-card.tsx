@@ -1,5 +1,5 @@
 import { taskBrief } from '../../../shared/work/item-text.ts'
-import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { stateHue } from '../items/lanes.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { isPending, WHAT_COMES } from './request-states.ts'

@@ -3,7 +3,7 @@ import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
-import type { EntityBodyProps } from '../../canvas/card-contract.ts'
+import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { stateHue } from '../items/lanes.ts'
 

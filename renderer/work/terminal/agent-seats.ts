@@ -3,7 +3,7 @@ import type { WorkSurfaceStatus } from '../../../shared/canvas/region-rollups.ts
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
-import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
+import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import { forgetTerminalSession, terminal$ } from './terminals.ts'
 
 export type AgentSeatStateEvent = Omit<SeatStateEvent, 'harness'> & { readonly harness?: string }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { Point } from '../../app/canvas/placement.ts'
+import type { Point } from '../../app/document/placement.ts'
 import { TerminalWizard } from './terminal-wizard.tsx'
 
 /** Its detail is the field position of the new terminal's top left corner. */

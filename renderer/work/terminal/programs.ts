@@ -1,9 +1,9 @@
 import { outlivesItsCard } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
-import type { RunningPrograms } from '../../app/canvas/programs.ts'
-import { storedCanvases } from '../../app/canvas/saves.ts'
-import { nativeBinding } from '../../app/canvas/terminal-binding.ts'
+import type { RunningPrograms } from '../../app/document/programs.ts'
+import { storedCanvases } from '../../app/document/saves.ts'
+import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { state$ } from '../../app/state.ts'
 import { closeTerminalSurface, isLive, rememberTerminalSession } from './terminals.ts'
 

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { parseTerminalSurfaceId } from '../../app/dock.ts'
 import type { SurfaceBodyProps } from '../../app/subsystem.ts'
 import css from '../workbench.module.css'
-import { TerminalPlace } from './terminal-place.tsx'
+import { TerminalPlace } from './view/terminal-place.tsx'
 import { TerminalSurface } from './terminal-surface.tsx'
 import { terminal$ } from './terminals.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { activateWorkbenchSurface, closeWorkbenchSurface, dock$ } from '../../app/dock.ts'
-import { listSubsystems } from '../../app/listed.ts'
+import { listSubsystems } from '../../app/subsystem-parts.ts'
 import { terminals } from './subsystem.tsx'
 import { followTerminals } from './terminal-surfaces.ts'
 import { openTerminalSurface, terminal$ } from './terminals.ts'

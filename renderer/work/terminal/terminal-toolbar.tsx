@@ -1,10 +1,10 @@
 import { Pin, SquareTerminal, SquareX } from 'lucide-react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { killTerminal, openTerminal } from './terminals.ts'
-import css from '../../canvas/cards/node-actions.module.css'
-import { PressButton } from '../../canvas/cards/press-button.tsx'
-import { TwoStepButton } from '../../canvas/cards/two-step-button.tsx'
-import { useTwoStep } from '../../canvas/cards/two-step.ts'
+import css from '../../cards/node-actions.module.css'
+import { PressButton } from '../../cards/press-button.tsx'
+import { TwoStepButton } from '../../cards/two-step-button.tsx'
+import { useTwoStep } from '../../cards/two-step.ts'
 
 export function TerminalToolbarActions({ node }: { node: CanvasNode }) {
   const steps = useTwoStep<string>()

@@ -1,8 +1,8 @@
 import type { Terminal } from '@xterm/xterm'
 import type { Grid } from './grid-size.ts'
 import { scrollsLines } from './terminal-wheel.ts'
-import { copiesSelection, openTerminalWidget } from './terminal-widget.ts'
-import type { TerminalWidget } from './terminal-widget.ts'
+import { copiesSelection, openTerminalWidget } from './view/terminal-widget.ts'
+import type { TerminalWidget } from './view/terminal-widget.ts'
 import { takeText } from './text-intake.ts'
 
 const SCROLLBACK_LINES = 10_000

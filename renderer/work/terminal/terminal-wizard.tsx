@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import type { KeyboardEvent } from 'react'
-import { addNode } from '../../app/canvas/document.ts'
-import { makeTerminalNode } from '../../app/canvas/factories.ts'
-import type { Point } from '../../app/canvas/placement.ts'
-import { resolveRegionCwd } from '../../app/canvas/region-defaults.ts'
+import { addNode } from '../../app/document/document.ts'
+import { makeTerminalNode } from '../../app/document/factories.ts'
+import type { Point } from '../../app/document/placement.ts'
+import { resolveRegionCwd } from '../../app/document/region-defaults.ts'
 import { state$ } from '../../app/state.ts'
 import { openTerminal } from './terminals.ts'
 import { Button } from '../../ui/button.tsx'
@@ -19,7 +19,7 @@ import {
   terminalHosts,
   THIS_MACHINE,
   useHostList,
-} from '../../canvas/cards/host-options.ts'
+} from '../../cards/host-options.ts'
 
 const TERMINAL_SIZE = { width: 260, height: 110 }
 

@@ -8,7 +8,7 @@ import {
   terminalStatusByNodeIdFromSeats,
 } from './agent-seats.ts'
 import { replaceOrlendApi } from '../../app/bridge.ts'
-import { resolveTerminalBinding } from '../../app/canvas/terminal-binding.ts'
+import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import { state$ } from '../../app/state.ts'
 import {
   closeTerminalSurface,

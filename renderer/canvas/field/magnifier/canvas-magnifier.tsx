@@ -1,7 +1,7 @@
 import { useOnViewportChange, useOptionsStore, useReactFlow } from '@xyflow/react'
 import { memo, useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import type { FlowEdge, FlowNode } from '../../../app/canvas/flow.ts'
+import type { FlowEdge, FlowNode } from '../../../app/document/flow.ts'
 import type { FieldFeed } from '../field-feed.ts'
 import css from './canvas-magnifier.module.css'
 import { Lens } from './lens.ts'

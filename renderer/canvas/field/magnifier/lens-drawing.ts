@@ -1,9 +1,9 @@
-import type { FlowEdge } from '../../../app/canvas/flow.ts'
-import { nodeTypeLabel } from '../../../app/canvas/node-text.ts'
-import type { Point, Rectangle } from '../../../app/canvas/placement.ts'
+import type { FlowEdge } from '../../../app/document/flow.ts'
+import { nodeTypeLabel } from '../../../app/document/node-text.ts'
+import type { Point, Rectangle } from '../../../app/document/placement.ts'
 import { identityHue, signalMark } from '../../../ui/marks/signal-marks.ts'
 import { DIM, GROUND, HUE, INK, RAISE, STROKE_HI, withAlpha } from '../../../ui/palette.ts'
-import { shortTitle } from '../../cards/card-body.tsx'
+import { shortTitle } from '../../../cards/card-body.tsx'
 import { CONTENT_RADIUS, INSPECTION_SCALE, LENS_RADIUS, LENS_SIZE } from './lens-view.ts'
 import type { VisibleNode } from './lens-view.ts'
 

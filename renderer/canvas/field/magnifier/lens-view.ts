@@ -1,5 +1,5 @@
-import type { FlowNode } from '../../../app/canvas/flow.ts'
-import type { Point, Rectangle } from '../../../app/canvas/placement.ts'
+import type { FlowNode } from '../../../app/document/flow.ts'
+import type { Point, Rectangle } from '../../../app/document/placement.ts'
 import { state$ } from '../../../app/state.ts'
 import type { MemberSeverity } from '../../../../shared/ipc/records/factory.ts'
 

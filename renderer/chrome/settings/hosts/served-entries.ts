@@ -1,9 +1,9 @@
 import type { CanvasDoc } from '../../../../shared/canvas/types.ts'
 import type { HerdrServeCatalog, HerdrServeEntry } from '../../../../shared/ipc/records/herdr.ts'
-import { addNode } from '../../../app/canvas/document.ts'
-import { makePageNode, resolveAuthoredPageHost } from '../../../app/canvas/factories.ts'
-import type { Point } from '../../../app/canvas/placement.ts'
-import { resolvePageSpawnDefaults } from '../../../app/canvas/region-defaults.ts'
+import { addNode } from '../../../app/document/document.ts'
+import { makePageNode, resolveAuthoredPageHost } from '../../../app/document/factories.ts'
+import type { Point } from '../../../app/document/placement.ts'
+import { resolvePageSpawnDefaults } from '../../../app/document/region-defaults.ts'
 import { state$ } from '../../../app/state.ts'
 
 export interface ServedEntries {

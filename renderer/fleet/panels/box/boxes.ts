@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import type { BoxAvailability, BoxFailure, BoxResourceRow } from '../../../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
-import { messageOf, plainReason } from '../../../app/canvas/values.ts'
+import { messageOf, plainReason } from '../../../app/document/values.ts'
 import { setError } from '../../../app/navigation.ts'
 
 export type BoxOperation = 'refresh' | 'prepare' | 'stop' | 'resume'

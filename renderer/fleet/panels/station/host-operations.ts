@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { getOrlendApi } from '../../../app/bridge.ts'
-import { messageOf, plainReason } from '../../../app/canvas/values.ts'
+import { messageOf, plainReason } from '../../../app/document/values.ts'
 import { refreshFleet } from '../../../app/fleet.ts'
 
 export type HostOperation = 'configure' | 'deploy' | 'remove'

@@ -110,7 +110,7 @@ export async function startPage(canvases: { readonly [name: string]: CanvasDoc }
     ...(await import('./geometry.ts')),
     ...(await import('./left-edits.ts')),
     ...(await import('../dock.ts')),
-    ...(await import('../listed.ts')),
+    ...(await import('../subsystem-parts.ts')),
     ...(await import('./saves.ts')),
     ...(await import('./saving.ts')),
     ...(await import('./setters.ts')),

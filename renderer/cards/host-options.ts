@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
-import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
-import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { getOrlendApi } from '../../app/bridge.ts'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
+import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { getOrlendApi } from '../app/bridge.ts'
 
 export const LOCAL_HOST_ID = DEFAULT_STATION_HOST_ID
 export const TERMINAL_HOST_CAPABILITY = 'terminal'

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
-import { IconButton } from '../../ui/button.tsx'
-import { classNames } from '../../ui/class-names.ts'
+import { IconButton } from '../ui/button.tsx'
+import { classNames } from '../ui/class-names.ts'
 
 interface PressButtonProps extends Omit<
   ComponentProps<typeof IconButton>,

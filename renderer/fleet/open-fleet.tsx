@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { ComponentType } from 'react'
-import { setError } from '../../app/navigation.ts'
-import { probeHost, probeHostsAgain, refreshFleet } from '../../app/fleet.ts'
-import { state$, usePageState } from '../../app/state.ts'
-import css from './door.module.css'
+import { setError } from '../app/navigation.ts'
+import { probeHost, probeHostsAgain, refreshFleet } from '../app/fleet.ts'
+import { state$, usePageState } from '../app/state.ts'
+import css from './open-fleet.module.css'
 
 type Surface = ComponentType<{ onClose: () => void }>
 
@@ -14,7 +14,7 @@ let surface: Surface | undefined
 let loading: Promise<unknown> | undefined
 
 function load(): Promise<unknown> {
-  return (loading ??= import('../../fleet/index.ts').then(
+  return (loading ??= import('./map-with-machines.ts').then(
     ({ FleetOverlay }) => (surface = FleetOverlay),
     (cause) => {
       // The next one who comes tries again.

@@ -1,6 +1,6 @@
 import { memo, useRef } from 'react'
 import type { ReactNode, SyntheticEvent } from 'react'
-import { classNames } from '../../ui/class-names.ts'
+import { classNames } from '../ui/class-names.ts'
 import { parseBlocks } from './markdown.ts'
 import type { InlineToken, NoteBlock } from './markdown.ts'
 import css from './note-markdown.module.css'

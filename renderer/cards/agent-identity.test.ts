@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { replaceOrlendApi } from '../../app/bridge.ts'
+import { replaceOrlendApi } from '../app/bridge.ts'
 import { getAgentAvatar } from './agent-identity.ts'
 
 test('a picture is asked for once, and again only while there was none', async () => {

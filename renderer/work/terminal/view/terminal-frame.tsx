@@ -1,11 +1,11 @@
 import { useRef } from 'react'
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode, RefObject } from 'react'
 import { useStore } from 'zustand'
-import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../app/dock.ts'
-import { surfaceById } from '../../app/workbench.ts'
-import { Button } from '../../ui/button.tsx'
-import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
-import { OverlayHeader } from '../../ui/overlay-header.tsx'
+import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../../app/dock.ts'
+import { surfaceById } from '../../../app/workbench.ts'
+import { Button } from '../../../ui/button.tsx'
+import { ActivityMark } from '../../../ui/marks/activity-mark.tsx'
+import { OverlayHeader } from '../../../ui/overlay-header.tsx'
 import css from './terminal-frame.module.css'
 
 interface TerminalFrameProps {

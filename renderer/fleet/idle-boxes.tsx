@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import type { BoxResourceRow } from '../../../shared/ipc/records/hosts.ts'
-import { getOrlendApi } from '../../app/bridge.ts'
-import { Button, IconButton } from '../../ui/button.tsx'
-import { openFleet } from './door.tsx'
+import type { BoxResourceRow } from '../../shared/ipc/records/hosts.ts'
+import { getOrlendApi } from '../app/bridge.ts'
+import { Button, IconButton } from '../ui/button.tsx'
+import { openFleet } from './open-fleet.tsx'
 import css from './idle-boxes.module.css'
 
 const DISMISSED = 'dismissed boxes'

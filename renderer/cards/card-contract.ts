@@ -1,8 +1,8 @@
 import type { NodeProps } from '@xyflow/react'
 import type { ComponentType, ReactNode } from 'react'
 import type { CanvasNode, HarnessId, NodeSide } from '../../shared/canvas/types.ts'
-import type { FlowNode } from '../app/canvas/flow.ts'
-import type { OccupancyClue } from './cards/occupancy.ts'
+import type { FlowNode } from '../app/document/flow.ts'
+import type { OccupancyClue } from './occupancy.ts'
 
 /**
  * What the field and the cards on it know of each other.

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { agent, note } from '../../../shared/canvas/fixtures.ts'
-import type { DevevFlag } from '../../../shared/canvas/types.ts'
+import { agent, note } from '../../shared/canvas/fixtures.ts'
+import type { DevevFlag } from '../../shared/canvas/types.ts'
 import { nodeLook } from './node-look.ts'
 import { deriveOccupancy } from './occupancy.ts'
 import type { OccupancyClue } from './occupancy.ts'

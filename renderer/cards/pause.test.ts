@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { PauseState } from '../../../shared/ipc/records/factory.ts'
+import type { PauseState } from '../../shared/ipc/records/factory.ts'
 
 const PLAYING: PauseState = { playing: true, everPlayed: true, pausedNodes: ['a'], pausedRegions: [] }
 
 async function openPage(bridge: object) {
   vi.resetModules()
-  const { replaceOrlendApi } = await import('../../app/bridge.ts')
+  const { replaceOrlendApi } = await import('../app/bridge.ts')
   replaceOrlendApi(bridge)
-  const { state$ } = await import('../../app/state.ts')
+  const { state$ } = await import('../app/state.ts')
   state$.setState({ canvasName: 'factory' })
   return { state$, ...(await import('./pause.ts')) }
 }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
-import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
-import { state$, usePageState } from '../../app/state.ts'
+import { isWorkStoreKind, kindOf } from '../../shared/canvas/kinds.ts'
+import { state$, usePageState } from '../app/state.ts'
 
 /** Runs when the page asks this node to open its editor, and takes the request back. */
 export function useEditRequest(nodeId: string, open: () => void): void {

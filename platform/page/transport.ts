@@ -1,16 +1,16 @@
 /**
- * One end of the two roads between a page and the main process. The slow one always works; the fast one comes later
+ * One end of the line between a page and the main process. Its slow way always works; the fast one comes later
  * and may break. Every part has a number, so it arrives once and in its order, whichever way it took.
  *
  * The page's side runs this very function from its source text, so it may use nothing from outside itself.
  */
-export function createRoads(sendSlowly: (text: string) => void, receive: (part: string) => void) {
+export function createTransport(sendSlowly: (text: string) => void, receive: (part: string) => void) {
   const CONFIRMED_TOGETHER = 16
   const CONFIRMATION = 0
   let sendFast: ((text: string) => void) | undefined
   let lastSent = 0
   let lastReceived = 0
-  /** What the fast road took last. If it breaks, nobody knows how much of that arrived. */
+  /** What the fast way took last. If it breaks, nobody knows how much of that arrived. */
   const unconfirmed: string[] = []
   const early = new Map<number, string>()
 
@@ -45,4 +45,4 @@ export function createRoads(sendSlowly: (text: string) => void, receive: (part: 
   }
 }
 
-export type Roads = ReturnType<typeof createRoads>
+export type Transport = ReturnType<typeof createTransport>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { nodeTitle } from '../../app/canvas/node-text.ts'
-import { Eyebrow } from '../../ui/captions.tsx'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { nodeTitle } from '../app/document/node-text.ts'
+import { Eyebrow } from '../ui/captions.tsx'
 import css from './card-body.module.css'
 
 /** A line longer than this never fits; a text of any length may come in. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
-import type { AgentIdentity } from '../../../shared/ipc/records/chat.ts'
-import { getOrlendApi } from '../../app/bridge.ts'
-import { usePageState } from '../../app/state.ts'
+import { findFreshEntity } from '../../shared/canvas/snapshots.ts'
+import type { AgentIdentity } from '../../shared/ipc/records/chat.ts'
+import { getOrlendApi } from '../app/bridge.ts'
+import { usePageState } from '../app/state.ts'
 
 /** What was found holds for the life of the page. A machine that was away may know more the next time. */
 function askedOnce<Answer>(ask: (key: string) => Promise<Answer | null> | undefined) {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { findBrowser } from '../../../platform/browser/find-browser.ts'
-import type { BoxResourceRow } from '../../../shared/ipc/records/hosts.ts'
-import type { PageBridge } from '../../app/bridge.ts'
-import { openDevPage } from '../../dev/open-page.ts'
+import { findBrowser } from '../../platform/browser/find-browser.ts'
+import type { BoxResourceRow } from '../../shared/ipc/records/hosts.ts'
+import type { PageBridge } from '../app/bridge.ts'
+import { openDevPage } from '../dev/open-page.ts'
 
 const box = (id: string, fields: Partial<BoxResourceRow>): BoxResourceRow => ({
   boxId: `bx_${id.repeat(8)}`,

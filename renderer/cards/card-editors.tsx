@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { ChangeEvent, KeyboardEvent } from 'react'
-import { state$ } from '../../app/state.ts'
+import { state$ } from '../app/state.ts'
 import css from './card-editors.module.css'
 import { isQuickToEdit } from './text-part.ts'
 

@@ -2,17 +2,17 @@ import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import type { ITerminalInitOnlyOptions, ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { GridFitting } from './grid-fitting.ts'
-import type { Grid } from './grid-size.ts'
-import { OutputFeed } from './output-feed.ts'
-import { PaintPacing } from './paint-pacing.ts'
-import { linkProvider, openLink } from './terminal-links.ts'
+import { GridFitting } from '../grid-fitting.ts'
+import type { Grid } from '../grid-size.ts'
+import { OutputFeed } from '../output-feed.ts'
+import { PaintPacing } from '../paint-pacing.ts'
+import { linkProvider, openLink } from '../terminal-links.ts'
 import {
   ORLEND_TERMINAL_FONT_FAMILY,
   ORLEND_TERMINAL_FONT_SIZE,
   ORLEND_TERMINAL_LINE_HEIGHT,
   ORLEND_TERMINAL_THEME,
-} from './terminal-theme.ts'
+} from '../terminal-theme.ts'
 
 /** How every terminal of the page looks, takes in output and fits into its place. Keys and wheel are its owner's. */
 export interface TerminalWidget {

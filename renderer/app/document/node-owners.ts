@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { listedSubsystems } from '../listed.ts'
+import { listedSubsystems } from '../subsystem-parts.ts'
 import type { RunningPrograms } from './programs.ts'
 
 /**

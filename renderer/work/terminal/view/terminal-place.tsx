@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { dock$ } from '../../app/dock.ts'
-import { isTextEntry } from '../../app/page-keys.ts'
-import type { SurfaceBodyProps } from '../../app/subsystem.ts'
-import { visiblePanes } from '../../app/workbench.ts'
-import { classNames } from '../../ui/class-names.ts'
-import css from '../workbench.module.css'
+import { dock$ } from '../../../app/dock.ts'
+import { isTextEntry } from '../../../app/page-keys.ts'
+import type { SurfaceBodyProps } from '../../../app/subsystem.ts'
+import { visiblePanes } from '../../../app/workbench.ts'
+import { classNames } from '../../../ui/class-names.ts'
+import css from '../../workbench.module.css'
 
 /** Where a terminal stands in the workbench. */
 export function TerminalPlace({

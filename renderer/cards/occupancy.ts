@@ -1,6 +1,6 @@
-import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
-import { listedSubsystems } from '../../app/listed.ts'
-import type { NodeFacts } from '../card-contract.ts'
+import type { CanvasNode, DevevFlag } from '../../shared/canvas/types.ts'
+import { listedSubsystems } from '../app/subsystem-parts.ts'
+import type { NodeFacts } from './card-contract.ts'
 
 /** Whether somebody sits behind a node, and what they do. */
 export type Occupancy =

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import { openDevPage } from '../dev/open-page.ts'
-import { listSubsystems, nodePart } from './listed.ts'
+import { listSubsystems, nodePart } from './subsystem-parts.ts'
 import type { PageSubsystem } from './subsystem.ts'
 import { subsystems } from './subsystems.ts'
 

@@ -1,7 +1,7 @@
-import { attentionOf } from '../../../shared/canvas/attention.ts'
-import type { AttentionClass } from '../../../shared/canvas/attention.ts'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
-import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
+import { attentionOf } from '../../shared/canvas/attention.ts'
+import type { AttentionClass } from '../../shared/canvas/attention.ts'
+import { kindOf } from '../../shared/canvas/kinds.ts'
+import type { CanvasNode, DevevFlag } from '../../shared/canvas/types.ts'
 import { deriveOccupancy } from './occupancy.ts'
 import type { Occupancy, OccupancyClue } from './occupancy.ts'
 

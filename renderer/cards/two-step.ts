@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { ARM_MS } from '../../ui/card-helpers.ts'
+import { ARM_MS } from '../ui/card-helpers.ts'
 
 /**
  * Actions that take two presses. The first one arms the action for a short while; arming another takes its

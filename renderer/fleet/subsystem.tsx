@@ -1,0 +1,9 @@
+import type { PageSubsystem } from '../app/subsystem.ts'
+import { IdleBoxes } from './idle-boxes.tsx'
+import { Fleet } from './open-fleet.tsx'
+
+/** The operator's machines: their map over the whole window, and a word about rented ones that nobody uses. */
+export const fleet: PageSubsystem = {
+  name: 'fleet',
+  places: { top: IdleBoxes, stage: Fleet },
+}
