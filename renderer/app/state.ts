@@ -14,7 +14,7 @@ import type { UsageState } from '../../shared/ipc/records/usage.ts'
 
 /**
  * Everything the page's surfaces share. Set several fields in one `setState`, so that observers see one
- * change. Only `renderer/app/canvas` writes `doc`, its two counters and the save and history flags.
+ * change. Only `renderer/app/document` writes `doc`, its two counters and the save and history flags.
  */
 export interface PageState {
   readonly canvases: readonly CanvasSummary[]

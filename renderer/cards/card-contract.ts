@@ -10,7 +10,7 @@ import type { OccupancyClue } from './occupancy.ts'
  * A card draws one record of the field: `data.node` is the document's own node (the same object as long as
  * nothing in it changed), `data.blocked` whether the execution graph holds it up, `selected` whether it is
  * the one selected node. Every card is wrapped in `memo` by the field and fills the box it is given:
- * `width: 100%; height: 100%`. It writes through the setters of `renderer/app/canvas` and through nothing else.
+ * `width: 100%; height: 100%`. It writes through the setters of `renderer/app/document` and through nothing else.
  *
  * A card of a node that can be connected draws eight handles, `s-` and `t-` followed by the side, centred on
  * the middle of each side, once the pointer has reached it. Regions have none.
