@@ -91,7 +91,7 @@ test('a browser that hangs since an earlier run is ended', async () => {
   await first.ended
   const next = start()
   await next.says('shown')
-  expect(isAlive(browser)).toBe(false)
+  await expect.poll(() => isAlive(browser)).toBe(false)
   next.child.kill('SIGUSR2')
   await next.ended
 })

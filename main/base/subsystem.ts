@@ -36,7 +36,7 @@ export interface Shell<Services> {
   readonly run: Run<Services>
   /** Ends this run in good order, and has another one begin. */
   readonly startAgain: (reason: string) => void
-  /** Quits without a question, with this as the last act. False when it was given up, and everything goes on. */
+  /** Quits without a question, with this as the last act. False when it was given up: the window stays, but terminals and programs may have ended. */
   readonly quitTo: (lastAct: () => void) => Promise<boolean>
   /** Asks every subsystem whether it works. */
   readonly checkAll: () => Promise<readonly DoctorResult[]>

@@ -1,5 +1,6 @@
 export { appProcessPlane } from './app-process-plane.ts'
 export { parseJson, runCli } from './cli.ts'
+export { isExecutableFile } from './executable-file.ts'
 export { TerminalLaunchError, validateExecutableShell } from './executable-shell.ts'
 export { getProcessIdentityMap } from './identity-map.ts'
 export type { ProcessIdentityMap, ProcessPrincipal } from './identity-map.ts'

@@ -1,6 +1,7 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { resolve } from 'node:path'
+import { isExecutableFile } from './executable-file.ts'
 import { readBeforeClose } from './last-output.ts'
 import type { TerminalSpec } from './leases.ts'
 import { commandWithoutTerminals } from './terminal-descriptors.ts'
@@ -48,13 +49,4 @@ function assertStartable(command: string, cwd: string, path = DEFAULT_PATH): voi
   if (candidates.some(isExecutableFile)) return
   // The PATH was read at the start.
   throw new Error(`command not found: ${command}. Install it; if it is installed, start Orlend again.`)
-}
-
-function isExecutableFile(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

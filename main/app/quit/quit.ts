@@ -226,8 +226,8 @@ export function createQuit(options: Options) {
     signalTerminationCleanup,
     forgetConfirmation,
     /**
-     * Quits without a question. False when the quit was given up, and everything goes on. When something could not be
-     * ended, the act is left out, and this version starts again.
+     * Quits without a question. False when the quit was given up: the window stays, but terminals and programs may have
+     * ended. When something could not be ended, the act is left out, and this version starts again.
      */
     quitTo(lastAct: () => void): Promise<boolean> {
       invalidateQuitConfirm()

@@ -1,9 +1,9 @@
-import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { BoxAvailability } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
+import { isExecutableFile } from '../../process/index.ts'
 import type { AppProcessPlane } from '../../process/index.ts'
 import { BoxCliCommandError, BoxCliProtocolError, BoxCliUnavailableError } from './box-failures.ts'
 import { actionEnvelope, creationEvent, machineEnvelope, statusRecord } from './box-records.ts'
@@ -208,7 +208,7 @@ export class BoxTool {
     const { home, environment } = this.#options
     const folders = ((await environment()).PATH ?? '').split(delimiter).filter(Boolean)
     const candidates = [...folders, join(home, '.ascii', 'bin')].map((folder) => join(folder, 'box'))
-    this.#found = candidates.find(isProgram)
+    this.#found = candidates.find(isExecutableFile)
     return this.#found
   }
 
@@ -223,15 +223,6 @@ export class BoxTool {
 
   #misunderstood(operation: string, detail: string): BoxCliProtocolError {
     return new BoxCliProtocolError({ operation, detail })
-  }
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
   }
 }
 

@@ -1,11 +1,9 @@
-import { NodeResizer } from '@xyflow/react'
 import { Folder, Lock, Pause, ScrollText } from 'lucide-react'
 import { useState } from 'react'
 import type { CSSProperties } from 'react'
 import { useStore } from 'zustand'
 import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { GroupNode as GroupNodeData } from '../../../shared/canvas/types.ts'
-import { resizeNode } from '../../app/document/geometry.ts'
 import { stripEmptyRegionPaths } from '../../app/document/region-defaults.ts'
 import { renameGroup } from '../../app/document/setters.ts'
 import { kernel$ } from '../../app/kernel.ts'
@@ -19,6 +17,7 @@ import css from './group-node.module.css'
 import { pause$, regionPausedIn } from '../../cards/pause.ts'
 import { RegionPathsModal } from './region-paths-modal.tsx'
 import { RegionToolbar } from './region-toolbar.tsx'
+import { Resizer } from './resizer.tsx'
 
 /** A region: its members are the nodes inside it. */
 export function GroupNode({ selected, data }: CardProps) {
@@ -86,13 +85,7 @@ export function GroupNode({ selected, data }: CardProps) {
       </div>
       {selected && (
         <>
-          <NodeResizer
-            minWidth={320}
-            minHeight={180}
-            lineClassName={css['resize-line']}
-            handleClassName={css['resize-handle']}
-            onResizeEnd={(_event, box) => resizeNode(node.id, box)}
-          />
+          <Resizer nodeId={node.id} minWidth={320} minHeight={180} />
           <RegionToolbar
             nodeId={node.id}
             hasPaths={hasPaths}

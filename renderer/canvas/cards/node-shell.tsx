@@ -1,16 +1,15 @@
-import { NodeResizer } from '@xyflow/react'
 import { ExternalLink, Pause, Pencil } from 'lucide-react'
 import { useDeferredValue, useEffect, useState } from 'react'
 import type { CSSProperties, ReactNode } from 'react'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { resizeNode } from '../../app/document/geometry.ts'
 import { usePageState } from '../../app/state.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { accentColor, borderColor } from '../../ui/palette.ts'
 import { ConnectionHandles } from './connection-handles.tsx'
 import { FarTitle, useDistance } from './far-title.tsx'
 import { NodeActions } from './node-actions.tsx'
+import { Resizer } from './resizer.tsx'
 import { FLAG_HUES, nodeLook } from '../../cards/node-look.ts'
 import type { NodeLook } from '../../cards/node-look.ts'
 import css from './node-shell.module.css'
@@ -102,13 +101,7 @@ export function NodeShell({
       <ConnectionHandles isReached={isReached} />
       {selected && (
         <>
-          <NodeResizer
-            minWidth={170}
-            minHeight={72}
-            lineClassName={css['resize-line']}
-            handleClassName={css['resize-handle']}
-            onResizeEnd={(_event, box) => resizeNode(node.id, box)}
-          />
+          <Resizer nodeId={node.id} minWidth={170} minHeight={72} />
           <NodeActions
             node={node}
             onEdit={onEdit}
