@@ -31,6 +31,8 @@ const SWITCHES = [
   '--noerrdialogs',
   // A load that has failed stays failed; the browser would try again after a second.
   '--disable-auto-reload',
+  // What a page keeps is on the disk within a second, and not after many: the browser may be killed.
+  '--enable-aggressive-domstorage-flushing',
   // A page that was never clicked may call its user all the same.
   '--autoplay-policy=no-user-gesture-required',
   // Without these the desktop's keyring asks for a password.

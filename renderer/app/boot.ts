@@ -1,7 +1,11 @@
 import { SEED_CANVAS_NAME } from '../../shared/canvas/canvas-name.ts'
 import { getOrlendApi } from './bridge.ts'
 import { canvasMutationsQuiesced, reopenCanvasMutations } from './document/admission.ts'
-import { commitCanvasEditorDrafts, flushCanvasEdits, quiesceAndFlushCanvasEdits } from './document/drafts.ts'
+import {
+  commitCanvasEditorDrafts,
+  flushCanvasEdits,
+  quiesceAndFlushCanvasEdits,
+} from './document/flush-edits.ts'
 import { canvasExternalReload } from './document/external-reload.ts'
 import { saveLeftEdits } from './document/left-edits.ts'
 import { handOverEdits } from './document/left-store.ts'

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { ChangeEvent, KeyboardEvent } from 'react'
+import { keepTypedEdit } from '../app/document/document.ts'
+import { registerCanvasDraftCommit } from '../app/document/flush-edits.ts'
 import { state$ } from '../app/state.ts'
 import css from './card-editors.module.css'
 import { isQuickToEdit } from './text-part.ts'
@@ -8,8 +10,9 @@ interface EditorProps {
   /** The accessible name. */
   label: string
   initial: string
-  /** The new text, or nothing when the operator gave up or changed nothing. */
-  onEnd: (text?: string) => void
+  /** Puts a text that was changed into the document. */
+  onSave: (text: string) => void
+  onClose: () => void
 }
 
 /** A field that takes the place of what it edits. Leaving it keeps the text, Escape drops it. */
@@ -33,7 +36,7 @@ export const isSaveKey = ({ key, metaKey, ctrlKey }: KeyPress): boolean =>
 type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey'>
 
 function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
-  { label, initial, onEnd }: EditorProps,
+  { label, initial, onSave, onClose }: EditorProps,
   isCommit: (event: KeyPress) => boolean,
 ) {
   // What others write meanwhile does not disturb the draft, and an untouched draft does not undo it.
@@ -44,7 +47,13 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
   const end = (keep: boolean) => {
     if (ended.current) return
     ended.current = true
-    onEnd(keep && draft !== start ? draft : undefined)
+    onClose()
+    if (keep && draft !== start) onSave(draft)
+    keepTypedEdit(undefined)
+  }
+  const onChange = ({ target: { value } }: ChangeEvent<Field>) => {
+    setDraft(value)
+    keepTypedEdit(value === start ? undefined : () => onSave(value))
   }
   useLayoutEffect(() => {
     field.current!.focus({ preventScroll: true })
@@ -53,13 +62,19 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
   }, [])
   // The card may leave the view while somebody writes on it.
   const leave = useEffectEvent(() => end(true))
-  useEffect(() => () => leave(), [])
+  useEffect(() => {
+    const unregister = registerCanvasDraftCommit(() => leave())
+    return () => {
+      unregister()
+      leave()
+    }
+  }, [])
   return {
     field,
     'aria-label': label,
     className: `${css.editor} nodrag nopan nowheel`,
     value: draft,
-    onChange: (event: ChangeEvent<Field>) => setDraft(event.target.value),
+    onChange,
     onBlur: () => end(true),
     onKeyDown: (event: KeyboardEvent<Field>) => {
       event.stopPropagation()

@@ -76,13 +76,18 @@ function BoundPane({ node, herdr, selected, ...rename }: EntityBodyProps & { her
 }
 
 function Rename({ node, onDone }: { node: CanvasNode; onDone?: () => void }) {
-  const end = (name = '') => {
-    if (node.type === 'text' && name.trim() && name.trim() !== nodeName(node)) {
-      editText(node.id, [name.trim(), ...node.text.split('\n').slice(1)].join('\n'))
-    }
-    onDone?.()
+  const rename = (name: string) => {
+    if (node.type !== 'text' || !name.trim() || name.trim() === nodeName(node)) return
+    editText(node.id, [name.trim(), ...node.text.split('\n').slice(1)].join('\n'))
   }
-  return <LineEditor label="Rename agent node" initial={nodeName(node)} onEnd={end} />
+  return (
+    <LineEditor
+      label="Rename agent node"
+      initial={nodeName(node)}
+      onSave={rename}
+      onClose={() => onDone?.()}
+    />
+  )
 }
 
 interface TitleProps {

@@ -8,8 +8,7 @@ import type { PageBridge } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { rewriteHistory } from './history.ts'
 import { rebaseOnto } from './merge.ts'
-import { abandonedNames, pendingSaves, showSaveFailure, showSaveProgress, storedCanvases } from './saves.ts'
-import type { SaveRequest } from './saves.ts'
+import { saveOf, setSave, showSaveFailure } from './saves.ts'
 import { messageOf, roundDoc } from './values.ts'
 
 export const REVISION_CONFLICT_MARKER = 'revision conflict; reload before saving'
@@ -17,93 +16,85 @@ export const MAX_RECOVERY_NAME_ATTEMPTS = 32
 /** An agent that draws writes many times in a row: it may well be faster again. */
 const MAX_REBASE_ATTEMPTS = 8
 
-/** Resolves when the edit found another way to the disk; else the request waits again and the failure goes on. */
-export async function handleSaveFailure(name: string, request: SaveRequest, cause: unknown): Promise<void> {
-  if (abandonedNames.has(name)) return showSaveProgress()
+/** Resolves when the edit found another way to the disk; else it goes on waiting, and the failure goes on. */
+export async function handleSaveFailure(name: string, cause: unknown): Promise<void> {
   let failure = cause
   if (isRevisionConflict(cause)) {
     try {
-      return await rebaseUntilFirst(request)
+      return await rebaseUntilFirst(name)
     } catch (rebase) {
-      if (abandonedNames.has(name)) return showSaveProgress()
       try {
-        return await recoverRevisionConflict(request)
+        return await recoverRevisionConflict(name)
       } catch (recovery) {
         const causes = `rebase failed: ${messageOf(rebase)}; recovery copy failed: ${messageOf(recovery)}`
         failure = new Error(`${messageOf(cause)}; ${causes}`, { cause })
       }
     }
   }
+  if (saveOf(name).abandoned) return
   const message = messageOf(failure)
   if (message.includes(REMOTE_REFUSAL)) {
     // Other stations decide here now. Nothing will ever save these edits.
-    pendingSaves.delete(name)
-    showSaveProgress()
+    setSave(name, { unsaved: undefined })
     return state$.setState({ error: message })
   }
   const isRefused = message.includes(`cannot write canvas "${name}"`)
-  const failed = isRefused ? 'refused' : message.includes(STATE_GONE) ? 'no database' : 'for now'
-  if (!pendingSaves.has(name)) pendingSaves.set(name, { doc: request.doc, failed })
+  setSave(name, { failed: isRefused ? 'refused' : message.includes(STATE_GONE) ? 'no database' : 'for now' })
   showSaveFailure(name, message)
   throw failure
 }
 
 const isRevisionConflict = (cause: unknown) => messageOf(cause).includes(REVISION_CONFLICT_MARKER)
 
-async function rebaseUntilFirst(request: SaveRequest): Promise<void> {
+async function rebaseUntilFirst(name: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
-      return await rebaseLocalOverDisk(request)
+      return await rebaseLocalOverDisk(name)
     } catch (cause) {
-      const mayTryAgain = attempt < MAX_REBASE_ATTEMPTS && !abandonedNames.has(request.name)
-      if (!mayTryAgain || !isRevisionConflict(cause)) throw cause
+      if (attempt >= MAX_REBASE_ATTEMPTS || !isRevisionConflict(cause)) throw cause
     }
   }
 }
 
 /** Another writer was faster: the local edits are repeated on what is stored now. */
-export async function rebaseLocalOverDisk({ name, doc }: SaveRequest): Promise<void> {
+export async function rebaseLocalOverDisk(name: string): Promise<void> {
   const api = bridge('readCanvas', 'writeCanvas')
-  const local = pendingSaves.get(name)?.doc ?? doc
-  const base = storedCanvases.get(name)?.doc
+  const { unsaved: local, stored: base } = saveOf(name)
+  if (!local) return
   const disk = await api.readCanvas(name)
   const repeat = rebaseOnto(disk.doc, base)
   const rebase = (edited: CanvasDoc) => roundDoc(repeat(roundDoc(edited)))
 
   const merged = rebase(local)
   const { revision } = await api.writeCanvas(name, stripRuntimeWorkProjection(merged), disk.revision)
-  storedCanvases.set(name, { revision, doc: merged })
+  const { unsaved: later } = saveOf(name)
+  if (!later) return
 
   // Edits that came in meanwhile are repeated on the same ground.
-  const later = pendingSaves.get(name)?.doc
-  const newest = later && later !== local ? rebase(later) : merged
-  if (newest === merged) pendingSaves.delete(name)
-  else pendingSaves.set(name, { doc: newest })
-  if (state$.getState().canvasName === name) {
-    rewriteHistory(rebase)
-    state$.setState(({ docVersion, docEpoch }) => ({
-      doc: newest,
-      actorRefs: disk.actorRefs,
-      docVersion: docVersion + 1,
-      docEpoch: docEpoch + 1,
-    }))
-  }
-  showSaveProgress()
+  const newest = later === local ? merged : rebase(later)
+  setSave(name, { revision, stored: merged, unsaved: newest === merged ? undefined : newest })
+  if (state$.getState().canvasName !== name) return
+  rewriteHistory(rebase)
+  state$.setState(({ docVersion, docEpoch }) => ({
+    doc: newest,
+    actorRefs: disk.actorRefs,
+    docVersion: docVersion + 1,
+    docEpoch: docEpoch + 1,
+  }))
 }
 
 /** The local edits become a canvas of their own; what is stored stays as it is. */
-export async function recoverRevisionConflict({ name, doc }: SaveRequest): Promise<void> {
+export async function recoverRevisionConflict(name: string): Promise<void> {
   const api = bridge('createCanvas', 'writeCanvas')
-  const local = pendingSaves.get(name)?.doc ?? doc
+  const { unsaved: local } = saveOf(name)
+  if (!local) return
   const copy = await createRecoveryCanvas(name, api.createCanvas)
-  const rounded = roundDoc(local)
-  const { revision } = await api.writeCanvas(copy.name, stripRuntimeWorkProjection(rounded), copy.revision)
-  storedCanvases.set(copy.name, { revision, doc: rounded })
-  abandonedNames.delete(copy.name)
+  const stored = roundDoc(local)
+  const { revision } = await api.writeCanvas(copy.name, stripRuntimeWorkProjection(stored), copy.revision)
 
-  const later = pendingSaves.get(name)?.doc
-  pendingSaves.delete(name)
-  if (later && later !== local) pendingSaves.set(copy.name, { doc: later })
+  const { unsaved: later } = saveOf(name)
+  setSave(copy.name, { revision, stored, unsaved: later === local ? undefined : later })
+  setSave(name, { unsaved: undefined })
   if (state$.getState().canvasName === name) {
     state$.setState({ canvasName: copy.name, actorRefs: copy.actorRefs })
   }
@@ -111,7 +102,6 @@ export async function recoverRevisionConflict({ name, doc }: SaveRequest): Promi
     ?.listCanvases?.()
     .catch(() => undefined)
   if (canvases) state$.setState({ canvases })
-  showSaveProgress()
   state$.setState({
     error:
       `canvas "${name}" changed concurrently; that revision was preserved ` +

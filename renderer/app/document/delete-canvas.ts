@@ -3,9 +3,9 @@ import { getOrlendApi } from '../bridge.ts'
 import { EMPTY_DOC, state$ } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { loadDoc } from './document.ts'
-import { flushCanvasEdits } from './drafts.ts'
+import { flushCanvasEdits } from './flush-edits.ts'
 import { leavePrograms } from './programs.ts'
-import { acceptCanvasRevision, clearAbandonedCanvas, storedCanvases } from './saves.ts'
+import { saveOf, setSave } from './saves.ts'
 import { flushBeforeEnd, prepareCanvasRemoval, scheduleSave } from './saving.ts'
 import { messageOf, plainReason } from './values.ts'
 
@@ -48,7 +48,7 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
 }
 
 async function removeStored(name: string, deleteCanvas: (name: string) => Promise<unknown>): Promise<void> {
-  const stored = storedCanvases.get(name)
+  const { revision, stored } = saveOf(name)
   await prepareCanvasRemoval(name)
   try {
     if (canvasMutationsQuiesced()) throw new Error('the application is quitting')
@@ -56,8 +56,7 @@ async function removeStored(name: string, deleteCanvas: (name: string) => Promis
   } catch (error) {
     // The canvas is still there and may be open. Without its revision the next save would be unconditional,
     // and could bring back a canvas that was deleted after all.
-    clearAbandonedCanvas(name)
-    if (stored) acceptCanvasRevision(name, stored.revision, stored.doc)
+    setSave(name, { abandoned: undefined, revision, stored })
     if (state$.getState().canvasName === name) scheduleSave()
     const reason = plainReason(messageOf(error))
     throw new Error(`The canvas "${name}" could not be deleted. ${reason}`, { cause: error })

@@ -3,19 +3,16 @@ import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { NO_SELECTION, state$ } from '../state.ts'
 import type { PageState } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced } from './admission.ts'
+import { commitCanvasEditorDrafts } from './flush-edits.ts'
 import { clearHistory, historyFlags, historyStep, recordHistory as remember } from './history.ts'
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
 import { leavePrograms, runningPrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
-import {
-  acceptCanvasRevision,
-  clearAbandonedCanvas,
-  pendingSaves,
-  showSaveProgress,
-  storedCanvases,
-} from './saves.ts'
-import { flushPendingCanvasSave, hasPendingCanvasChanges, scheduleSave } from './saving.ts'
+import { hasPendingCanvasChanges, keepTyped, saveOf, setSave } from './saves.ts'
+import { flushPendingCanvasSave, scheduleSave } from './saving.ts'
 import { nativeBinding } from './terminal-binding.ts'
+import { repeatEdits } from './unsaved.ts'
+import { roundDoc, sameValue } from './values.ts'
 
 /**
  * Every edit of the open canvas goes through here. `structural` edits change the graph; moves and resizes
@@ -27,11 +24,30 @@ export function commitDoc(
   recordHistory = structural,
   also: Partial<PageState> = {},
 ): void {
+  if (tried) return void (tried = next)
   if (canvasEditsRefused()) return
   const { doc, docVersion } = state$.getState()
   if (recordHistory) remember(doc)
   replaceDoc(next, { docVersion: structural ? docVersion + 1 : docVersion, ...also })
   scheduleSave()
+}
+
+let tried: CanvasDoc | undefined
+
+/** For an editor that holds something new: `save` is how that gets into the document. Nothing: it holds nothing more. */
+export function keepTypedEdit(save: (() => void) | undefined): void {
+  keepTyped(save && (() => roundDoc(documentAfter(save))))
+}
+
+/** The open document as this edit would leave it. */
+function documentAfter(edit: () => void): CanvasDoc {
+  tried = state$.getState().doc
+  try {
+    edit()
+    return tried
+  } finally {
+    tried = undefined
+  }
 }
 
 function replaceDoc(doc: CanvasDoc, also: Partial<PageState> = {}): void {
@@ -107,18 +123,24 @@ export function loadDoc(
   also: Partial<PageState> = {},
 ): void {
   if (canvasMutationsQuiesced()) return
-  pendingSaves.delete(name)
-  if (revision === undefined) storedCanvases.delete(name)
-  else acceptCanvasRevision(name, revision, doc)
+  setSave(name, { unsaved: undefined, revision, stored: revision === undefined ? undefined : doc })
   clearHistory()
   replaceDoc(doc, { ...NO_SELECTION, editNodeId: '', focusNodeId: '', actorRefs: [], ...also })
-  showSaveProgress()
 }
 
 /** Makes a read canvas the open one, in one change with everything in `also`. */
 export function showCanvas(read: CanvasRead, also: Partial<PageState> = {}): void {
-  clearAbandonedCanvas(read.name)
-  loadDoc(read.doc, read.revision, read.name, { canvasName: read.name, actorRefs: read.actorRefs, ...also })
+  if (canvasMutationsQuiesced()) return
+  const { name, doc, revision, actorRefs } = read
+  // An editor may have been opened while it was read. What stands there belongs to the canvas that one leaves.
+  if (name !== state$.getState().canvasName) commitCanvasEditorDrafts(null)
+  const { left } = saveOf(name)
+  setSave(name, { abandoned: undefined })
+  loadDoc(doc, revision, name, { canvasName: name, actorRefs, ...also })
+  if (!left) return
+  const repeated = repeatEdits(left, doc)
+  if (!sameValue(repeated, doc)) commitDoc(repeated)
+  setSave(name, { left: undefined })
 }
 
 /**

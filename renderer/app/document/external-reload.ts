@@ -5,8 +5,8 @@ import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import { loadDoc, takeCanvasWork } from './document.ts'
-import { acceptCanvasRevision, getCanvasRevision } from './saves.ts'
-import { flushPendingCanvasSave, hasPendingCanvasChanges } from './saving.ts'
+import { hasPendingCanvasChanges, saveOf, setSave } from './saves.ts'
+import { flushPendingCanvasSave } from './saving.ts'
 import { messageOf, roundDoc, sameValue } from './values.ts'
 
 export interface ExternalReloadDeps {
@@ -125,9 +125,9 @@ export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
   currentCanvasName: () => (canvasMutationsQuiesced() ? '' : state$.getState().canvasName),
   currentDoc: () => state$.getState().doc,
   currentDocEpoch: () => state$.getState().docEpoch,
-  currentRevision: getCanvasRevision,
+  currentRevision: (name) => saveOf(name).revision,
   hasPendingChanges: hasPendingCanvasChanges,
-  acceptRevision: (name, revision) => acceptCanvasRevision(name, revision, state$.getState().doc),
+  acceptRevision: (name, revision) => setSave(name, { revision, stored: state$.getState().doc }),
   apply: ({ name, doc, revision, actorRefs }) => loadDoc(doc, revision, name, { actorRefs }),
   applyWork: takeCanvasWork,
   onFailure: (error) => state$.setState({ error: messageOf(error) }),

@@ -1,11 +1,11 @@
-import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { getOrlendApi } from '../bridge.ts'
-import { commitDoc, showCanvas } from './document.ts'
+import { showCanvas } from './document.ts'
 import { findLeftEdits } from './left-store.ts'
-import { acceptCanvasRevision, pendingSaves } from './saves.ts'
+import { hasPendingCanvasChanges, setSave } from './saves.ts'
 import { flushPendingCanvasSave } from './saving.ts'
 import { repeatEdits } from './unsaved.ts'
+import type { UnsavedEdits } from './unsaved.ts'
 import { sameValue } from './values.ts'
 
 /**
@@ -13,24 +13,30 @@ import { sameValue } from './values.ts'
  * every navigation, so the operator has to see them, and can mend or undo them.
  */
 export async function saveLeftEdits(): Promise<void> {
-  const repeated: { readonly read: CanvasRead; readonly doc: CanvasDoc }[] = []
-  for (const edits of await findLeftEdits()) {
-    // Without its canvas there is nothing to repeat them on.
-    const read = await getOrlendApi()
-      ?.readCanvas?.(edits.name)
-      .catch(() => undefined)
-    const doc = read && repeatEdits(edits, read.doc)
+  const found = await findLeftEdits()
+  // They stay where they were found until they are repeated.
+  for (const left of found) setSave(left.name, { left })
+  const api = getOrlendApi()
+  const canvases = found.length > 0 ? await api?.listCanvases?.() : []
+  const repeated: { readonly left: UnsavedEdits; readonly read: CanvasRead }[] = []
+  for (const left of found) {
+    const { name } = left
+    const isDeleted = !canvases?.some((canvas) => canvas.name === name)
+    if (isDeleted) setSave(name, { left: undefined })
+    // One that cannot be read now gets them when it shows.
+    const read = isDeleted ? undefined : await api?.readCanvas?.(name).catch(() => undefined)
+    if (!read) continue
+    const doc = repeatEdits(left, read.doc)
     // The last page may have died before it heard of its success.
-    if (!doc || sameValue(doc, read.doc)) continue
-    acceptCanvasRevision(read.name, read.revision, read.doc)
-    pendingSaves.set(read.name, { doc })
-    repeated.push({ read, doc })
+    const unsaved = sameValue(doc, read.doc) ? undefined : doc
+    setSave(name, { left: undefined, revision: read.revision, stored: read.doc, unsaved })
+    repeated.push({ left, read })
   }
   await flushPendingCanvasSave().catch(() => undefined)
-  for (const { read, doc } of repeated) {
-    if (!pendingSaves.has(read.name)) continue
+  for (const { left, read } of repeated) {
+    if (!hasPendingCanvasChanges(read.name)) continue
+    setSave(read.name, { left })
     showCanvas(read)
-    commitDoc(doc)
     await flushPendingCanvasSave().catch(() => undefined)
   }
 }

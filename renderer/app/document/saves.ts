@@ -1,56 +1,69 @@
+import { createStore } from 'zustand/vanilla'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
-import { keepUnsaved } from './unsaved.ts'
-import type { TypedNote } from './unsaved.ts'
+import { leaveEdits } from './left-store.ts'
+import { editsOf } from './unsaved.ts'
+import type { UnsavedEdits } from './unsaved.ts'
 
-/** What the page knows of each canvas's way to the disk, and how it shows it. Saving itself is `saving.ts`. */
-
-export interface SaveRequest {
-  readonly name: string
-  readonly doc: CanvasDoc
+/** A canvas's way to the disk, as far as the page knows it. `saving.ts` goes it. */
+export interface CanvasSave {
+  /** The newest document until it is stored, also while it is being written. */
+  readonly unsaved?: CanvasDoc
+  /** Why that could not be written. What was refused will be refused again, as long as it stays as it is. */
+  readonly failed?: keyof typeof HELP
+  /** What the main process holds, */
+  readonly revision?: string
+  /** and its document as far as the page has seen it. */
+  readonly stored?: CanvasDoc
+  /** What an earlier page had not saved, while the canvas cannot be read. */
+  readonly left?: UnsavedEdits
+  /** It is being removed, and has nothing unsaved. */
+  readonly abandoned?: boolean
 }
+
+const saves$ = createStore<ReadonlyMap<string, CanvasSave>>()(() => new Map())
+
+export const saveOf = (name: string): CanvasSave => saves$.getState().get(name) ?? {}
+
+/** A new document takes away the failure of the one before. */
+export function setSave(name: string, change: CanvasSave): void {
+  const save = { ...saveOf(name), ...('unsaved' in change && { failed: undefined }), ...change }
+  saves$.setState(new Map(saves$.getState()).set(name, save), true)
+}
+
+export const unsavedCanvases = (): string[] =>
+  [...saves$.getState()].filter(([, { unsaved }]) => unsaved).map(([name]) => name)
+
+export const hasPendingCanvasChanges = (name: string): boolean => saveOf(name).unsaved !== undefined
+
+/** How much of the typing a page that dies may take along. */
+const COPY_MS = 500
+let copying: ReturnType<typeof setTimeout> | undefined
+let typed: (() => CanvasDoc) | undefined
 
 /**
- * The newest document of each canvas that waits to be written. One that was refused will be refused again, as long as
- * it stays as it is.
+ * What stands in an open editor may be an hour's work, and is no edit yet. `withTyped` answers the open document with
+ * it; nothing when the editor closes, or holds nothing new.
  */
-export const pendingSaves = new Map<
-  string,
-  { readonly doc: CanvasDoc; readonly failed?: keyof typeof HELP }
->()
-
-/** The revision that the main process holds, and its document as far as the page has seen it. */
-export const storedCanvases = new Map<string, { readonly revision: string; readonly doc?: CanvasDoc }>()
-
-/** Canvases that are being removed: nothing is written for them any more. */
-export const abandonedNames = new Set<string>()
-
-export function getCanvasRevision(name: string): string | undefined {
-  return storedCanvases.get(name)?.revision
+export function keepTyped(withTyped: (() => CanvasDoc) | undefined): void {
+  if (!typed && !withTyped) return
+  typed = withTyped
+  if (typed) copying ??= setTimeout(leaveUnsaved, COPY_MS)
+  else leaveUnsaved()
 }
-
-/** `doc` is the document that the main process holds under this revision, when the page has it. */
-export function acceptCanvasRevision(name: string, revision: string, doc?: CanvasDoc): void {
-  storedCanvases.set(name, { revision, doc })
-}
-
-let typed: TypedNote | undefined
 
 /** Puts on the disk what a page that dies would take along. */
-export const leaveUnsaved = (): void => keepUnsaved(pendingSaves, storedCanvases, typed)
-
-/** Tells what stands in the open editor of a note; nothing when it closes. */
-export function keepTypedNote(note: TypedNote | undefined): void {
-  typed = note
-  leaveUnsaved()
+function leaveUnsaved(): void {
+  clearTimeout(copying)
+  copying = undefined
+  const { canvasName } = state$.getState()
+  leaveEdits(
+    [...saves$.getState()].flatMap(([name, { unsaved, stored, left }]) => {
+      const doc = (name === canvasName && typed?.()) || unsaved
+      return doc ? editsOf(name, doc, stored) : (left ?? [])
+    }),
+  )
 }
-
-/** A canvas of this name is shown or made again. */
-export function clearAbandonedCanvas(name: string): void {
-  abandonedNames.delete(name)
-}
-
-let shownFailure = ''
 
 /** What becomes of edits whose save has failed. */
 const HELP = {
@@ -61,27 +74,28 @@ const HELP = {
   'no database': 'are not saved. They wait until there is a database again, also for the next start.',
 } as const
 
-/** Shows "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
-export function showSaveProgress(): void {
-  leaveUnsaved()
-  const waiting = [...pendingSaves.values()]
-  if (waiting.some(({ failed }) => failed)) return state$.setState({ saveState: 'error' })
-  const { error } = state$.getState()
-  state$.setState({
-    saveState: waiting.length > 0 ? 'saving' : 'saved',
-    saveHelp: '',
-    error: error === shownFailure ? '' : error,
-  })
+let shownFailure = ''
+
+/** Says "saved" only when nothing waits. Takes away the message of an earlier failed save, and no other. */
+function showSaveState(): void {
+  const waiting = unsavedCanvases()
+  const saveState = waiting.some((name) => saveOf(name).failed)
+    ? 'error'
+    : waiting.length > 0
+      ? 'saving'
+      : 'saved'
+  const { saveState: shown, error } = state$.getState()
+  if (saveState !== shown) state$.setState({ saveState })
+  if (saveState !== 'saved' || !shownFailure) return
+  state$.setState({ saveHelp: '', error: error === shownFailure ? '' : error })
   shownFailure = ''
 }
 
 export function showSaveFailure(name: string, message: string): void {
-  leaveUnsaved()
   shownFailure = message
-  const help = HELP[pendingSaves.get(name)?.failed ?? 'for now']
-  state$.setState({
-    saveState: 'error',
-    error: message,
-    saveHelp: `Your latest changes to canvas "${name}" ${help}`,
-  })
+  const help = HELP[saveOf(name).failed ?? 'for now']
+  state$.setState({ error: message, saveHelp: `Your latest changes to canvas "${name}" ${help}` })
 }
+
+saves$.subscribe(leaveUnsaved)
+saves$.subscribe(showSaveState)

@@ -104,7 +104,7 @@ export async function startPage(canvases: { readonly [name: string]: CanvasDoc }
     ...(await import('./delete-canvas.ts')),
     ...(await import('./delete-nodes.ts')),
     ...(await import('./document.ts')),
-    ...(await import('./drafts.ts')),
+    ...(await import('./flush-edits.ts')),
     ...(await import('./edges.ts')),
     ...(await import('./external-reload.ts')),
     ...(await import('./geometry.ts')),

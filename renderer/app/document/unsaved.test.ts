@@ -87,17 +87,51 @@ it('shows edits that are refused again, so that they can be mended or undone', a
   expect(next.node('a')).toMatchObject({ text: 'a' })
 })
 
-it('keeps what stood in the open editor of a note, unless it was given up', async () => {
+it('keeps what stands in the open editor of a note, until it is given up', async () => {
   const lost = await startPage({ factory: stored })
-  const typed = { canvas: 'factory', nodeId: 'a', text: 'an hour of work' }
-  lost.keepTypedNote(typed)
+  lost.keepTypedEdit(() => lost.editText('a', 'an hour of work'))
   // Saving something else does not take it away.
   lost.editText('b', 'saved')
   await vi.advanceTimersByTimeAsync(600)
+  expect(lost.node('a')).toMatchObject({ text: 'a' })
   const next = await startPage({ factory: lost.store.doc('factory') }, '')
   await next.saveLeftEdits()
-  expect(next.store.doc('factory').nodes).toMatchObject([{ text: typed.text }, { text: 'saved' }, {}])
+  expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'an hour of work' }, { text: 'saved' }, {}])
 
-  lost.keepTypedNote(undefined)
+  lost.keepTypedEdit(undefined)
+  expect(left).toEqual([])
+})
+
+it('keeps what is being written while somebody goes on typing', async () => {
+  const lost = await startPage({ factory: stored, other: stored })
+  lost.store.beforeWrite = () => new Promise(() => undefined)
+  lost.editText('a', 'first')
+  await vi.advanceTimersByTimeAsync(600)
+  lost.showCanvas(lost.store.read('other'))
+  lost.keepTypedEdit(() => lost.editText('b', 'second'))
+  await vi.advanceTimersByTimeAsync(600)
+
+  const next = await startPage({ factory: stored, other: stored }, '')
+  await next.saveLeftEdits()
+  expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'first' }, {}, {}])
+  expect(next.store.doc('other').nodes).toMatchObject([{}, { text: 'second' }, {}])
+})
+
+it('keeps edits whose canvas cannot be read until it shows', async () => {
+  const lost = await startPage({ factory: stored })
+  lost.editText('a', 'precious')
+
+  const startUnreadable = async () => {
+    const next = await startPage({ factory: stored }, '')
+    next.store.beforeRead = () => Promise.reject(new Error('database is busy'))
+    await next.saveLeftEdits()
+    return next
+  }
+  await startUnreadable()
+  const next = await startUnreadable()
+  expect(next.store.writes).toEqual([])
+  next.showCanvas(next.store.read('factory'))
+  await vi.advanceTimersByTimeAsync(600)
+  expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'precious' }, {}, {}])
   expect(left).toEqual([])
 })

@@ -1,6 +1,5 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
-import { leaveEdits } from './left-store.ts'
 import { rebaseOnto } from './merge.ts'
 
 /**
@@ -14,32 +13,12 @@ export interface UnsavedEdits {
   readonly after: CanvasDoc
 }
 
-/** A note whose editor is open: no edit yet, but it may be an hour's work. */
-export interface TypedNote {
-  readonly canvas: string
-  readonly nodeId: string
-  readonly text: string
-}
-
-/** Called for every edit, so it writes no more than what differs. */
-export function keepUnsaved(
-  pending: ReadonlyMap<string, { readonly doc: CanvasDoc }>,
-  stored: ReadonlyMap<string, { readonly doc?: CanvasDoc }>,
-  typed?: TypedNote,
-): void {
-  const docs = new Map([...pending].map(([name, { doc }]) => [name, doc]))
-  const written = typed && (docs.get(typed.canvas) ?? stored.get(typed.canvas)?.doc)
-  if (written) docs.set(typed.canvas, withTyped(written, typed))
-  void leaveEdits([...docs].map(([name, doc]) => editsOf(name, doc, stored.get(name)?.doc)))
-}
-
-const withTyped = (doc: CanvasDoc, { nodeId, text }: TypedNote): CanvasDoc => ({
-  ...doc,
-  nodes: doc.nodes.map((node) => (node.id === nodeId && node.type === 'text' ? { ...node, text } : node)),
-})
-
-/** Untouched nodes and edges are the same objects in both documents. */
-function editsOf(name: string, doc: CanvasDoc, stored: CanvasDoc = { nodes: [], edges: [] }): UnsavedEdits {
+/** No more than what differs, since this runs for every edit. What nobody touched is the same object in both documents. */
+export function editsOf(
+  name: string,
+  doc: CanvasDoc,
+  stored: CanvasDoc = { nodes: [], edges: [] },
+): UnsavedEdits {
   return {
     name,
     before: authoredUnlike(stored, doc),

@@ -438,19 +438,27 @@ test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagge
   await expect.poll(cut).toEqual([])
 })
 
-test('what was written is kept although somebody else deletes the note meanwhile', async () => {
-  await request('note')
-  await page.keyboard.type(', an hour of work')
-  await page.evaluate(() => {
-    const { doc, docVersion } = state$.getState()
-    const nodes = doc.nodes.filter(({ id }) => id !== 'note')
-    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
-  })
-  await card('note').waitFor({ state: 'detached' })
-  await button('done').click()
-  expect(await textOf('note')).toMatch(/, an hour of work$/)
-  await card('note').waitFor()
-})
+test.each(['card', 'large editor'])(
+  'text in the %s stays although somebody deletes the note',
+  async (where) => {
+    await page.evaluate(() => editText('note', '# Notes'))
+    await select('note')
+    if (where === 'card') await card('note').locator('h1').click()
+    else await request('note')
+    await page.locator('textarea:focus').press('End')
+    await page.keyboard.type(', an hour of work')
+    await page.evaluate(() => {
+      const { doc, docVersion } = state$.getState()
+      const nodes = doc.nodes.filter(({ id }) => id !== 'note')
+      state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+    })
+    if (where === 'large editor') {
+      await card('note').waitFor({ state: 'detached' })
+      await button('done').click()
+    }
+    await card('note').getByText('Notes, an hour of work').waitFor()
+  },
+)
 
 test('the cards of a page that comes up stand where they stay', async () => {
   await page.addInitScript(() => {

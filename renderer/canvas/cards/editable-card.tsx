@@ -50,8 +50,7 @@ export function EditableCard({
     event.stopPropagation()
     edit()
   }
-  const onEnd = (text = '') => {
-    setEditing(false)
+  const save = (text: string) => {
     if (text.trim() && text.trim() !== value) onChange(text.trim())
   }
 
@@ -65,7 +64,7 @@ export function EditableCard({
       onOpen={onOpen}
     >
       {editing ? (
-        <LineEditor label={label} initial={value} onEnd={onEnd} />
+        <LineEditor label={label} initial={value} onSave={save} onClose={() => setEditing(false)} />
       ) : (
         (body ?? (
           <div className={css.content}>

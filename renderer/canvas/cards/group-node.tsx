@@ -32,10 +32,6 @@ export function GroupNode({ selected, data }: CardProps) {
   const label = oneLine(node.label ?? '')
   const { hold, instruction, defaults } = node.devev?.region ?? {}
   const hasPaths = stripEmptyRegionPaths(defaults?.paths) !== undefined
-  const onEnd = (name?: string) => {
-    setRenaming(false)
-    if (name !== undefined) renameGroup(node.id, name)
-  }
   return (
     <div
       className={css.region}
@@ -45,7 +41,12 @@ export function GroupNode({ selected, data }: CardProps) {
     >
       <div className={css.head}>
         {renaming ? (
-          <LineEditor label="Edit region label" initial={node.label ?? ''} onEnd={onEnd} />
+          <LineEditor
+            label="Edit region label"
+            initial={node.label ?? ''}
+            onSave={(name) => renameGroup(node.id, name)}
+            onClose={() => setRenaming(false)}
+          />
         ) : (
           <span
             className={css.label}

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { registerCanvasDraftCommit } from '../../app/document/drafts.ts'
+import { registerCanvasDraftCommit } from '../../app/document/flush-edits.ts'
 import { NEW_NOTE } from '../../app/document/factories.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'

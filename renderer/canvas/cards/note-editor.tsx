@@ -1,10 +1,9 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { TextNode } from '../../../shared/canvas/types.ts'
-import { commitDoc } from '../../app/document/document.ts'
-import { commitCanvasEditorDrafts } from '../../app/document/drafts.ts'
+import { commitDoc, keepTypedEdit } from '../../app/document/document.ts'
+import { commitCanvasEditorDrafts } from '../../app/document/flush-edits.ts'
 import { nodeById } from '../../app/document/edit.ts'
-import { keepTypedNote } from '../../app/document/saves.ts'
 import { editText } from '../../app/document/setters.ts'
 import { state$ } from '../../app/state.ts'
 import { NoteEditModal } from './note-edit-modal.tsx'
@@ -17,23 +16,9 @@ interface NoteDraft {
 
 const draft$ = createStore<NoteDraft | undefined>()(() => undefined)
 
-/** How much of the typing a page that dies may take along. */
-const COPY_MS = 500
-let copying: ReturnType<typeof setTimeout> | undefined
-
 draft$.subscribe((draft) => {
-  if (draft) return void (copying ??= setTimeout(copyDraft, COPY_MS))
-  clearTimeout(copying)
-  copyDraft()
+  keepTypedEdit(draft && draft.text !== draft.node.text ? () => saveNote(draft.node, draft.text) : undefined)
 })
-
-function copyDraft(): void {
-  copying = undefined
-  const draft = draft$.getState()
-  const isTyped = draft && draft.text !== draft.node.text
-  const { canvasName: canvas } = state$.getState()
-  keepTypedNote(isTyped ? { canvas, nodeId: draft.node.id, text: draft.text } : undefined)
-}
 
 /** Opens the large editor, with what was typed on the card until now. */
 export function editNote(nodeId: string): void {
@@ -42,7 +27,8 @@ export function editNote(nodeId: string): void {
   if (node?.type === 'text') draft$.setState({ node, text: node.text })
 }
 
-function write({ node, text }: NoteDraft): void {
+/** For every editor of a note. `node` is the note as it was when the editor opened. */
+export function saveNote(node: TextNode, text: string): void {
   const { doc } = state$.getState()
   if (text === node.text) return
   if (nodeById(doc, node.id)) editText(node.id, text)
@@ -56,8 +42,8 @@ export function NoteEditor() {
   if (!draft) return null
   const close = () => draft$.setState(undefined)
   const commit = () => {
+    saveNote(draft.node, draft.text)
     close()
-    write(draft)
   }
   return (
     <NoteEditModal

@@ -10,16 +10,19 @@ interface PlainCardProps extends EntityBodyProps {
 
 /** Kind, name and state, for what has no card of its own. */
 export function PlainCard({ node, state = 'not connected', renaming, onRenameDone }: PlainCardProps) {
-  const rename = (name = '') => {
-    if (node.type === 'text' && name.trim()) {
-      editText(node.id, [name.trim(), ...node.text.split('\n').slice(1)].join('\n'))
-    }
-    onRenameDone?.()
+  const rename = (name: string) => {
+    if (node.type !== 'text' || !name.trim()) return
+    editText(node.id, [name.trim(), ...node.text.split('\n').slice(1)].join('\n'))
   }
   return (
     <CardBody caption={nodeTypeLabel(node)}>
       {renaming ? (
-        <LineEditor label="Rename agent node" initial={nodeName(node)} onEnd={rename} />
+        <LineEditor
+          label="Rename agent node"
+          initial={nodeName(node)}
+          onSave={rename}
+          onClose={() => onRenameDone?.()}
+        />
       ) : (
         <CardName>{nodeName(node)}</CardName>
       )}

@@ -2,13 +2,12 @@ import { useState } from 'react'
 import type { KeyboardEvent, MouseEvent } from 'react'
 import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { TextNode as TextNodeData } from '../../../shared/canvas/types.ts'
-import { editText } from '../../app/document/setters.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
 import type { CardProps } from '../../cards/card-contract.ts'
 import { TextEditor } from '../../cards/card-editors.tsx'
 import { openWorkDetail, useEditRequest } from '../../cards/card-requests.ts'
-import { editNote } from './note-editor.tsx'
+import { editNote, saveNote } from './note-editor.tsx'
 import { NoteMarkdown } from '../../cards/note-markdown.tsx'
 import { NodeShell } from './node-shell.tsx'
 import { PlainCard } from './plain-card.tsx'
@@ -66,11 +65,9 @@ function FreeNote({ node, blocked, selected }: TextCardProps) {
 }
 
 function InlineText({ node, onClose }: { node: TextNodeData; onClose: () => void }) {
-  const onEnd = (text?: string) => {
-    onClose()
-    if (text !== undefined) editText(node.id, text)
-  }
-  return <TextEditor label="Edit note" initial={node.text} onEnd={onEnd} />
+  const [opened] = useState(node)
+  const save = (text: string) => saveNote(opened, text)
+  return <TextEditor label="Edit note" initial={node.text} onSave={save} onClose={onClose} />
 }
 
 /** The kinds that show more than their text. Any other text may stand in a document as a kind. */

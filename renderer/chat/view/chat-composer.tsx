@@ -1,12 +1,12 @@
 import { ArrowUp } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { isTextEntry } from '../../app/page-keys.ts'
+import { unsentChat } from '../../app/unsent-text.ts'
 import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Kbd } from '../../ui/captions.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import type { ContextBlock } from '../chat-actions.ts'
-import { returnToDraft, setDraft, useDraft } from '../drafts.ts'
 import css from './chat-composer.module.css'
 import { ContextChips } from './context-chips.tsx'
 
@@ -20,7 +20,7 @@ interface ChatComposerProps {
 }
 
 export function ChatComposer({ agentKey, contextBlocks, isLive, onSend }: ChatComposerProps) {
-  const draft = useDraft(agentKey)
+  const [draft = '', setDraft] = unsentChat.useText(agentKey)
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // Not when the agent comes back while the operator types elsewhere.
@@ -29,8 +29,8 @@ export function ChatComposer({ agentKey, contextBlocks, isLive, onSend }: ChatCo
   const text = draft.trim()
   const send = async () => {
     if (!text || !isLive) return
-    setDraft(agentKey, '')
-    if (!(await onSend(text))) returnToDraft(agentKey, text)
+    setDraft(undefined)
+    if (!(await onSend(text))) unsentChat.putBack(agentKey, text)
   }
   return (
     <form
@@ -46,7 +46,7 @@ export function ChatComposer({ agentKey, contextBlocks, isLive, onSend }: ChatCo
         placeholder="Message the agent…"
         rows={2}
         value={draft}
-        onChange={(event) => setDraft(agentKey, event.target.value)}
+        onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
           if (!isSaveKey(event)) return
           event.preventDefault()

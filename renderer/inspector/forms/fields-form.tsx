@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { commitCanvasEditorDrafts } from '../../app/document/drafts.ts'
+import { commitCanvasEditorDrafts } from '../../app/document/flush-edits.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'

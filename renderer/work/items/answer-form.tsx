@@ -1,11 +1,11 @@
 import type { LucideIcon } from 'lucide-react'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Kbd } from '../../ui/captions.tsx'
 import { FieldLabel, Textarea } from '../../ui/fields.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import css from './answer-form.module.css'
-import { useDraft } from './drafts.ts'
 import { FIRST_FIELD, useGoOn } from './side-panel.tsx'
 
 interface AnswerFormProps {
@@ -41,7 +41,7 @@ export function AnswerForm({
   refuse,
   onAnswer,
 }: AnswerFormProps) {
-  const [draft = '', setDraft] = useDraft(about)
+  const [draft = '', setDraft] = unsentWork.useText(about)
   const text = draft.trim()
   const isDisabled = isPending || isHeld || !text
   useGoOn()

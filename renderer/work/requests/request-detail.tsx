@@ -1,8 +1,8 @@
 import type { Task } from '../../../shared/work/types.ts'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
-import { useDraft } from '../items/drafts.ts'
 import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
 import { PartView } from '../items/part-view.tsx'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
@@ -24,7 +24,7 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
   const title = requestTitle(request)
   const about = `answer to ${request.id}`
   // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
-  const [draft] = useDraft(about)
+  const [draft] = unsentWork.useText(about)
   const isTooLate = !isPending(request) && !isResolving
   const context = [requestDetails(request), request.reason].filter(Boolean).join('\n\n')
   const attachments = request.history.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))

@@ -5,12 +5,12 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { oneLine } from '../../cards/card-body.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { Claimant } from '../items/claimant.tsx'
-import { useDraft } from '../items/drafts.ts'
 import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
 import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
@@ -121,7 +121,7 @@ export function StalledChip() {
 
 function TitleEditor({ task }: { task: Task }) {
   const { state$, saveTaskTitle } = useBoard()
-  const [draft, setDraft] = useDraft(`card title of ${task.id}`)
+  const [draft, setDraft] = unsentWork.useText(`card title of ${task.id}`)
   const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
   const text = draft ?? taskBrief(task)
   const close = () => state$.setState({ editingTaskId: undefined })

@@ -2,12 +2,12 @@ import { useId } from 'react'
 import type { FormEvent } from 'react'
 import { workRolesInDoc } from '../../../shared/canvas/work-roles.ts'
 import { state$ as page$ } from '../../app/state.ts'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import dialog from '../../ui/dialog.module.css'
 import { FieldLabel, Input, Textarea } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
-import { useDraft } from '../items/drafts.ts'
 import { Refusal } from '../items/refusal.tsx'
 import { useBoard, useBoardState } from './board.ts'
 import css from './task-create-dialog.module.css'
@@ -21,9 +21,9 @@ export function TaskCreateDialog({ nodeId }: { nodeId: string }) {
   const { state$, createTask } = useBoard()
   const isPending = useBoardState(({ creatingPending }) => creatingPending)
   const error = useBoardState((board) => board.error)
-  const [title = '', setTitle] = useDraft(`title of a new task for ${nodeId}`)
-  const [role = '', setRole] = useDraft(`role of a new task for ${nodeId}`)
-  const [details = '', setDetails] = useDraft(`description of a new task for ${nodeId}`)
+  const [title = '', setTitle] = unsentWork.useText(`title of a new task for ${nodeId}`)
+  const [role = '', setRole] = unsentWork.useText(`role of a new task for ${nodeId}`)
+  const [details = '', setDetails] = unsentWork.useText(`description of a new task for ${nodeId}`)
   const roles = useId()
 
   /** A key or a press beside the dialog may be a slip: the fields are as they were when it opens again. */

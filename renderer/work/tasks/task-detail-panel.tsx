@@ -4,6 +4,7 @@ import type { FormEvent } from 'react'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { Button } from '../../ui/button.tsx'
 import { Chip, Eyebrow } from '../../ui/captions.tsx'
 import { Dropdown } from '../../ui/dropdown.tsx'
@@ -11,7 +12,6 @@ import { Input } from '../../ui/fields.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { Claimant } from '../items/claimant.tsx'
-import { useDraft } from '../items/drafts.ts'
 import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
 import { seatName } from '../items/seats.ts'
@@ -103,7 +103,7 @@ function ResponseSection({ task }: { task: Task }) {
   const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
   const asks = isAttentionState(task.state)
   // While an answer is being written, its field stays, whatever the agent does meanwhile.
-  const [draft] = useDraft(answerTo(task))
+  const [draft] = unsentWork.useText(answerTo(task))
   const [asked, setAsked] = useState(asks ? task.state : undefined)
   if (asks && asked !== task.state) setAsked(task.state)
   // A worker may ask something else meanwhile: what was written for one question must not answer another.
@@ -161,7 +161,7 @@ const answerTo = (task: Task): string => `answer to ${task.id}`
 function TitleSection({ task, title }: { task: Task; title: string }) {
   const { saveTaskTitle } = useBoard()
   const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
-  const [draft, setDraft] = useDraft(`title of ${task.id}`)
+  const [draft, setDraft] = unsentWork.useText(`title of ${task.id}`)
   const text = (draft ?? title).trim()
   const isDisabled = isPending || !text || text === title
   const onSubmit = async (event: FormEvent) => {

@@ -2,7 +2,7 @@ import { outlivesItsCard } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import type { RunningPrograms } from '../../app/document/programs.ts'
-import { storedCanvases } from '../../app/document/saves.ts'
+import { saveOf } from '../../app/document/saves.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { state$ } from '../../app/state.ts'
 import { closeTerminalSurface, isLive, rememberTerminalSession } from './terminals.ts'
@@ -31,7 +31,7 @@ async function ownsRunningProgram(card: CanvasNode, canvasName: string): Promise
  */
 export function leavePrograms(cards: readonly CanvasNode[]): void {
   const { canvasName } = state$.getState()
-  const stored = storedCanvases.get(canvasName)?.doc
+  const stored = saveOf(canvasName).stored
   for (const card of cards) {
     const binding = nativeBinding(card)
     if (!binding) continue

@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SessionSummary } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
-import { storedCanvases } from '../../app/document/saves.ts'
+import { saveOf } from '../../app/document/saves.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { messageOf } from '../../app/document/values.ts'
@@ -68,7 +68,7 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
   }
   const { canvasName } = state$.getState()
   // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
-  const isStored = storedCanvases.get(canvasName)?.doc?.nodes.some(({ id }) => id === node.id)
+  const isStored = saveOf(canvasName).stored?.nodes.some(({ id }) => id === node.id)
   if (isStored) await flushPendingCanvasSave().catch(() => undefined)
   // Nobody could stop the program of a card that is gone, or was refused.
   const isGone = () => canvasName !== '' && state$.getState().canvasName === canvasName && !isShown(node)
