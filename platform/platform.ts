@@ -126,6 +126,16 @@ export function createPlatform(options: PlatformOptions): Platform {
     blankPage: ({ title, backgroundColor = '' }) =>
       // The number tells apart windows that open at the same time.
       `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor, number: String(++lastBlankPage) })}`,
+    async chooseFiles(window, kind) {
+      const answer =
+        kind === 'folder'
+          ? dialogs.pickFolder(window, { title: 'Choose a folder for the web page' })
+          : dialogs.pickFiles(window, {
+              title: `Choose ${kind === 'files' ? 'files' : 'a file'} for the web page`,
+              several: kind === 'files',
+            })
+      return (await answer).paths
+    },
     committed: (contents) => {
       settleDocument(contents).catch((error: unknown) => {
         if (!(error instanceof ConnectionLost)) console.error('[platform] a new page was not settled:', error)

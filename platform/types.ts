@@ -259,7 +259,8 @@ export type PermissionRequestHandler = (
 /** Each is attached to the window when one is given. All may reject. */
 export interface Dialogs {
   messageBox(window: DesktopWindow | undefined, options: MessageBoxOptions): Promise<{ response: number }>
-  pickFolder(window: DesktopWindow | undefined, options: { readonly title: string }): Promise<FolderChoice>
+  pickFolder(window: DesktopWindow | undefined, options: { readonly title: string }): Promise<PathsChoice>
+  pickFiles(window: DesktopWindow | undefined, options: PickFilesOptions): Promise<PathsChoice>
   pickSavePath(window: DesktopWindow | undefined, options: SavePathOptions): Promise<SavePathChoice>
 }
 
@@ -275,7 +276,13 @@ export interface MessageBoxOptions {
   readonly cancelId: number
 }
 
-export interface FolderChoice {
+export interface PickFilesOptions {
+  readonly title: string
+  /** One file, unless it says otherwise. */
+  readonly several?: boolean
+}
+
+export interface PathsChoice {
   readonly canceled: boolean
   readonly paths: readonly string[]
 }

@@ -5,18 +5,20 @@ import type { Browser, OpenPage } from './browser/browser.ts'
 import { CancellableEvent } from './cancellable.ts'
 import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
 import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
+import type { ChooseFiles } from './views/picture.ts'
 import { WindowViews } from './views/window-views.ts'
 
 export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
   browser(): Promise<Browser>
   /** A blank page for a new window, to be seen until the first load is done. */
   blankPage(options: WindowOptions): string
+  chooseFiles(window: Window, ...kind: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
   closed(window: Window): void
 }
 
 export class Window extends EventEmitter<WindowEvents> implements DesktopWindow {
   readonly contents: Contents
-  readonly contentView = new WindowViews()
+  readonly contentView: WindowViews
   readonly #options: WindowOptions
   readonly #host: WindowHost
   #browser: Browser | undefined
@@ -31,6 +33,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     super()
     this.#options = options
     this.#host = host
+    this.contentView = new WindowViews((kind) => host.chooseFiles(this, kind))
     this.contents = new Contents(
       this,
       {

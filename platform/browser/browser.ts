@@ -38,8 +38,15 @@ const SWITCHES = [
   // Without these the desktop's keyring asks for a password.
   '--password-store=basic',
   '--use-mock-keychain',
-  // Pages of the address bar, which nobody sees. A hidden browser makes two for each of ours, and they take most of a core.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  // Of two such switches only the last counts.
+  `--disable-features=${[
+    // Pages of the address bar, which nobody sees. A hidden browser makes two for each of ours, and they take most of a core.
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+    'WebUIOmniboxFullPopup',
+    // It would ask for https:// where http:// was meant, which is another place to whoever judges where pages may go.
+    'HttpsUpgrades',
+  ].join()}`,
 ]
 
 export interface BrowserOptions {

@@ -5,7 +5,7 @@ document.addEventListener('DOMContentLoaded', async () => {
   const { kind, options, folder } = await bridgeContext.invoke('dialog')
   document.title = options.title
   if (kind === 'message') drawMessage(options)
-  else drawFolders(kind, options, folder)
+  else drawChoice(kind, options, folder)
   // Without its fixed height the page is as high as what it shows.
   document.body.style.height = 'auto'
   const height = Math.ceil(document.body.getBoundingClientRect().height)
@@ -35,7 +35,11 @@ function drawMessage({ message, detail, buttons, defaultId, cancelId }) {
   onEscape(() => answer(cancelId))
 }
 
-function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension, mustBeNew }, start) {
+function drawChoice(
+  kind,
+  { title, buttonLabel = 'Open', defaultName, extension, mustBeNew, several },
+  start,
+) {
   const { body } = document
   let current = ''
   let selected
@@ -51,12 +55,13 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
   const up = add(path, 'button', { onclick: () => open(`${current}/..`) }, 'Up')
   const place = add(path, 'input', { onchange: () => open(place.value) })
   place.setAttribute('aria-label', 'Folder')
-  const list = add(body, 'ul', { id: 'folders', tabIndex: 0, onkeydown: moveSelection })
+  const list = add(body, 'ul', { id: 'entries', tabIndex: 0, onkeydown: moveSelection })
   list.setAttribute('role', 'listbox')
-  list.setAttribute('aria-label', 'Folders')
+  list.setAttribute('aria-label', kind === 'files' ? 'Files' : 'Folders')
+  list.setAttribute('aria-multiselectable', Boolean(several))
   const row = add(body, 'div', { id: 'buttons' })
   const note = add(row, 'span', { id: 'note', role: 'status' })
-  add(row, 'button', { onclick: create }, 'New folder')
+  if (kind !== 'files') add(row, 'button', { onclick: create }, 'New folder')
   add(row, 'button', { onclick: () => answer(undefined) }, 'Cancel')
   add(row, 'button', { className: 'default', onclick: finish }, buttonLabel)
   onEscape(() => answer(undefined))
@@ -66,21 +71,14 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
   /** Answers whether it could. */
   async function open(folder) {
     try {
-      const { path: opened, folders } = await bridgeContext.invoke('folders', folder)
+      const { path: opened, folders, files } = await bridgeContext.invoke('entries', folder)
       current = opened
       place.value = opened
       up.disabled = opened === '/'
       note.textContent = ''
       list.replaceChildren()
-      for (const label of folders) {
-        const item = add(
-          list,
-          'li',
-          { onclick: () => select(item), ondblclick: () => open(pathOf(item)) },
-          label,
-        )
-        item.setAttribute('role', 'option')
-      }
+      for (const label of folders) addItem(label, kind === 'files' ? 'folder' : '')
+      if (kind === 'files') for (const label of files) addItem(label, 'file')
       select(undefined)
       return true
     } catch {
@@ -89,21 +87,33 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
     }
   }
 
+  function addItem(label, className) {
+    const item = add(list, 'li', { className }, label)
+    item.setAttribute('role', 'option')
+    item.onclick = ({ ctrlKey, metaKey }) => select(item, several && (ctrlKey || metaKey))
+    item.ondblclick = () => (isFile(item) ? finish() : open(pathOf(item)))
+  }
+
+  const isFile = (item) => item.className === 'file'
+
   /** What counts is the folder that stands there, also when it was typed a moment ago. */
   const openTyped = () => (current !== '' && place.value === current) || open(place.value)
 
   const pathOf = (item) => `${current}/${item.textContent}`
 
-  function select(item) {
-    selected?.removeAttribute('aria-selected')
+  function select(item, together = false) {
+    if (!together) for (const other of chosen()) other.removeAttribute('aria-selected')
     selected = item
     selected?.setAttribute('aria-selected', 'true')
     selected?.scrollIntoView({ block: 'nearest' })
   }
 
+  const chosen = () => [...list.querySelectorAll('[aria-selected]')]
+
   function moveSelection(event) {
     if (event.key === 'ArrowDown') select(selected?.nextElementSibling ?? selected ?? list.firstElementChild)
     else if (event.key === 'ArrowUp') select(selected?.previousElementSibling ?? selected)
+    else if (event.key === 'Enter' && selected && isFile(selected)) void finish()
     else if ((event.key === 'ArrowRight' || event.key === 'Enter') && selected) void open(pathOf(selected))
     else if (event.key === 'ArrowLeft') open(`${current}/..`)
     else return
@@ -121,6 +131,13 @@ function drawFolders(kind, { title, buttonLabel = 'Open', defaultName, extension
 
   async function finish() {
     if (!(await openTyped())) return
+    if (kind === 'files') {
+      const files = chosen().filter(isFile)
+      if (files.length > 0) answer(files.map(pathOf))
+      else if (selected) void open(pathOf(selected))
+      else note.textContent = several ? 'Choose one or more files.' : 'Choose a file.'
+      return
+    }
     const folder = selected ? pathOf(selected) : current
     if (!name) return answer(folder)
     const typed = name.value.trim()

@@ -19,6 +19,16 @@ const FOLDER = `on run argv
   return POSIX path of (choose folder with prompt item 1 of argv)
 end run`
 
+const FILES = `on run argv
+  activate
+  set answer to ""
+  set several to item 2 of argv is "true"
+  repeat with chosen in (choose file with prompt item 1 of argv multiple selections allowed several) as list
+    set answer to answer & POSIX path of chosen & linefeed
+  end repeat
+  return answer
+end run`
+
 const SAVE = `on run argv
   activate
   return POSIX path of (choose file name with prompt item 1 of argv default name item 2 of argv)
@@ -35,6 +45,11 @@ export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
     async pickFolder(_, { title }) {
       const path = await run(FOLDER, [title])
       return path ? { canceled: false, paths: [path] } : { canceled: true, paths: [] }
+    },
+    async pickFiles(_, { title, several = false }) {
+      const answer = await run(FILES, [title, String(several)])
+      const paths = answer?.split('\n').filter((path) => path !== '') ?? []
+      return { canceled: paths.length === 0, paths }
     },
     async pickSavePath(_, { title, defaultName }) {
       const path = await run(SAVE, [title, defaultName])

@@ -33,7 +33,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     )
     window.stayBefore(owner)
     channels.handle('dialog', () => ({ ...question, folder }))
-    channels.handle('folders', (_, path) => foldersIn(path as string))
+    channels.handle('entries', (_, path) => entriesOf(path as string))
     channels.handle('exists', (_, path) => existsSync(path as string))
     channels.handle('create', (_, path) => newFolder(path as string))
     channels.on('drawn', (_, height) => {
@@ -65,6 +65,12 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
       folder = resolve(path)
       return { canceled: false, paths: [folder] }
     },
+    async pickFiles(owner, options) {
+      const answer = await ask(owner, choose, { kind: 'files', options })
+      const paths = Array.isArray(answer) ? answer.map((path: string) => resolve(path)) : []
+      if (paths[0]) folder = resolve(paths[0], '..')
+      return { canceled: paths.length === 0, paths }
+    },
     async pickSavePath(owner, options) {
       const extension = options.filters[0]?.extensions[0]
       const shown = { ...options, extension: extension && `.${extension}` }
@@ -76,18 +82,21 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
   }
 }
 
-async function foldersIn(folder: string): Promise<{ path: string; folders: string[] }> {
+const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
+
+async function entriesOf(folder: string): Promise<{ path: string; folders: string[]; files: string[] }> {
   const path = resolve(homedir(), folder.replace(/^~(?=\/|$)/, homedir()))
-  const entries = await readdir(path, { withFileTypes: true })
-  const isFolder = async (name: string) =>
-    (await stat(join(path, name)).catch(() => undefined))?.isDirectory()
   const folders: string[] = []
-  for (const entry of entries) {
-    if (entry.name.startsWith('.')) continue
-    if (entry.isDirectory() || (entry.isSymbolicLink() && (await isFolder(entry.name))))
-      folders.push(entry.name)
+  const files: string[] = []
+  for (const entry of await readdir(path, { withFileTypes: true })) {
+    const { name } = entry
+    if (name.startsWith('.')) continue
+    // A link is what it leads to.
+    const found = entry.isSymbolicLink() ? await stat(join(path, name)).catch(() => entry) : entry
+    if (found.isDirectory()) folders.push(name)
+    else if (found.isFile()) files.push(name)
   }
-  return { path, folders: folders.toSorted(new Intl.Collator(undefined, { numeric: true }).compare) }
+  return { path, folders: folders.toSorted(inOrder), files: files.toSorted(inOrder) }
 }
 
 async function newFolder(parent: string): Promise<string> {

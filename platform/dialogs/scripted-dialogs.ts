@@ -5,6 +5,7 @@ interface Answers {
   /** The index of the pressed button. */
   readonly messageBox?: number
   readonly pickFolder?: string
+  readonly pickFiles?: readonly string[]
   readonly pickSavePath?: string
 }
 
@@ -26,6 +27,10 @@ export function createScriptedDialogs(file: string): Dialogs {
     async pickFolder(_, options) {
       const path = answer('pickFolder', options)
       return path === undefined ? { canceled: true, paths: [] } : { canceled: false, paths: [path] }
+    },
+    async pickFiles(_, options) {
+      const paths = answer('pickFiles', options) ?? []
+      return { canceled: paths.length === 0, paths }
     },
     async pickSavePath(_, options) {
       const path = answer('pickSavePath', options)

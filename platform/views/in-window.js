@@ -71,7 +71,7 @@ watchScale()
 
 function place(id, bounds) {
   const view = views.get(id) ?? create(id)
-  const { host, canvas } = view
+  const { host, canvas, keys } = view
   const box = boxAt(bounds) ?? (host.parentElement?.matches('[data-embedded-view]') && host.parentElement)
   const parent = box || document.body
   if (host.parentElement !== parent) parent.append(host)
@@ -89,6 +89,8 @@ function place(id, bounds) {
         },
   )
   Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` })
+  // The box had the focus before there was anything to hand it to.
+  if (document.activeElement === box) keys.focus({ preventScroll: true })
 }
 
 /** In a box of the page the view moves with it, and whatever lies over the box lies over the view. */

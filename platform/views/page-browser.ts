@@ -56,6 +56,7 @@ export class PageBrowser {
     await pages.#prepare()
     pages.#name = nameInWindow(browser)
     pages.#name.catch(() => {})
+    pages.#keepSession()
     return pages
   }
 
@@ -68,6 +69,13 @@ export class PageBrowser {
 
   get ended(): Promise<void> {
     return this.#browser.ended
+  }
+
+  /** The browser forgets the logins that last for a session with its last window: one that nobody uses stays open. */
+  #keepSession(): void {
+    this.#browser.openPage({ address: this.#blank, width: 1, height: 1 }).catch(() => {
+      // The browser is gone, and with it every login.
+    })
   }
 
   /** Under which every frame is to appear. */

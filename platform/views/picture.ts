@@ -15,7 +15,11 @@ export interface Surface {
   place(bounds: ViewBounds): void
   paint(picture: Buffer): void
   tell(kind: 'cursor' | 'copy' | 'focus', details?: string): void
+  chooseFiles: ChooseFiles
 }
+
+/** Has the operator choose what a page may have; nothing when he thinks better of it. */
+export type ChooseFiles = (kind: 'file' | 'files' | 'folder') => Promise<readonly string[]>
 
 /** The moving picture of a page. The browser sends one only when something has changed, and no more than are taken. */
 export class Picture {

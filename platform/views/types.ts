@@ -67,8 +67,9 @@ export interface ViewEvents {
 }
 
 /**
- * A page has no permissions, devices, downloads, dialogs or windows of its own, and cannot hold up its end. It lays
- * itself out for 1280 by 800 pixels until it gets bounds, whether anybody sees it or not.
+ * A page has no permissions, devices, downloads, dialogs or windows of its own, and cannot hold up its end. On a window
+ * the operator can give it files. It lays itself out for 1280 by 800 pixels until it gets bounds, whether anybody sees it
+ * or not.
  */
 export interface EmbeddedView extends Emits<ViewEvents> {
   readonly partition: Partition

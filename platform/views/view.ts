@@ -64,6 +64,11 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     session.on('Page.javascriptDialogOpening', ({ type }) =>
       session.post('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
     )
+    session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+      this.#giveFiles(session, mode === 'selectMultiple', backendNodeId).catch((error: unknown) => {
+        console.error('[platform] a page did not get its files:', error)
+      })
+    })
     // Before its first request, which the browser's own session reports.
     session.on('Page.frameStartedNavigating', ({ frameId }) => browser.frameOpened(frameId, this))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -78,6 +83,8 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     await Promise.all([
       browser.name.then((name) => session.send('Emulation.setUserAgentOverride', name)),
       session.send('Page.enable'),
+      // The chooser of a hidden browser is in no picture.
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -179,6 +186,15 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
 
   taken(): void {
     this.#picture?.taken()
+  }
+
+  /** Nobody could choose any for a page that is on no window. */
+  async #giveFiles(session: ProtocolSession, several: boolean, backendNodeId?: number): Promise<void> {
+    if (!this.#surface || backendNodeId === undefined) return
+    const { node } = await session.send('DOM.describeNode', { backendNodeId })
+    const wantsFolder = node.attributes?.includes('webkitdirectory')
+    const files = await this.#surface.chooseFiles(wantsFolder ? 'folder' : several ? 'files' : 'file')
+    if (files.length > 0) await session.send('DOM.setFileInputFiles', { files: [...files], backendNodeId })
   }
 
   focus(): void {

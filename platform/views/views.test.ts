@@ -1,7 +1,10 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
@@ -27,10 +30,9 @@ const site = createServer(({ url, headers }, response) => {
   if (path === 'download') response.setHeader('content-disposition', 'attachment; filename=it.zip')
   if (path === 'nothing') response.statusCode = 204
   response.setHeader('content-type', path.endsWith('.js') ? 'text/javascript' : 'text/html; charset=utf-8')
-  if (path === 'cookie') response.setHeader('set-cookie', 'login=yes; max-age=1000')
-  response.end(
-    path === 'cookie' ? String(headers.cookie) : (pages[path] ?? '<!doctype html><title>Plain</title>'),
-  )
+  const cookie = { cookie: 'login=yes; max-age=1000', session: 'login=today' }[path]
+  if (cookie) response.setHeader('set-cookie', cookie)
+  response.end(cookie ? String(headers.cookie) : (pages[path] ?? '<!doctype html><title>Plain</title>'))
 })
 /** Stands for everything on this machine that a page has no business with. */
 const secret = createServer((_, response) =>
@@ -258,6 +260,7 @@ test('pictures are as fine as the screen', async () => {
     scale: 2,
     place() {},
     tell() {},
+    chooseFiles: async () => [],
     paint: (data: Buffer) => (picture = data),
   }
   const view = openView('persist:fine') as View
@@ -294,6 +297,18 @@ test('what a partition keeps is its own, outlives its browser, and goes when it 
   expect(views.fromPartition('persist:one')).toBe(one)
   expect(one.storagePath()!.startsWith(`${views.roots().sessionDataPath}/`)).toBe(true)
   expect(views.fromPartition('persist:../..').storagePath()).toMatch(/\/pages\/[^/]+$/)
+})
+
+test('a login that lasts for a session outlasts the last page', async () => {
+  const answers: unknown[] = []
+  for (let visit = 0; visit < 2; visit++) {
+    const view = openView('persist:session')
+    await view.loadUrl(`${address}/session`)
+    answers.push(await view.evaluate(1, 'document.body.textContent'))
+    view.close()
+    await next(view, 'destroyed')
+  }
+  expect(answers).toEqual(['undefined', 'login=today'])
 })
 
 /** What a page could do at any time to have the operator paste its own words elsewhere. */
@@ -379,4 +394,48 @@ test('an operator works in a page as if it were part of the window', async () =>
     .toBe(0)
   expect(await valueOf('field')).toBe('GrüßeGrüße')
   expect(connections).toBe(0)
+})
+
+test('a page has the keys of its box as soon as it is there, and gets the files that the operator chooses', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  for (const name of ['one.txt', 'two.txt', 'three.txt']) writeFileSync(join(folder, name), name)
+  mkdirSync(join(folder, 'album'))
+  writeFileSync(join(folder, 'album', 'photo.txt'), 'photo')
+  desktop.pages.upload = `<style>* { margin: 0 } #box { width: 600px; height: 400px }</style>
+    <div id=box tabindex=0 data-embedded-view></div><script>box.focus()</script>`
+  const input = (id: string, more = '') => `<input type=file id=${id} ${more}><br>`
+  pages.files = `<!doctype html><style>* { margin: 0 } input { height: 40px; width: 300px }</style><input id=name autofocus><br>
+    ${input('one')}${input('many', 'multiple')}${input('folder', 'webkitdirectory')}`
+  const window = desktop.open()
+  await window.loadUrl(`${ORIGIN}/upload`)
+  const view = openView()
+  await view.loadUrl(`${address}/files`)
+  window.contentView.add(view)
+  view.setBounds({ x: 0, y: 0, width: 600, height: 400 })
+  const user = await desktop.userAt('/upload')
+  await expect.poll(() => user.evaluate('box.childElementCount')).toBe(1)
+  await user.keyboard.type('Ada')
+  await expect.poll(() => view.evaluate(1, 'document.getElementById("name").value')).toBe('Ada')
+
+  const given = [
+    ['one', ['two.txt'], 'two.txt'],
+    ['many', ['one.txt', 'three.txt'], 'one.txt,three.txt'],
+    ['folder', ['album'], 'photo.txt'],
+  ] as const
+  for (const [index, [id, chosen, got]] of given.entries()) {
+    await user.mouse.click(50, index * 40 + 60)
+    const dialog = await desktop.userAt('/dialog')
+    const place = dialog.getByLabel('Folder', { exact: true })
+    await place.fill(folder)
+    await place.press('Enter')
+    for (const name of chosen) {
+      await dialog.getByRole('option', { name }).click({ modifiers: ['Control'] })
+    }
+    const closed = dialog.waitForEvent('close')
+    await dialog.getByRole('button', { name: 'Open' }).click({ noWaitAfter: true })
+    await closed
+    const names = `Array.from(document.getElementById('${id}').files, ({ name }) => name).sort().join()`
+    await expect.poll(() => view.evaluate(1, names)).toBe(got)
+  }
 })

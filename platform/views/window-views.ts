@@ -1,5 +1,5 @@
 import type { WebSocketConnection } from '../page/web-socket.ts'
-import type { Surface } from './picture.ts'
+import type { ChooseFiles, Surface } from './picture.ts'
 import { screen } from './screen.ts'
 import type { ContentView, EmbeddedView } from './types.ts'
 import { View } from './view.ts'
@@ -17,11 +17,16 @@ type Message =
 /** The views in a window, and the way to the page that shows them. */
 export class WindowViews implements ContentView {
   readonly #views = new Map<number, View>()
+  readonly #chooseFiles: ChooseFiles
   #connect: Connect | undefined
   #connection: WebSocketConnection | undefined
   #connecting = false
   #window = { visible: true, scale: 1 }
   #lastId = 0
+
+  constructor(chooseFiles: ChooseFiles) {
+    this.#chooseFiles = chooseFiles
+  }
 
   add(view: EmbeddedView): void {
     if (!(view instanceof View)) throw new TypeError('Only views of this platform fit into a window.')
@@ -90,6 +95,7 @@ export class WindowViews implements ContentView {
       place: (bounds) => this.#tell('place', id, bounds),
       paint: (picture) => this.#connection?.sendBytes(Buffer.concat([header, picture])),
       tell: (kind, details) => this.#tell(kind, id, details),
+      chooseFiles: this.#chooseFiles,
     }
   }
 
