@@ -283,10 +283,8 @@ describe('a region', () => {
     plant.busy.add('b-w1')
     await pass(10)
     await plant.cycle()
-    expect(log()).toEqual([
-      ['timer fired · every 10m (delivery pending)', true],
-      ['timer fired · every 10m (delivery pending)', true],
-    ])
+    await plant.cycle()
+    expect(log()).toEqual([['timer fired · every 10m (delivery pending)', true]])
     plant.busy.clear()
     await plant.cycle()
     expect(log().at(-1)).toEqual(['timer fired · every 10m', false])
@@ -297,6 +295,51 @@ describe('a region', () => {
     plant.busy.clear()
     await plant.cycle()
     expect(plant.typed).toHaveLength(1)
+  })
+
+  test('pulsed by hand tells its agents what was written a moment ago', async () => {
+    await plant.draw(() => timer)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    const instruction = 'Do NOT delete any branch.'
+    const [yard, ...others] = timer.nodes
+    const changed = { ...yard!, devev: { region: { instruction } } } as CanvasNode
+    await Effect.runPromise(plant.canvases.write('factory', { ...timer, nodes: [changed, ...others] }))
+    await plant.kernel.pulseRegion('factory', 'yard')
+    expect(plant.typed[0]!.text).toContain(`\n\n${instruction}\n\n`)
+  })
+
+  test('says of a timer in it whom it will not reach, and of a pulse whom it missed', async () => {
+    const outlook = () => plant.kernel.getSnapshot().canvases['factory']!.outlooks!['source']
+    const nobody = (why: string) => ({ reachesNobody: true, why })
+    const { nodes, edges } = timer
+    await plant.draw(() => timer)
+    expect(outlook()).toEqual(nobody('region not armed'))
+    await plant.kernel.armRegion('factory', 'yard', true)
+    expect(outlook()).toEqual(nobody('canvas paused'))
+    await plant.play()
+    expect(outlook()).toBeUndefined()
+
+    await plant.draw(() => ({ nodes, edges: [] }))
+    expect(outlook()).toEqual(nobody('no agent connected'))
+    const far = { ...drawn.nodes.find(({ id }) => id === 'away')!, x: 100, y: 100, width: 10, height: 10 }
+    const toFar = { id: 'f', fromNode: 'source', toNode: 'away' }
+    await plant.draw(() => ({ nodes: [...nodes, far], edges: [toFar] }))
+    expect(outlook()).toEqual(nobody('away is on studio'))
+    await plant.draw(() => ({ nodes: [...nodes, far], edges: [...edges, toFar] }))
+    expect(outlook()).toEqual({ reachesNobody: false, why: 'away is on studio' })
+    await Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'source' }, true))
+    await plant.kernel.settled()
+    expect(outlook()).toEqual(nobody('paused'))
+    await plant.draw(() => ({ nodes: nodes.slice(1), edges }))
+    expect(outlook()).toEqual(nobody('not in a region'))
+
+    await plant.draw(() => ({ nodes: [...nodes, far], edges: [] }))
+    plant.busy.add('b-w1')
+    await plant.kernel.pulseRegion('factory', 'yard')
+    expect(plant.kernel.getSnapshot().pulseLog).toMatchObject([
+      { delivered: ['local:w2'], missed: 'away is on studio, w1 is busy' },
+    ])
   })
 
   test.each<['nextFire' | 'watchers', CanvasNode['devev']]>([

@@ -3,6 +3,7 @@ import { Context, Effect, Layer } from 'effect'
 import type { ExecutionGraph } from '../../shared/canvas/execution-graph.ts'
 import { identityHints } from '../../shared/canvas/snapshots.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type {
@@ -189,6 +190,9 @@ export class Kernel {
     regionId: string,
     { summary = 'manual pulse', dry }: PulseOptions = {},
   ): Promise<void> {
+    // Whoever has just changed what the agents are told presses the button at once, before the next cycle.
+    const { doc } = await Effect.runPromise(this.#services.canvases.read(canvasName))
+    this.#factory.docs.set(canvasName, doc)
     const source = { canvasName, sourceNodeId: regionId, regionId }
     await this.#pulses.deliver({ ...source, kind: 'manual', summary, forceDry: dry })
     this.#publish()
@@ -211,6 +215,7 @@ export class Kernel {
             watchers: ofCanvas(this.#watchers.runtimes),
             armed: ofCanvas([...armed].filter((entry): entry is [string, true] => entry[1])),
             nextFire: ofCanvas(this.#timers.nextFire),
+            outlooks: this.#outlooksOf(canvasName, doc),
             execution: this.#executionOf(canvasName, doc),
           },
         ]
@@ -223,6 +228,16 @@ export class Kernel {
       ...(this.#armingFault !== undefined && { fault: this.#armingFault }),
       ...(orphanedArming.length > 0 && { orphanedArming }),
     }
+  }
+
+  #outlooksOf(canvasName: string, doc: CanvasDoc): KernelCanvasEntry['outlooks'] {
+    const sources = doc.nodes.flatMap((node) => {
+      if (node.type !== 'text' || !isNodeEligibleOnStation(node, this.#factory.station.hostId)) return []
+      const kind = node.devev?.timer ? 'timer' : node.devev?.watch ? 'watcher' : undefined
+      const outlook = kind && this.#pulses.outlookOf(canvasName, doc, node.id, kind)
+      return outlook ? [[node.id, outlook] as const] : []
+    })
+    return Object.fromEntries(sources)
   }
 
   async #runCycle(): Promise<void> {

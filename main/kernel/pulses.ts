@@ -1,11 +1,12 @@
 import { ulid } from 'ulid'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { roleOfNode } from '../../shared/canvas/kinds.ts'
+import { cardTitle } from '../../shared/canvas/node-title.ts'
 import { composeRegionExecutionContext } from '../../shared/canvas/region-context.ts'
 import { groupMembers, isGroup } from '../../shared/canvas/regions.ts'
 import { agentKeysForExecutableSource, isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import type { PulseRecord } from '../../shared/ipc/records/factory.ts'
+import type { PulseOutlook, PulseRecord } from '../../shared/ipc/records/factory.ts'
 import { type Factory, factoryKey } from './factory.ts'
 
 export const PULSE_KINDS = ['watcher', 'timer', 'manual'] as const
@@ -15,13 +16,16 @@ export type PulseKind = (typeof PULSE_KINDS)[number]
 const MIN_LIVE_PULSE_SPACING_MS = 5 * 60_000
 const PULSE_LOG_DISPLAY_CAP = 200
 
-export interface PulseRequest {
+interface PulseSource {
   readonly canvasName: string
   /** The watcher or timer; for a manual pulse the region. */
   readonly sourceNodeId: string
   readonly kind: PulseKind
   /** The region in which the source lay when it fired. */
   readonly regionId?: string
+}
+
+export interface PulseRequest extends PulseSource {
   readonly summary: string
   readonly forceDry?: boolean
 }
@@ -29,7 +33,18 @@ export interface PulseRequest {
 interface Target {
   readonly key: string
   readonly bindingId: string
+  /** As the operator knows the agent. */
+  readonly name: string
 }
+
+/** Whom a pulse is for, as things stand now. */
+interface Audience {
+  readonly targets: readonly Target[]
+  /** Why others do not hear it, or nobody does. */
+  readonly missed: readonly string[]
+}
+
+const nobody = (why: string): Audience => ({ targets: [], missed: [why] })
 
 interface Options {
   readonly factory: Factory
@@ -46,6 +61,8 @@ export class Pulses {
   #log: readonly PulseRecord[] = []
   /** Scheduled pulses that no seat could take yet. */
   readonly #waiting = new Map<string, PulseRequest>()
+  /** Those whose wait is in the log. */
+  readonly #noted = new WeakSet<PulseRequest>()
   readonly #queue: PulseRequest[] = []
   /** The scheduled pulses that are in the queue or being delivered. */
   readonly #queued = new Set<string>()
@@ -74,22 +91,29 @@ export class Pulses {
 
   async deliver(request: PulseRequest): Promise<void> {
     const { factory, onLiveWatcherPulse } = this.#options
-    const { canvasName, sourceNodeId, regionId, kind, summary } = request
-    const wantsLive =
-      this.#isArmed(request) && !request.forceDry && (kind === 'manual' || this.#isCurrent(request))
-    const isCooling = wantsLive && this.#isCooling(request)
-    const isLive = wantsLive && !isCooling && !factory.isPaused(canvasName, sourceNodeId)
+    const { canvasName, sourceNodeId, regionId, kind, summary, forceDry = false } = request
     const doc = factory.docs.get(canvasName)
-    const delivered = isLive && doc ? await this.#send(request, doc) : []
+    const { targets, missed } = this.#audienceOf(request, doc)
+    const isCooling =
+      !forceDry && this.#isArmed(request) && this.#isCurrent(request) && this.#isCooling(request)
+    const isLive = doc !== undefined && !forceDry && !isCooling && targets.length > 0
+    const delivered = isLive ? await this.#send(request, doc, targets) : []
 
     const isPending = delivered.length === 0 && this.#canWait(request)
     const key = keyOf(request)
     if (key !== undefined && isPending) this.#waiting.set(key, request)
     else if (key !== undefined) this.#waiting.delete(key)
+    // It is tried in every cycle, and waits as it did before.
+    if (isPending && this.#noted.has(request)) return
+    if (isPending) this.#noted.add(request)
 
     const at = this.#now()
     if (delivered.length > 0 && kind === 'watcher') onLiveWatcherPulse(canvasName, sourceNodeId, at)
     const suffix = isCooling ? ' (cooldown · 5m min spacing)' : isPending ? ' (delivery pending)' : ''
+    const busy = targets.filter((target) => isLive && !delivered.includes(target.key))
+    const whyNot = isCooling
+      ? ['last pulse under 5m ago']
+      : [...missed, ...busy.map(({ name }) => (isPending ? `waits for ${name}` : `${name} is busy`))]
     this.#append({
       id: `pulse-${ulid()}`,
       at,
@@ -98,9 +122,23 @@ export class Pulses {
       summary: summary + suffix,
       delivered,
       dry: delivered.length === 0,
+      ...(!forceDry && whyNot.length > 0 && { missed: inShort(whyNot) }),
       canvasName,
       ...(regionId !== undefined && { regionId }),
     })
+  }
+
+  /** Of a timer or watcher; nothing when its next pulse reaches everybody it is meant for. */
+  outlookOf(
+    canvasName: string,
+    doc: CanvasDoc,
+    sourceNodeId: string,
+    kind: PulseKind,
+  ): PulseOutlook | undefined {
+    const regionId = containingRegionId(doc, sourceNodeId)
+    const { targets, missed } = this.#audienceOf({ canvasName, sourceNodeId, kind, regionId }, doc)
+    if (missed.length === 0) return undefined
+    return { reachesNobody: targets.length === 0, why: inShort(missed) }
   }
 
   retryWaiting(): void {
@@ -148,9 +186,7 @@ export class Pulses {
     this.#isDraining = false
   }
 
-  async #send(request: PulseRequest, doc: CanvasDoc): Promise<readonly string[]> {
-    const targets = this.#targetsOf(request, doc)
-    if (targets.length === 0) return []
+  async #send(request: PulseRequest, doc: CanvasDoc, targets: readonly Target[]): Promise<readonly string[]> {
     const text = this.#textOf(request, doc)
     const delivered: string[] = []
     for (const { key, bindingId } of targets) {
@@ -174,22 +210,21 @@ export class Pulses {
   }
 
   /** The agents that are joined to the source; for a region without any, those in it. */
-  #targetsOf(request: PulseRequest, doc: CanvasDoc): readonly Target[] {
-    const { role } = this.#options.factory.station
-    if (role === '') return []
-    const linked = this.#linkedTargets(request, doc, role)
-    const { kind, regionId } = request
-    if (linked.keys > 0 || kind !== 'manual' || regionId === undefined) return linked.targets
-    return this.#targetsForKeys(request.canvasName, doc, this.#agentKeysInRegion(doc, regionId))
-  }
-
-  #linkedTargets(
-    { canvasName, sourceNodeId }: PulseRequest,
-    doc: CanvasDoc,
-    role: 'command-center' | 'remote',
-  ) {
-    const keys = agentKeysForExecutableSource(doc, sourceNodeId, role, this.#options.factory.station.hostId)
-    return { keys: keys.length, targets: this.#targetsForKeys(canvasName, doc, keys) }
+  #audienceOf(request: PulseSource, doc: CanvasDoc | undefined): Audience {
+    const { canvasName, sourceNodeId, kind, regionId } = request
+    const { factory } = this.#options
+    const { role, hostId } = factory.station
+    if (doc === undefined || role === '' || !this.#isCurrent(request))
+      return nobody('moved or removed meanwhile')
+    if (regionId === undefined) return nobody('not in a region')
+    if (!this.#isArmed(request)) return nobody('region not armed')
+    if (!factory.plays(canvasName)) return nobody('canvas paused')
+    if (factory.isPaused(canvasName, sourceNodeId)) return nobody('paused')
+    const linked = agentKeysForExecutableSource(doc, sourceNodeId, role, hostId)
+    const isForRegion = linked.length === 0 && kind === 'manual'
+    const keys = isForRegion ? this.#agentKeysInRegion(doc, regionId) : linked
+    if (keys.length === 0) return nobody(isForRegion ? 'no agent in the region' : 'no agent connected')
+    return this.#audienceFor(canvasName, doc, keys)
   }
 
   #agentKeysInRegion(doc: CanvasDoc, regionId: string): readonly string[] {
@@ -202,35 +237,36 @@ export class Pulses {
     return keys.filter((key) => isNodeEligibleOnStation(agentsNamed(doc, key)[0]!, hostId))
   }
 
-  #targetsForKeys(canvasName: string, doc: CanvasDoc, keys: readonly string[]): readonly Target[] {
-    return keys.flatMap((key) => {
+  #audienceFor(canvasName: string, doc: CanvasDoc, keys: readonly string[]): Audience {
+    const { factory } = this.#options
+    const targets: Target[] = []
+    const missed: string[] = []
+    for (const key of keys) {
       const agents = agentsNamed(doc, key)
-      if (agents.some(({ id }) => this.#options.factory.isPaused(canvasName, id))) return []
       const surface = agents[0] && actorDeliverySurfaceOf(agents[0])
-      return surface ? { key, bindingId: surface.bindingId } : []
-    })
+      const name = agents[0] ? cardTitle(agents[0]) : key
+      if (agents.some(({ id }) => factory.isPaused(canvasName, id))) missed.push(`${name} is paused`)
+      else if (!surface) missed.push(`${name} has no terminal`)
+      // Pulses are typed by the station that they come from.
+      else if (surface.hostId !== factory.station.hostId) missed.push(`${name} is on ${surface.hostId}`)
+      else targets.push({ key, bindingId: surface.bindingId, name })
+    }
+    return { targets, missed }
   }
 
   #canWait(request: PulseRequest): boolean {
-    const { factory } = this.#options
-    const { canvasName, sourceNodeId, kind } = request
-    const doc = factory.docs.get(canvasName)
-    const { role } = factory.station
+    const doc = this.#options.factory.docs.get(request.canvasName)
     return (
-      kind !== 'manual' &&
+      request.kind !== 'manual' &&
       !request.forceDry &&
-      doc !== undefined &&
-      role !== '' &&
-      this.#isCurrent(request) &&
-      this.#isArmed(request) &&
-      !factory.isPaused(canvasName, sourceNodeId) &&
-      this.#linkedTargets(request, doc, role).targets.length > 0 &&
+      this.#audienceOf(request, doc).targets.length > 0 &&
       !this.#isCooling(request)
     )
   }
 
   /** The source is still what it was, where it was. */
-  #isCurrent({ canvasName, sourceNodeId, kind, regionId }: PulseRequest): boolean {
+  #isCurrent({ canvasName, sourceNodeId, kind, regionId }: PulseSource): boolean {
+    if (kind === 'manual') return true
     const doc = this.#options.factory.docs.get(canvasName)
     const source = doc?.nodes.find(({ id }) => id === sourceNodeId)
     if (doc === undefined || source?.type !== 'text') return false
@@ -238,7 +274,7 @@ export class Pulses {
     return isArmedSource !== undefined && containingRegionId(doc, sourceNodeId) === regionId
   }
 
-  #isArmed({ canvasName, regionId }: PulseRequest): boolean {
+  #isArmed({ canvasName, regionId }: PulseSource): boolean {
     return (
       regionId !== undefined && this.#options.factory.armed.get(factoryKey(canvasName, regionId)) === true
     )
@@ -270,6 +306,13 @@ export function containingRegionId(doc: CanvasDoc, nodeId: string): string | und
   const around = doc.nodes.filter((node) => members.get(node.id)?.includes(nodeId))
   const area = ({ width, height }: CanvasNode) => width * height
   return around.toSorted((a, b) => area(a) - area(b))[0]?.id
+}
+
+const SHOWN_REASONS = 2
+
+const inShort = (reasons: readonly string[]): string => {
+  const more = reasons.length - SHOWN_REASONS
+  return reasons.slice(0, SHOWN_REASONS).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 const isActor = (node: CanvasNode): boolean => roleOfNode(node) === 'actor'

@@ -1,13 +1,16 @@
 import { createStore } from 'zustand/vanilla'
+import { messageOf } from '../../shared/message-of.ts'
 import { ownValue } from '../../shared/canvas/own-value.ts'
 import type {
   ExecutionSnapshot,
   KernelCanvasEntry,
   KernelSnapshot,
+  PulseOutlook,
   PulseOptions,
   PulseRecord,
 } from '../../shared/ipc/records/factory.ts'
 import { getOrlendApi } from './bridge.ts'
+import { flushCanvasEdits } from './document/flush-edits.ts'
 import { state$ } from './state.ts'
 
 /** The kernel's state as far as it concerns the open canvas. A field changes only when its content does. */
@@ -15,6 +18,7 @@ export interface KernelState {
   readonly watchers: KernelCanvasEntry['watchers']
   readonly armed: KernelCanvasEntry['armed']
   readonly nextFire: KernelCanvasEntry['nextFire']
+  readonly outlooks: ById<PulseOutlook>
   readonly execution: ExecutionSnapshot | null
   /** Rises whenever `execution` changes, so that views can key on a number. */
   readonly executionRev: number
@@ -28,6 +32,7 @@ export const kernel$ = createStore<KernelState>()(() => ({
   watchers: {},
   armed: {},
   nextFire: {},
+  outlooks: {},
   execution: null,
   executionRev: 0,
   pulseLog: [],
@@ -66,6 +71,7 @@ export function stopKernelBridge(): void {
 function project(canvasName: string): void {
   const entry = ownValue(last.canvases, canvasName) ?? EMPTY_CANVAS_ENTRY
   const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
+  const { outlooks = {} } = entry
   const { fault = '', orphanedArming: orphaned = [] } = last
   const now = kernel$.getState()
   const executionChanged = textOf(entry.execution) !== textOf(now.execution)
@@ -75,6 +81,7 @@ function project(canvasName: string): void {
     }),
     ...(!sameRecord(now.armed, entry.armed) && { armed: entry.armed }),
     ...(!sameRecord(now.nextFire, entry.nextFire) && { nextFire: entry.nextFire }),
+    ...(!sameRecord(now.outlooks, outlooks, sameFields) && { outlooks }),
     ...(executionChanged && { execution: entry.execution ?? null, executionRev: now.executionRev + 1 }),
     ...(!sameList(now.pulseLog, pulseLog, (pulse) => pulse.id) && { pulseLog }),
     ...(now.fault !== fault && { fault }),
@@ -124,7 +131,17 @@ export async function disarmOrphan(key: string): Promise<ArmResult> {
   return await arm(key.slice(0, split), key.slice(split + 2), false)
 }
 
+/** The agents are told what the operator sees, also when he has just written it. */
 export async function pulseRegion(regionId: string, options?: PulseOptions): Promise<void> {
   const { canvasName } = state$.getState()
-  if (canvasName) await getOrlendApi()?.pulseRegion?.(canvasName, regionId, options)
+  if (!canvasName) return
+  await flushCanvasEdits()
+  await getOrlendApi()?.pulseRegion?.(canvasName, regionId, options)
+}
+
+/** For buttons without a place for what went wrong. */
+export function pulseAtOnce(regionId: string, options?: PulseOptions): void {
+  pulseRegion(regionId, options).catch((cause: unknown) =>
+    state$.setState({ error: `No pulse was sent: ${messageOf(cause)}` }),
+  )
 }

@@ -137,9 +137,6 @@ describe('the fields', () => {
         () => type('Watcher stat name', 'open'),
         () => pick('Watcher comparison', 'less than'),
         () => type('Watcher threshold value', '3'),
-        () => press('Flag when unsatisfied'),
-        () => pick('Watcher kind', 'on glyphs entering state'),
-        () => pick('Watcher target state', 'done'),
       ],
     ],
     ['a timer', () => select(['timer']), [() => type('Timer interval minutes', '7.5')]],
@@ -196,6 +193,19 @@ describe('the fields', () => {
     await panel().waitFor({ state: 'detached' })
     expect(await doc()).toEqual(start)
     expect(await selected()).toBe('timer')
+  })
+
+  test('of a watcher offer nothing that never happens', async () => {
+    await select(['watch'])
+    await open()
+    expect(await panel().getByRole('button', { name: 'Flag when unsatisfied' }).isDisabled()).toBe(true)
+    await press('Watcher kind')
+    const kinds = page.getByRole('option')
+    expect(await kinds.evaluateAll((all) => all.map((one) => one.ariaDisabled))).toEqual([
+      null,
+      'true',
+      'true',
+    ])
   })
 
   test('a terminal is renamed although its card has no editor', async () => {

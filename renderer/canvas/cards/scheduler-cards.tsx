@@ -21,12 +21,23 @@ export function WatcherCard({ node }: { node: CanvasNode }) {
       <CardName>{nodeName(node)}</CardName>
       <CardLine tip={detail}>{detail}</CardLine>
       {runtime?.lastFiredAt !== undefined && <CardLine dim>{formatAgo(runtime.lastFiredAt, now)}</CardLine>}
+      <Missed nodeId={node.id} />
     </CardBody>
   )
 }
 
+/** Whom the next pulse will not reach. */
+function Missed({ nodeId }: { nodeId: string }) {
+  const outlook = useStore(kernel$, ({ outlooks }) => ownValue(outlooks, nodeId))
+  if (!outlook) return null
+  const { reachesNobody, why } = outlook
+  const text = `${reachesNobody ? 'reaches nobody' : 'not everybody'}: ${why}`
+  return <CardLine tip={text}>{text}</CardLine>
+}
+
 export function TimerCard({ node }: { node: CanvasNode }) {
   const nextFire = useStore(kernel$, (kernel) => ownValue(kernel.nextFire, node.id))
+  const reachesNobody = useStore(kernel$, ({ outlooks }) => ownValue(outlooks, node.id)?.reachesNobody)
   const now = useRelativeNow(TICK_MS)
   const every = node.devev?.timer?.everyMinutes
   return (
@@ -35,7 +46,8 @@ export function TimerCard({ node }: { node: CanvasNode }) {
       mark={<ActivityMarkFromSpec size="inline" spec={timerActivity({ nextFire, now })} />}
     >
       <CardName>{nodeName(node)}</CardName>
-      <CardLine>{nextFire === undefined ? '—' : formatCountdown(nextFire, now)}</CardLine>
+      {!reachesNobody && <CardLine>{nextFire === undefined ? '—' : formatCountdown(nextFire, now)}</CardLine>}
+      <Missed nodeId={node.id} />
       {Boolean(every) && <CardLine dim>every {every}m</CardLine>}
     </CardBody>
   )

@@ -111,7 +111,7 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
 export const stationHost = (): string => state$.getState().settings.station.hostId.trim() || 'local'
 
 function makeWatcherNode(x: number, y: number, host: string): TextNode {
-  const devev = { entity: { kind: 'watcher' }, host, watch: { kind: 'glyphs_done' } } as const
+  const devev = { entity: { kind: 'watcher' }, host, watch: { kind: 'stat_threshold' } } as const
   return { ...makeTextNode(x, y), ...SCHEDULER, text: 'watcher', devev }
 }
 

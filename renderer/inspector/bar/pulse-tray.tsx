@@ -88,14 +88,14 @@ const snapshotToast = ({ id, source, text }: SnapshotChangeItem): TrayToast => (
   hue: SOURCE_HUE[source],
 })
 
-function pulseToast({ id, regionId, sourceNodeId, delivered, dry, summary }: PulseRecord): TrayToast {
+function pulseToast({ id, regionId, sourceNodeId, delivered, dry, missed, summary }: PulseRecord): TrayToast {
   const targetId = regionId ?? sourceNodeId
   const target = state$.getState().doc.nodes.find((node) => node.id === targetId)
   const agents = `${delivered.length} ${delivered.length === 1 ? 'agent' : 'agents'}`
   return {
     id: `kernel-${id}`,
     dry,
-    text: `⏻ ${target ? nodeTitle(target) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}`,
+    text: `⏻ ${target ? nodeTitle(target) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}${missed ? ` · ${missed}` : ''}`,
     tooltip: summary,
   }
 }

@@ -5,7 +5,7 @@ import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
 import type { MemberStatus, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 import { deleteNode } from '../../app/document/delete-nodes.ts'
-import { armRegion, kernel$, pulseRegion } from '../../app/kernel.ts'
+import { armRegion, kernel$, pulseAtOnce } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import { signalMark, signalMarkForMember } from '../../ui/marks/signal-marks.ts'
@@ -65,11 +65,7 @@ export function RegionCommandCard({ node: { id }, rollup }: RegionCommandCardPro
         <KeyRow aria-label="Region actions" aria-orientation="vertical" className={css.column}>
           <PauseScopeKey key={id} scope={{ kind: 'region', id }} />
           <ArmKey key={`arm ${id}`} regionId={id} armed={armed} />
-          <KindKey
-            label="Pulse region"
-            tooltip="pulse now"
-            onClick={() => void pulseRegion(id).catch(() => undefined)}
-          >
+          <KindKey label="Pulse region" tooltip="pulse now" onClick={() => pulseAtOnce(id)}>
             <Radio />
           </KindKey>
           <SlotKey regionId={id} slot={slot} />

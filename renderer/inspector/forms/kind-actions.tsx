@@ -7,7 +7,7 @@ import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
-import { pulseRegion } from '../../app/kernel.ts'
+import { pulseAtOnce } from '../../app/kernel.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { usePageState } from '../../app/state.ts'
 import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
@@ -153,10 +153,7 @@ function SchedulerKindKeys({ node }: { node: CanvasNode }) {
       label="Pulse now"
       tooltip={regionId ? 'manual pulse of the containing region' : 'place inside a region to pulse'}
       disabled={!regionId}
-      onClick={() => {
-        const summary = `manual pulse · ${nodeTitle(node)}`
-        void pulseRegion(regionId!, { summary }).catch(() => undefined)
-      }}
+      onClick={() => pulseAtOnce(regionId!, { summary: `manual pulse · ${nodeTitle(node)}` })}
     >
       <Radio />
     </KindKey>

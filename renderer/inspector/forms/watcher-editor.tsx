@@ -10,10 +10,11 @@ import { ToggleButton } from './toggle-button.tsx'
 import { projectKeyOf, watchDraftOf, watchOf } from './watch-draft.ts'
 import type { WatchDraft } from './watch-draft.ts'
 
+/** Nothing in this system knows of glyphs yet. Watchers that were made for them stay as they are. */
 const WATCH_KIND_OPTIONS = [
-  { value: 'glyphs_done', label: 'all glyphs done' },
-  { value: 'glyphs_entered_state', label: 'on glyphs entering state' },
   { value: 'stat_threshold', label: 'stat threshold' },
+  { value: 'glyphs_done', label: 'all glyphs done · not available', disabled: true },
+  { value: 'glyphs_entered_state', label: 'on glyphs entering state · not available', disabled: true },
 ]
 const GLYPH_STATES = ['backlog', 'exploring', 'committed', 'building', 'reviewing', 'done', 'abandoned'].map(
   (state) => ({ value: state, label: state }),
@@ -65,6 +66,11 @@ export function WatcherEditor({ node }: { node: CanvasNode }) {
   return (
     <Section label="watcher">
       {select('kind', 'kind', 'Watcher kind', WATCH_KIND_OPTIONS)}
+      {kind !== 'stat_threshold' && (
+        <p className={css.amber}>
+          This watcher never fires: nothing tells it of glyphs. Choose the kind “stat threshold”.
+        </p>
+      )}
       {kind === 'stat_threshold' ? (
         <div className={css.pairs}>
           {select('source', 'source', 'Watcher stat source', STAT_SOURCE_OPTIONS)}
@@ -90,14 +96,17 @@ export function WatcherEditor({ node }: { node: CanvasNode }) {
         </>
       )}
       {kind !== 'glyphs_entered_state' && (
-        <ToggleButton
-          tone="crimson"
-          aria-label="Flag when unsatisfied"
-          pressed={flagOnUnsatisfied}
-          onClick={() => commit({ flagOnUnsatisfied: !flagOnUnsatisfied })}
-        >
-          flag when unsatisfied
-        </ToggleButton>
+        <div className={css.line}>
+          <ToggleButton
+            tone="crimson"
+            aria-label="Flag when unsatisfied"
+            pressed={flagOnUnsatisfied}
+            disabled
+          >
+            flag when unsatisfied
+          </ToggleButton>
+          <span className={css.note}>not available</span>
+        </div>
       )}
     </Section>
   )

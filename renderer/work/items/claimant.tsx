@@ -1,3 +1,4 @@
+import { User } from 'lucide-react'
 import type { ActorSeatId } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
 import css from './claimant.module.css'
@@ -13,4 +14,20 @@ export function Claimant({ seatId }: { seatId: ActorSeatId | undefined }) {
       <span className={css.seat}>{seatId}</span>
     </span>
   )
+}
+
+/** The same in the head of an item's panel. */
+export function PanelClaimant({ seatId }: { seatId: ActorSeatId | undefined }) {
+  return (
+    <span className={css.panel}>
+      <User aria-hidden="true" />
+      <Claimant seatId={seatId} />
+    </span>
+  )
+}
+
+/** Who asks, as the canvas calls the agent. Nothing once its card is gone. */
+export function Asker({ seatId }: { seatId: ActorSeatId | undefined }) {
+  const name = usePageState((state) => seatName(state, seatId))
+  return name && <b className={css.name}>{name}: </b>
 }

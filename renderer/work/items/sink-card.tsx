@@ -1,7 +1,16 @@
+import type { ReactNode } from 'react'
 import { CardBody, CardLine, oneLine } from '../../cards/card-body.tsx'
 import css from './sink-card.module.css'
 
 const ROWS = 4
+
+interface SinkRow {
+  readonly id: string
+  /** Whose item it is. */
+  readonly from?: ReactNode
+  readonly text: string
+  readonly hue?: string
+}
 
 interface SinkCardProps {
   caption: string
@@ -9,7 +18,7 @@ interface SinkCardProps {
   glance: string
   needsYou?: boolean
   /** The first few are shown. */
-  rows: readonly { readonly id: string; readonly text: string; readonly hue?: string }[]
+  rows: readonly SinkRow[]
   nothing?: string
   /** What else helps while no row is shown. */
   hint?: string
@@ -37,9 +46,10 @@ export function SinkCard({
     >
       {rows.length > 0 && (
         <ul className={css.rows}>
-          {rows.slice(0, ROWS).map(({ id, text, hue }) => (
+          {rows.slice(0, ROWS).map(({ id, from, text, hue }) => (
             <li key={id}>
               {hue && <span style={{ color: hue }}>● </span>}
+              {from}
               {oneLine(text)}
             </li>
           ))}

@@ -3,8 +3,11 @@ import { unsentWork } from '../../app/unsent-text.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
+import { usePageState } from '../../app/state.ts'
+import { PanelClaimant } from '../items/claimant.tsx'
 import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
 import { PartView } from '../items/part-view.tsx'
+import { seatName } from '../items/seats.ts'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
 import { Thread } from '../items/thread.tsx'
 import type { ThreadEntry } from '../items/thread.tsx'
@@ -22,6 +25,7 @@ interface RequestDetailProps {
 
 export function RequestDetail({ request, isResolving, onClose, onResolve }: RequestDetailProps) {
   const title = requestTitle(request)
+  const asker = usePageState((state) => seatName(state, request.claimedBy)) ?? 'Agent'
   const about = `answer to ${request.id}`
   // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
   const [draft] = unsentWork.useText(about)
@@ -35,7 +39,12 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
       title={title}
       closeLabel="Close request details"
       onClose={onClose}
-      identity={`#${request.id}`}
+      identity={
+        <>
+          <span data-tooltip="Request ID">#{request.id}</span>
+          <PanelClaimant seatId={request.claimedBy} />
+        </>
+      }
       footer={
         (isPending(request) || draft?.trim()) && (
           <>
@@ -70,18 +79,22 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
         </PanelSection>
       )}
       <PanelSection title="Activity">
-        <Thread entries={request.history.map(threadEntry)} />
+        <Thread entries={request.history.map((message, index) => threadEntry(message, index, asker))} />
       </PanelSection>
     </SidePanel>
   )
 }
 
-function threadEntry({ messageId, role, parts }: Task['history'][number], index: number): ThreadEntry {
+function threadEntry(
+  { messageId, role, parts }: Task['history'][number],
+  index: number,
+  asker: string,
+): ThreadEntry {
   const from =
     index === 0
       ? ({ tone: 'amber', name: 'Request opened' } as const)
       : role === 'agent'
-        ? ({ tone: 'cyan', name: 'Agent' } as const)
+        ? ({ tone: 'cyan', name: asker } as const)
         : ({ tone: 'green', name: 'Operator' } as const)
   return { id: messageId, text: textOf(parts), ...from }
 }

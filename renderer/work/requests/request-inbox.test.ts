@@ -83,6 +83,13 @@ test('what is typed outlasts the page and an answer from elsewhere', async () =>
   await response().waitFor({ state: 'detached' })
 })
 
+test('a question says who asks: on the card, in the list and beside the answer', async () => {
+  const card = page.locator('[data-id=requests]')
+  expect(await card.getByRole('listitem').first().textContent()).toBe(`● Builder: ${SCHEMAS}`)
+  expect(await row(SCHEMAS).textContent()).toContain('Builder')
+  await page.getByRole('complementary').getByText('Builder', { exact: true }).first().waitFor()
+})
+
 test('a refusal needs a reason, and each request keeps its own draft', async () => {
   await row(TIMEOUT).click()
   await response().fill('   ')

@@ -1,10 +1,12 @@
 import { useMemo, useState } from 'react'
 import type { Task } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { usePageState } from '../../app/state.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { requestDetails, requestTitle } from '../items/item-text.ts'
 import { Refusal } from '../items/refusal.tsx'
+import { seatName } from '../items/seats.ts'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
 import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
 import { RequestDetail } from './request-detail.tsx'
@@ -46,14 +48,10 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
       nothing={query.trim() ? 'No matching requests' : `No ${label.toLowerCase()}`}
     >
       {(request) => (
-        <ShelfRow
+        <RequestRow
           key={request.id}
-          mark={<StatusDot tone={toneOf(request)} />}
-          title={requestTitle(request)}
-          detail={requestDetails(request) ?? `Request ${request.id}`}
-          chip={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+          request={request}
           isSelected={request.id === selectedId}
-          waits={isPending(request)}
           onSelect={() => setSelectedId(request.id)}
         />
       )}
@@ -92,6 +90,27 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
         shown.filter((request) => !isPending(request)),
       )}
     </Shelf>
+  )
+}
+
+interface RequestRowProps {
+  request: Task
+  isSelected: boolean
+  onSelect: () => void
+}
+
+function RequestRow({ request, ...selection }: RequestRowProps) {
+  const asker = usePageState((state) => seatName(state, request.claimedBy))
+  const details = requestDetails(request) ?? `Request ${request.id}`
+  return (
+    <ShelfRow
+      mark={<StatusDot tone={toneOf(request)} />}
+      title={requestTitle(request)}
+      detail={asker ? `${asker} · ${details}` : details}
+      chip={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+      waits={isPending(request)}
+      {...selection}
+    />
   )
 }
 

@@ -1,20 +1,24 @@
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
+import { Asker } from '../items/claimant.tsx'
 import { stateHue } from '../items/lanes.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { isPending, WHAT_COMES } from './request-states.ts'
 
 export function RequestsCard({ node }: EntityBodyProps) {
   const requests = node.devev?.requests?.items ?? []
-  const pending = requests.filter(isPending).length
+  const pending = requests.filter(isPending)
+  const settled = requests.filter((request) => !isPending(request))
   return (
     <SinkCard
       caption="requests"
       captionTip={WHAT_COMES}
-      glance={`${pending} pending`}
-      needsYou={pending > 0}
-      rows={requests.map((request) => ({
+      glance={`${pending.length} pending`}
+      needsYou={pending.length > 0}
+      // There is room for a few: however many were answered, a new question is in sight.
+      rows={[...pending, ...settled].map((request) => ({
         id: request.id,
+        from: isPending(request) && <Asker seatId={request.claimedBy} />,
         text: taskBrief(request),
         hue: stateHue(request.state),
       }))}

@@ -1,4 +1,4 @@
-import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX, User } from 'lucide-react'
+import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { FormEvent } from 'react'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
@@ -11,7 +11,7 @@ import { Dropdown } from '../../ui/dropdown.tsx'
 import { Input } from '../../ui/fields.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
-import { Claimant } from '../items/claimant.tsx'
+import { PanelClaimant } from '../items/claimant.tsx'
 import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
 import { seatName } from '../items/seats.ts'
@@ -41,10 +41,7 @@ export function TaskDetailPanel({ task }: { task: Task }) {
       identity={
         <>
           <span data-tooltip="Task ID">#{task.id}</span>
-          <span className={css.worker}>
-            <User aria-hidden="true" />
-            <Claimant seatId={task.claimedBy} />
-          </span>
+          <PanelClaimant seatId={task.claimedBy} />
           <span>{taskRole(task) ?? 'No task role'}</span>
         </>
       }

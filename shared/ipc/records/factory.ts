@@ -17,6 +17,8 @@ export interface KernelCanvasEntry {
   readonly armed: ById<true>
   /** Epoch milliseconds of each timer's next slot. */
   readonly nextFire: ById<number>
+  /** For each timer and watcher whose pulses do not reach everybody they are meant for. */
+  readonly outlooks?: ById<PulseOutlook>
   readonly execution?: ExecutionSnapshot
 }
 
@@ -24,6 +26,13 @@ export interface WatcherRuntime {
   readonly status: 'satisfied' | 'pending' | 'unknown'
   readonly detail: string
   readonly lastFiredAt?: number
+}
+
+/** What becomes of the next pulse of a timer or watcher, as things stand now. */
+export interface PulseOutlook {
+  readonly reachesNobody: boolean
+  /** As the operator reads it, for instance "region not armed". */
+  readonly why: string
 }
 
 export interface ExecutionSnapshot {
@@ -51,6 +60,8 @@ export interface PulseRecord {
   readonly summary: string
   readonly delivered: readonly string[]
   readonly dry: boolean
+  /** Who was not reached, and why. */
+  readonly missed?: string
   readonly canvasName: string
   readonly regionId?: string
 }
