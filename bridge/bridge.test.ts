@@ -42,7 +42,7 @@ describe('globals', () => {
   test('hold every operation of the page', () => {
     const { framlet, orlend } = load()
     expect(Object.keys(framlet)).toHaveLength(5)
-    expect(Object.keys(orlend)).toHaveLength(127)
+    expect(Object.keys(orlend)).toHaveLength(128)
     expect(CALLS).toHaveLength(114)
   })
 

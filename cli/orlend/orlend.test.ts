@@ -135,10 +135,10 @@ describe('says what went wrong and what to do', () => {
   it.each([
     ['orlend tasks', 2, 'InputError', ['tasks list', 'tasks claim', 'tasks update']],
     ['orlend constructor', 2, 'InputError', expect.arrayContaining(['onboard'])],
-    ['orlend tasks list --target ""', 2, 'InputError', ['--target']],
-    ['orlend tasks list --target todo --targt x', 2, 'InputError', ['--target']],
+    ['orlend tasks list --target ""', 2, 'InputError', ['--target', '--settled']],
+    ['orlend tasks list --target todo --targt x', 2, 'InputError', ['--target', '--settled']],
     ['orlend tasks claim --target --task open', 2, 'InputError', ['--target', '--task']],
-    [`orlend tasks list --json '{"tagret": "todo"}'`, 2, 'InputError', ['--target']],
+    [`orlend tasks list --json '{"tagret": "todo"}'`, 2, 'InputError', ['--target', '--settled']],
     [`orlend artifact publish --target results --file ${missing}`, 2, 'InputError', undefined],
     ['orlend artifact publish --target results --text a --task mine', 2, 'InputError', undefined],
     ['orlend tasks list --target far', 3, 'ScopeError', undefined],
@@ -171,21 +171,40 @@ it.runIf(existsSync('/dev/full'))('says when the answer cannot be written', asyn
   })
 })
 
-describe('when the application goes away in the middle', () => {
-  /** What a server does with each request, in the order in which they come. */
-  async function play(line: string, ...acts: ((socket: Socket) => void)[]) {
-    writeFileSync(path('token'), 'token\n')
-    const asked: string[] = []
-    const broken = createServer((socket) => {
-      socket.on('data', (request) => {
-        asked.push((JSON.parse(request.toString()) as { op: string }).op)
-        acts.shift()!(socket)
-      })
-    }).listen(path('control.sock'))
-    const result = await shell(line)
-    broken.close()
-    return { ...result, asked }
+/** What a server does with each request, in the order in which they come. */
+async function play(line: string, ...acts: ((socket: Socket) => void)[]) {
+  writeFileSync(path('token'), 'token\n')
+  const asked: string[] = []
+  const scripted = createServer((socket) => {
+    socket.on('data', (request) => {
+      asked.push((JSON.parse(request.toString()) as { op: string }).op)
+      acts.shift()!(socket)
+    })
+  }).listen(path('control.sock'))
+  const result = await shell(line)
+  scripted.close()
+  return { ...result, asked }
+}
+
+it('shows of a long history what is open and what was settled last, and says how to see all', async () => {
+  const settled = Array.from({ length: 1500 }, (_, n) => ({ id: `old-${n}`, state: 'completed' }))
+  const items = [{ id: 'open', state: 'submitted' }, ...settled, { id: 'mine', state: 'working' }]
+  const list = async (line: string) => {
+    const answer = (socket: Socket) =>
+      void socket.write(`${JSON.stringify({ ok: true, data: { target: 'todo', items } })}\n`)
+    return JSON.parse((await play(line, answer)).output) as { items: { id: string }[]; left_out?: string }
   }
+  const { items: shown, left_out } = await list('orlend tasks list --target todo')
+  expect(shown.map(({ id }) => id)).toEqual([
+    'open',
+    ...[1495, 1496, 1497, 1498, 1499].map((n) => `old-${n}`),
+    'mine',
+  ])
+  expect(left_out).toMatch(/^1495 older/)
+  expect((await list(/`(.*)`/.exec(left_out!)![1]!)).items).toHaveLength(1502)
+})
+
+describe('when the application goes away in the middle', () => {
   const leave = (socket: Socket) => void socket.destroy()
   const answer = (socket: Socket) => void socket.write('{"ok":true,"data":{}}\n')
 

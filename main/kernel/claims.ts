@@ -5,7 +5,7 @@ import { roleOfNode, specOfNode } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { workRoleOf } from '../../shared/canvas/work-roles.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
-import { claimedByOf, isClaimedState } from '../../shared/work/task-states.ts'
+import { claimedByOf } from '../../shared/work/task-states.ts'
 import type { ActorRef, ActorSeatId, SinkRef, Task } from '../../shared/work/types.ts'
 
 /** One order for all machines, as a reader would sort names. */
@@ -22,7 +22,6 @@ interface Board {
   /** Nobody's yet, in the order in which they are given out. */
   readonly open: readonly Task[]
   readonly working: readonly Task[]
-  readonly busySeats: readonly ActorSeatId[]
 }
 
 const boards = new WeakMap<readonly Task[], Board>()
@@ -32,14 +31,12 @@ export function boardOf(sink: CanvasNode): Board {
   const items = sink.devev?.tasks?.items ?? NO_TASKS
   const known = boards.get(items)
   if (known) return known
-  const claimed = items.filter(({ state }) => isClaimedState(state))
   const copies = Map.groupBy(items, ({ id }) => id)
   const board = {
     open: items
       .filter((task) => task.state === 'submitted' && !claimedByOf(task) && copies.get(task.id)!.length === 1)
       .toSorted((a, b) => compare(a.id, b.id)),
-    working: claimed.filter(({ state }) => state === 'working'),
-    busySeats: claimed.flatMap((task) => claimedByOf(task) ?? []),
+    working: items.filter(({ state }) => state === 'working'),
   }
   boards.set(items, board)
   return board
@@ -49,9 +46,6 @@ const NO_TASKS: readonly Task[] = []
 
 export const isClaimableTaskSink = (node: CanvasNode): boolean =>
   roleOfNode(node) === 'sink' && specOfNode(node).offers.has('tasks.claim')
-
-export const busyActorSeatIds = (doc: CanvasDoc): ReadonlySet<ActorSeatId> =>
-  new Set(doc.nodes.filter(isClaimableTaskSink).flatMap((sink) => boardOf(sink).busySeats))
 
 interface Selection {
   readonly doc: CanvasDoc

@@ -50,11 +50,15 @@ async function measureCycle() {
       ensureRunning: () => 'running',
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: () => true,
+      runOf: () => 'run',
       // Nobody takes a prompt: every task stays open or undelivered, which is the most that a cycle can find.
       type: async () => false,
       onWake: (listener) => void (wake = listener),
     },
-    work: { workTaskClaim: () => Effect.succeed({ ok: false, code: 'claim_contention', message: '' }) },
+    work: {
+      ...factory.work,
+      workTaskClaim: () => Effect.succeed({ ok: false, code: 'claim_contention', message: '' }),
+    },
   })
   await kernel.start()
   await kernel.settled()

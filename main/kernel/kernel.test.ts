@@ -1,6 +1,8 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
@@ -35,6 +37,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const busy = new Set<string>()
   const broken = new Set<string>()
   const running = new Set<string>()
+  const runs = new Map<string, string>()
   const connected = new Set<string>()
   const onSeatStart = vi.fn()
   let wake = () => {}
@@ -56,6 +59,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       },
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: (seat) => !broken.has(seat),
+      runOf: (seat) => runs.get(seat) ?? 'first',
       type: async (seat, text) => {
         if (busy.has(seat)) return false
         typed.push({ seat, text })
@@ -76,6 +80,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     typed,
     busy,
     broken,
+    runs,
     connected,
     onSeatStart,
     cycle,
@@ -121,7 +126,7 @@ beforeEach(async () => {
 afterEach(() => plant.close())
 
 describe('work', () => {
-  test('finds free agents once the canvas plays, and each hears of its own once, also after a restart', async () => {
+  test('finds free agents once the canvas plays, and each hears of its own once', async () => {
     const tasks = [
       await plant.add('paint the door'),
       await plant.add('oil the hinge'),
@@ -141,12 +146,71 @@ describe('work', () => {
       ].join('\n'),
     )
     await plant.cycle()
-    await again()
-    expect(plant.prompts()).toEqual([])
+    expect(plant.prompts()).toHaveLength(2)
 
     await done(plant.work.workTaskTransition('factory', 'todo', tasks[0]!.id, 'completed'))
     await plant.kernel.settled()
-    expect(plant.prompts()).toMatchObject([{ seat: 'b-w1', text: expect.stringContaining('sweep') }])
+    expect(plant.prompts()[2]).toMatchObject({ seat: 'b-w1', text: expect.stringContaining('sweep') })
+  })
+
+  test('is told again to a program that starts anew, with the application or by itself, and once to each', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    const prompt = plant.prompts()[0]!
+    await again()
+    await plant.cycle()
+    expect(plant.prompts()).toEqual([prompt])
+    plant.runs.set('b-w1', 'second')
+    await plant.cycle()
+    await plant.cycle()
+    expect(plant.prompts()).toEqual([prompt, prompt])
+  })
+
+  test('on which one program after the other ends waits for the operator, and is tried again then', async () => {
+    const { id } = await plant.add('divide by zero')
+    await plant.play()
+    for (const run of ['second', 'third', 'fourth', 'fifth']) {
+      plant.runs.set('b-w1', run)
+      await plant.cycle()
+    }
+    expect(plant.prompts()).toHaveLength(3)
+    const { nodes } = (await Effect.runPromise(plant.canvases.read('factory'))).doc
+    expect(nodes.find((node) => node.id === 'todo')!.devev!.tasks!.items).toMatchObject([
+      { state: 'input-required', history: [{}, { parts: [{ text: expect.stringContaining('3 times') }] }] },
+    ])
+    await done(plant.work.workTaskRespond('factory', 'todo', id, 'Use floats.', 'working'))
+    await plant.kernel.settled()
+    expect(plant.typed.slice(3).map(({ text }) => text.slice(0, 17))).toEqual([
+      '[operator answer]',
+      '[factory claim] t',
+    ])
+  })
+
+  test('is told again to an agent that was refused while it was paused', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    const seat = { canvasName: 'factory', nodeId: 'w1' }
+    await plant.play(false)
+    plant.pause.markHeldBack(seat, true)
+    await plant.cycle()
+    expect(plant.prompts()).toHaveLength(1)
+    await plant.play()
+    await plant.cycle()
+    expect(plant.prompts()).toHaveLength(2)
+  })
+
+  test('finds other agents while one has a task of a queue that is gone', async () => {
+    await plant.add('lost')
+    await plant.play()
+    await plant.draw((doc) => ({ ...doc, nodes: doc.nodes.filter(({ id }) => id !== 'todo') }))
+    await plant.draw((doc) => ({
+      ...doc,
+      nodes: [...doc.nodes, queue('new')],
+      edges: [...doc.edges, edge('w1', 'new'), edge('w2', 'new')],
+    }))
+    await plant.add('found', 'new')
+    await plant.kernel.settled()
+    expect(plant.prompts()[1]).toMatchObject({ seat: 'b-w2', text: expect.stringContaining('found') })
   })
 
   test('waits for an agent that is busy, paused or asked for by somebody else', async () => {
@@ -218,6 +282,68 @@ describe('work', () => {
     await plant.add('build a chair')
     await plant.play()
     expect(plant.prompts()).toMatchObject([{ seat: 'b-w2' }])
+  })
+})
+
+describe('an answer of the operator', () => {
+  const ask = (brief = 'Which colour?') =>
+    done(plant.work.workRequestCreate('factory', 'ask', brief, { escalated: true }, plant.actor('w1')))
+  const answer = ({ id }: Task, text: string) =>
+    done(plant.work.workRequestResolve('factory', 'ask', id, text, 'completed'))
+
+  test('is typed once to the agent that asked, as soon as it may hear it', async () => {
+    const question = await ask()
+    await answer(question, 'Red.\nWith a black frame.')
+    await plant.cycle()
+    expect(plant.typed).toEqual([])
+    plant.busy.add('b-w1')
+    await plant.play()
+    expect(plant.typed).toEqual([])
+    plant.busy.clear()
+    await plant.cycle()
+    const typed = [
+      {
+        seat: 'b-w1',
+        text: `[operator answer] request ${question.id}: Which colour?\n\nRed.\nWith a black frame.\n\nGo on with your work.`,
+      },
+    ]
+    expect(plant.typed).toEqual(typed)
+    plant.runs.set('b-w1', 'second')
+    await plant.cycle()
+    expect(plant.typed).toEqual(typed)
+    await again()
+    expect(plant.typed).toEqual([])
+  })
+
+  test('counts as heard when it was stored by a version that told nobody', async () => {
+    await answer(await ask(), 'Red.')
+    await Effect.runPromise(
+      plant.state.transaction('age', (db) => db.run('UPDATE work_task_messages SET metadata_json = NULL')),
+    )
+    await again()
+    await plant.play()
+    expect(plant.typed).toEqual([])
+  })
+
+  test('is what an agent waits for, also after a new start, before it hears of its task again', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    const question = await ask()
+    await again()
+    await plant.cycle()
+    expect(plant.typed).toEqual([])
+    await answer(question, 'Red.')
+    await plant.kernel.settled()
+    expect(plant.typed[0]!.text).toContain('Red.')
+  })
+
+  test('goes on with a task that needed it', async () => {
+    const { id } = await plant.add('paint the door')
+    await plant.play()
+    await done(plant.work.workTaskTransition('factory', 'todo', id, 'input-required', 'Which colour?'))
+    await done(plant.work.workTaskRespond('factory', 'todo', id, 'Red.', 'working'))
+    await plant.kernel.settled()
+    expect(plant.typed.slice(1)).toMatchObject([{ seat: 'b-w1', text: expect.stringContaining('Red.') }])
   })
 })
 

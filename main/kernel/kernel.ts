@@ -22,11 +22,13 @@ import { WorkService } from '../work/index.ts'
 import { ActorRegistry } from './actor-registry.ts'
 import { ClaimRound } from './claim-round.ts'
 import { createCycles } from './cycles.ts'
+import { Deliveries } from './deliveries.ts'
 import { Factory, factoryKey, splitFactoryKey, UNCONFIGURED } from './factory.ts'
 import { DEBUG_PULSE_RING_SIZE, KernelStateRepository } from './kernel-state.ts'
 import { PausePlane } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
 import { SchedulerRepository } from './scheduler.ts'
+import { SeatHomes } from './seat-homes.ts'
 import { KernelSeats } from './seats.ts'
 import { SnapshotsService } from './snapshots-service.ts'
 import { readStationScope } from './station-scope.ts'
@@ -66,10 +68,10 @@ export interface KernelServices {
   readonly pause: PausePlane['Service']
   readonly scheduler: SchedulerRepository['Service']
   readonly state: StateEngine['Service']
-  readonly work: Pick<WorkService['Service'], 'workTaskClaim'>
+  readonly work: Pick<WorkService['Service'], 'workTaskClaim' | 'workTaskTransition'>
   readonly repository: Pick<
     WorkRepository['Service'],
-    'pendingClaims' | 'hasAcceptedDelivery' | 'acceptDelivery' | 'itemHome'
+    'pendingClaims' | 'tasksInWork' | 'deliveriesTo' | 'acceptDelivery' | 'itemHome'
   >
   readonly seats: KernelSeats['Service']
   readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'onActivated'>
@@ -82,6 +84,7 @@ export class Kernel {
   readonly #watchers: Watchers
   readonly #timers: Timers
   readonly #claims: ClaimRound
+  readonly #deliveries: Deliveries
   readonly #cycles = createCycles(() => this.#runCycle())
   readonly #subscribers = new Subscribers<KernelSnapshot>('[kernel] snapshot listener failed:')
   readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
@@ -109,7 +112,9 @@ export class Kernel {
     this.#pulses = pulses
     this.#watchers = new Watchers({ factory, fire })
     this.#timers = new Timers({ factory, scheduler: services.scheduler, fire })
-    this.#claims = new ClaimRound(factory, services)
+    const seatHomes = new SeatHomes(factory, services.seats)
+    this.#claims = new ClaimRound(factory, services, seatHomes)
+    this.#deliveries = new Deliveries(factory, services, seatHomes)
   }
 
   get doctor(): DoctorResult {
@@ -260,7 +265,7 @@ export class Kernel {
     if (factory.station.role !== '') {
       await this.#claims.claim()
       await this.#readChanged()
-      await this.#claims.deliver()
+      await this.#deliveries.deliver()
     }
     this.#publish()
   }

@@ -1,16 +1,16 @@
 import { isDeepStrictEqual } from 'node:util'
 import { Context, Data, Effect, Layer, Semaphore } from 'effect'
 import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
+import type { NodeRef } from '../../shared/canvas/types.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
 import { Subscribers } from '../base/subscribers.ts'
 import { readProjectedPause } from '../canvas/index.ts'
 import { StateEngine } from '../state/index.ts'
-import type { StateWriter } from '../state/index.ts'
 import {
   loadPauseState,
   loadPauseStates,
+  storeHeld,
   storeMemberPaused,
-  storePauseState,
   storePlaying,
 } from './pause-storage.ts'
 
@@ -21,8 +21,8 @@ export class PausePlane extends Context.Service<
   PausePlane,
   {
     /**
-     * From memory. A canvas that nobody has played yet is paused; on a Remote it does as the Ruvoded Center does, as long
-     * as nobody plays or pauses anything of it there.
+     * From memory. A canvas that nobody has played yet is paused. A Remote does as the Ruvoded Center does, and may hold
+     * back more, never less.
      */
     readonly stateFor: (canvasName: string) => PauseState
     /** On a Remote: the Ruvoded Center may have played or paused something. */
@@ -33,6 +33,12 @@ export class PausePlane extends Context.Service<
       scope: PauseScope,
       paused: boolean,
     ) => Effect.Effect<PauseState, PauseStateError>
+    /**
+     * Notes that an agent was told to wait for its operator, or that it works again. It has ended its turn by then, and
+     * somebody has to tell it when it may go on.
+     */
+    readonly markHeldBack: (seat: NodeRef, isHeldBack: boolean) => void
+    readonly isHeldBack: (seat: NodeRef) => boolean
     /** Hears the name of each canvas whose state has changed. Answers a way out. */
     readonly subscribe: (listener: (canvasName: string) => void) => () => void
   }
@@ -42,6 +48,7 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
   Effect.gen(function* () {
     const state = yield* StateEngine
     const subscribers = new Subscribers<string>('[pause] change listener failed:')
+    const heldBack = new Set<string>()
     const lock = Semaphore.makeUnsafe(1)
     let fault: PauseStateError | undefined
     let center: ReadonlyMap<string, PauseState> | undefined
@@ -58,25 +65,29 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
         }),
       )
 
-    const followed = (canvasName: string) =>
-      fault || !center ? undefined : (center.get(canvasName) ?? PLAYING_CANVAS)
+    const stateFor = (canvasName: string): PauseState => {
+      const own = canvases.get(canvasName)
+      if (fault || !center) return own ?? PAUSED_CANVAS
+      const centers = center.get(canvasName) ?? PLAYING_CANVAS
+      return own ? bothOf(centers, own) : centers
+    }
 
-    const change = Effect.fnUntraced(function* (
-      operation: string,
-      canvasName: string,
-      store: (db: StateWriter) => void,
-    ) {
+    const change = Effect.fnUntraced(function* (canvasName: string, scope: PauseScope, paused: boolean) {
       if (fault) return yield* fault
-      const next = yield* state
-        .transaction(operation, (db) => {
-          const before = canvases.has(canvasName) ? undefined : followed(canvasName)
-          if (before) storePauseState(db, canvasName, before)
-          store(db)
+      const what = scope.kind === 'canvas' ? 'playing' : 'member-paused'
+      const stored = yield* state
+        .transaction(`factory-pause.set-${what}`, (db) => {
+          if (center) storeHeld(db, canvasName, scope, paused)
+          else if (scope.kind === 'canvas') storePlaying(db, canvasName, !paused)
+          else storeMemberPaused(db, canvasName, scope, paused)
           return loadPauseState(db, canvasName)
         })
         .pipe(Effect.mapError(({ message }) => notSaved(message)))
-      canvases.set(canvasName, next)
+      if (stored) canvases.set(canvasName, stored)
+      else canvases.delete(canvasName)
       subscribers.tell(canvasName)
+      const next = stateFor(canvasName)
+      if (center && !paused && isPausedIn(next, scope)) return yield* heldByCenter
       return next
     }, lock.withPermit)
 
@@ -86,7 +97,7 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
         center = next
         for (const name of new Set([...(before ?? []), ...(next ?? [])].map(([name]) => name))) {
           const isSame = isDeepStrictEqual(before?.get(name), next?.get(name))
-          if (!isSame && !canvases.has(name)) subscribers.tell(name)
+          if (!isSame) subscribers.tell(name)
         }
       }),
       Effect.catch(({ message }) =>
@@ -94,23 +105,39 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
       ),
     )
 
-    const setPlaying = (canvasName: string, playing: boolean) =>
-      change('factory-pause.set-playing', canvasName, (db) => storePlaying(db, canvasName, playing))
-
     return {
-      stateFor: (canvasName) => canvases.get(canvasName) ?? followed(canvasName) ?? PAUSED_CANVAS,
+      stateFor,
       follow,
-      setPlaying,
-      setScopePaused: (canvasName, scope, paused) =>
-        scope.kind === 'canvas'
-          ? setPlaying(canvasName, !paused)
-          : change('factory-pause.set-member-paused', canvasName, (db) =>
-              storeMemberPaused(db, canvasName, scope, paused),
-            ),
+      setPlaying: (canvasName, playing) => change(canvasName, { kind: 'canvas' }, !playing),
+      setScopePaused: change,
+      markHeldBack: (seat, isHeldBack) => {
+        if (isHeldBack) heldBack.add(keyOf(seat))
+        else heldBack.delete(keyOf(seat))
+      },
+      isHeldBack: (seat) => heldBack.has(keyOf(seat)),
       subscribe: (listener) => subscribers.add(listener),
     }
   }),
 )
+
+const keyOf = ({ canvasName, nodeId }: NodeRef): string => `${canvasName}\0${nodeId}`
+
+/** What rests in either rests. */
+const bothOf = (a: PauseState, b: PauseState): PauseState => ({
+  playing: a.playing && b.playing,
+  everPlayed: a.everPlayed,
+  pausedNodes: [...new Set([...a.pausedNodes, ...b.pausedNodes])],
+  pausedRegions: [...new Set([...a.pausedRegions, ...b.pausedRegions])],
+})
+
+function isPausedIn({ playing, pausedNodes, pausedRegions }: PauseState, scope: PauseScope): boolean {
+  if (scope.kind === 'canvas') return !playing
+  return (scope.kind === 'node' ? pausedNodes : pausedRegions).includes(scope.id)
+}
+
+const heldByCenter = new PauseStateError({
+  message: 'The Ruvoded Center has paused this, and only it can play it again.',
+})
 
 const notSaved = (why: string) =>
   new PauseStateError({ message: `pause not saved (${why}) — nothing changed` })

@@ -1,4 +1,3 @@
-import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
 import type { StateReader, StateWriter } from '../state/index.ts'
 
@@ -6,12 +5,13 @@ export type MemberScope = Extract<PauseScope, { readonly id: string }>
 
 export function loadPauseStates(db: StateReader): Map<string, PauseState> {
   const canvases = db.all<{ readonly name: string }>(SELECT_CANVASES)
-  return new Map(canvases.map(({ name }) => [name, loadPauseState(db, name)]))
+  return new Map(canvases.map(({ name }) => [name, loadPauseState(db, name)!]))
 }
 
-export function loadPauseState(db: StateReader, canvasName: string): PauseState {
+/** Nothing for a canvas of which nothing was ever played or paused. */
+export function loadPauseState(db: StateReader, canvasName: string): PauseState | undefined {
   const canvas = db.get<{ playing: number; everPlayed: number }>(SELECT_CANVAS, [canvasName])
-  if (canvas === undefined) return PAUSED_CANVAS
+  if (canvas === undefined) return undefined
   const scopes = db.all<MemberScope>(SELECT_SCOPES, [canvasName])
   const paused = (wanted: MemberScope['kind']) =>
     scopes.filter(({ kind }) => kind === wanted).map(({ id }) => id)
@@ -23,12 +23,17 @@ export function loadPauseState(db: StateReader, canvasName: string): PauseState 
   }
 }
 
-/** A canvas that has followed the Ruvoded Center goes its own way, from where it stands. */
-export function storePauseState(db: StateWriter, canvasName: string, state: PauseState): void {
-  db.run(ADD_CANVAS, [canvasName, now()])
-  if (state.playing) storePlaying(db, canvasName, true)
-  for (const id of state.pausedNodes) storeMemberPaused(db, canvasName, { kind: 'node', id }, true)
-  for (const id of state.pausedRegions) storeMemberPaused(db, canvasName, { kind: 'region', id }, true)
+/** What a Remote holds back of a canvas, which otherwise does as the Ruvoded Center says. */
+export function storeHeld(db: StateWriter, canvasName: string, scope: PauseScope, held: boolean): void {
+  if (scope.kind !== 'canvas') {
+    if (held) db.run(PLAY_NEW, [canvasName, now()])
+    storeMemberPaused(db, canvasName, scope, held)
+  } else if (held) {
+    db.run(ADD_CANVAS, [canvasName, now()])
+    db.run(PAUSE, [now(), canvasName])
+  } else {
+    db.run(FORGET, [canvasName])
+  }
 }
 
 /** A canvas that was played once counts as such for good. */
@@ -61,6 +66,9 @@ const SELECT_SCOPES = `SELECT scope_kind AS kind, scope_id AS id FROM factory_pa
 const PLAY = `INSERT INTO factory_pause_canvases (canvas_name, playing, ever_played, updated_at)
   VALUES (?, 1, 1, ?)
   ON CONFLICT (canvas_name) DO UPDATE SET playing = 1, ever_played = 1, updated_at = excluded.updated_at`
+const PLAY_NEW = `INSERT INTO factory_pause_canvases (canvas_name, playing, ever_played, updated_at)
+  VALUES (?, 1, 1, ?) ON CONFLICT (canvas_name) DO NOTHING`
+const FORGET = 'DELETE FROM factory_pause_canvases WHERE canvas_name = ?'
 const PAUSE = 'UPDATE factory_pause_canvases SET playing = 0, updated_at = ? WHERE canvas_name = ?'
 const ADD_CANVAS = `INSERT INTO factory_pause_canvases (canvas_name, playing, ever_played, updated_at)
   VALUES (?, 0, 0, ?) ON CONFLICT (canvas_name) DO NOTHING`

@@ -38,6 +38,8 @@ export class KernelSeats extends Context.Service<
      * nobody could tell it of the task.
      */
     readonly canTakeTask: (bindingId: string) => boolean
+    /** Names the run of the program in a seat; nothing while none runs. */
+    readonly runOf: (bindingId: string) => string | undefined
     /** Types into a seat that is free at this moment. */
     readonly type: (bindingId: string, text: string) => Promise<boolean>
     /** Called whenever a seat may take something new. */
@@ -71,6 +73,7 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       const isBlank = !terminalObserverPlane.snapshot(bindingId)?.text.trim()
       return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
     },
+    runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
     type: managedPulseDeliver,
     onWake(listener) {
       subscribeManagedPulseReady(listener)

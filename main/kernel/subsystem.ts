@@ -16,7 +16,10 @@ import { SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 export const pause = {
   services: PausePlaneLive,
 
-  open: ({ run }: Shell<PausePlane>): OpenSubsystem => {
+  open: ({ run, push }: Shell<PausePlane>): OpenSubsystem => {
+    void run(PausePlane).then(({ subscribe, stateFor }) =>
+      subscribe((canvasName) => push('factoryPauseChanged', { canvasName, state: stateFor(canvasName) })),
+    )
     const calls: CallsOf<PauseApi> = {
       factoryPauseState: async (_page, canvas) => (await run(PausePlane)).stateFor(canvas),
       factoryPauseSet: (_page, canvas, scope, paused) =>

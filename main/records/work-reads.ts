@@ -1,4 +1,4 @@
-import type { ActorSeatId, SinkRef } from '../../shared/work/types.ts'
+import type { ActorSeatId, InstallationId, SinkRef } from '../../shared/work/types.ts'
 import type { StateReader, StateRow } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId, WorkRoute } from './record-ids.ts'
 import { recordId } from './record-ids.ts'
@@ -71,6 +71,20 @@ export const pendingClaims = (db: StateReader): readonly PendingClaim[] =>
     .all<{ seatId: string; canvasName: string; nodeId: string; taskId: string }>(SELECT_CLAIMS)
     .map(({ seatId, canvasName, nodeId, taskId }) => ({ seatId, sink: { canvasName, nodeId }, taskId }))
 
+/** A task that a seat has. It has at most one. */
+export interface TaskInWork extends PendingClaim {
+  readonly home: InstallationId
+}
+
+export const tasksInWork = (db: StateReader): readonly TaskInWork[] =>
+  db
+    .all<{ seatId: string; canvasName: string; nodeId: string; taskId: string; home: string }>(SELECT_IN_WORK)
+    .map(({ canvasName, nodeId, ...task }) => ({ ...task, sink: { canvasName, nodeId } }))
+
+/** Everything that was typed into a seat, whoever sent it. */
+export const deliveriesTo = (db: StateReader, seatId: ActorSeatId): ReadonlySet<string> =>
+  new Set(db.all<{ readonly id: string }>(SELECT_DELIVERIES, [seatId]).map(({ id }) => id))
+
 // Sequences are text, and the longer one is the greater number. The index leads straight to the first record of a page
 // when the numbers as long as `after` and the longer ones are looked up one by one.
 const ROUTE = 'SELECT seq FROM work_events WHERE event_home = :eventHome AND entity_home = :entityHome'
@@ -85,3 +99,8 @@ const SELECT_COMMANDS = `SELECT event_home, entity_home, seq, resolution_status,
 const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
   item_node_id AS nodeId, item_id AS taskId FROM work_pending_commands
   WHERE operation = 'task.claim' AND resolution_event_home IS NULL ORDER BY claim_actor_seat_id`
+/** As the index on it says. */
+const SELECT_IN_WORK = `SELECT actor_seat_id AS seatId, canvas_name AS canvasName, node_id AS nodeId,
+  task_id AS taskId, entity_home AS home FROM work_tasks
+  WHERE actor_seat_id IS NOT NULL AND state IN ('working', 'input-required', 'auth-required')`
+const SELECT_DELIVERIES = 'SELECT delivery_id AS id FROM work_delivery_receipts WHERE actor_seat_id = ?'

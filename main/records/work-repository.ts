@@ -2,6 +2,7 @@ import { Context, Effect, Layer } from 'effect'
 import { displayTimestamp } from '../../shared/work/decoders.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import type {
+  ActorSeatId,
   Artifact,
   DeliveryReceipt,
   InstallationId,
@@ -21,8 +22,8 @@ import { canonicalLocalWorkAuthority, commitLocalFact } from './local-facts.ts'
 import * as local from './local-operations.ts'
 import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
 import * as remote from './remote-commands.ts'
-import { pendingClaims, pendingCommands, recordsAfter } from './work-reads.ts'
-import type { PendingClaim, PendingCommand, RecordPage } from './work-reads.ts'
+import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork } from './work-reads.ts'
+import type { PendingClaim, PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
 import { loadSnapshot, loadUndelivered, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
@@ -65,6 +66,10 @@ export interface WorkRepositoryShape {
   readonly pendingCommands: Read<readonly PendingCommand[]>
   /** The seats and tasks that wait for the answer to a claim. */
   readonly pendingClaims: Read<readonly PendingClaim[]>
+  /** Which task each seat has, as far as any installation has told. */
+  readonly tasksInWork: Read<readonly TaskInWork[]>
+  /** The ids of all deliveries that a seat has accepted. */
+  readonly deliveriesTo: (seatId: ActorSeatId) => Read<ReadonlySet<string>>
   /** Takes in what another installation reports. */
   readonly acceptRecords: (
     report: IncomingReport,
@@ -178,6 +183,8 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     recordsAfter: (page) => read('work.recordsAfter', (db) => recordsAfter(db, page)),
     pendingCommands: read('work.pendingCommands', pendingCommands),
     pendingClaims: read('work.pendingClaims', pendingClaims),
+    tasksInWork: read('work.tasksInWork', tasksInWork),
+    deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => deliveriesTo(db, seatId)),
     acceptRecords: (report) => acceptRecords(state, announce, report),
 
     subscribeChanges: (listener) => {

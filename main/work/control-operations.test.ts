@@ -25,9 +25,11 @@ it('shows an agent its place', async () => {
   expect(await ask('ping')).toEqual({ pong: true, protocol_version: 'orlend-work/v1', version: '1.2.3' })
   expect(await ask('doctor')).toMatchObject({ ok: true, socket: 'up', commands: { counts: { pending: 0 } } })
   const capabilities = await ask('capabilities')
+  const own = { seat: me.seatId, task: { target: 'todo', id: 'mine', state: 'working', brief: 'Do mine' } }
   expect(capabilities).toMatchObject({
     node: { id: 'w1', kind: 'agent' },
     role: 'actor',
+    ...own,
     connected: [
       { id: 'ask' },
       { id: 'results' },
@@ -37,6 +39,7 @@ it('shows an agent its place', async () => {
   })
   expect(await ask('onboard')).toMatchObject({
     nodeRef: 'orlend://canvas/factory?node=w1',
+    ...own,
     region: null,
     capabilities: { connected: (capabilities as { connected: unknown }).connected },
   })
@@ -208,6 +211,16 @@ describe('refuses', () => {
       body: { message, ...body },
     })
   })
+})
+
+it.each([
+  ['mine', 'it is yours: go on with it'],
+  ['open', 'you have task "mine" of "todo": end it before you take another one'],
+])('tells an agent that has a task what to do when it claims "%s"', async (id, next_step) => {
+  const { ask } = open({ answer: () => ({ ok: false, code: 'claim_contention', message: 'busy' }) })
+  await expect(ask('tasks.claim', { target: 'todo', task: id })).rejects.toEqual(
+    refused('ClaimConflict', { details: { retryable: false, next_step } }),
+  )
 })
 
 it('lets a paused agent read but not work', async () => {

@@ -13,11 +13,14 @@ import {
 } from '../../shared/canvas/work-target.ts'
 import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
+import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
 import { makeUserMessage } from '../../shared/work/messages.ts'
 import { decode, list, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
-import type { Artifact, Metadata, Part, Task, TaskState } from '../../shared/work/types.ts'
+import { taskBrief } from '../../shared/work/item-text.ts'
+import { isClaimedState } from '../../shared/work/task-states.ts'
+import type { ActorSeatId, Artifact, Metadata, Part, Task, TaskState } from '../../shared/work/types.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 import { newId } from './new-id.ts'
@@ -39,6 +42,8 @@ export interface StopDirective {
 /** What keeps an agent from working. */
 export interface SeatGates {
   readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
+  /** Notes whether the agent has to wait for the operator to press play. */
+  readonly markHeldBack: (seat: NodeRef, isHeldBack: boolean) => void
   readonly liveSeatBlock: (canvasName: string, nodeId: string, doc: CanvasDoc) => SeatBlock | undefined
   readonly markSeatBlocked: (block: SeatBlock) => SeatBlock
   readonly stopDirectiveFromBlock: (block: SeatBlock) => StopDirective
@@ -111,10 +116,16 @@ async function readSeat({ canvasName, nodeId }: NodeRef, context: WorkOperationC
   })
 }
 
-function capabilitiesOf({ node, board, nodeId }: Seat) {
+function capabilitiesOf(seat: Seat) {
+  const { node, board, nodeId } = seat
+  const [own, ...others] = actorRefsOf(seat)
+  const seatId = others.length === 0 ? own?.seatId : undefined
   return {
     node: summarizeNode(node),
     role: roleOfNode(node),
+    // By it a list of tasks names whoever has one.
+    seat: seatId ?? null,
+    task: (seatId && taskInHand(board, seatId)) ?? null,
     protocol_version: WORK_PROTOCOL_VERSION,
     connected: connectedCapabilities(board, nodeId),
     co_members: regionVisibility(board, nodeId),
@@ -122,12 +133,11 @@ function capabilitiesOf({ node, board, nodeId }: Seat) {
 }
 
 function introduce(seat: Seat) {
-  const { node, role, protocol_version, connected, co_members } = capabilitiesOf(seat)
+  const { protocol_version, connected, co_members, ...own } = capabilitiesOf(seat)
   const { canvasName, nodeId, board } = seat
   return {
     nodeRef: formatNodeRef({ canvasName, nodeId }),
-    node,
-    role,
+    ...own,
     region: containingRegion(board, nodeId) ?? null,
     connected,
     co_members,
@@ -135,8 +145,21 @@ function introduce(seat: Seat) {
   }
 }
 
+/** The one task that a seat may have at a time. */
+function taskInHand({ nodes }: CanvasDoc, seatId: ActorSeatId) {
+  for (const { id: target, devev } of nodes) {
+    const task = devev?.tasks?.items.find(
+      ({ state, claimedBy }) => isClaimedState(state) && claimedBy === seatId,
+    )
+    if (task) return { target, id: task.id, state: task.state, brief: taskBrief(task) }
+  }
+  return undefined
+}
+
 function requireFreeSeat(op: TargetWorkOp, { canvasName, nodeId, board, context: { gates } }: Seat): void {
-  if (WORK_AUTHORING_LABELS[op] && gates.seatPaused(canvasName, board, nodeId)) {
+  const isPaused = gates.seatPaused(canvasName, board, nodeId)
+  if (WORK_AUTHORING_LABELS[op]) gates.markHeldBack({ canvasName, nodeId }, isPaused)
+  if (WORK_AUTHORING_LABELS[op] && isPaused) {
     refuse('Paused', `seat "${nodeId}" is paused — the factory is not accepting its actions`, {
       caller: nodeId,
       retryable: true,
@@ -203,9 +226,13 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
     record<{ readonly target: string; readonly task: string }>({ target: text, task: text }),
     async ({ target, task }, seat) => {
       const actor = actorRefOf(seat)
-      return exposed(
-        await change(seat, ({ workTaskClaim }) => workTaskClaim(seat.canvasName, target, task, actor)),
-      )
+      const claim = (work: WorkService['Service']) => work.workTaskClaim(seat.canvasName, target, task, actor)
+      const own = taskInHand(seat.board, actor.seatId)
+      const isSame = own?.target === target && own.id === task
+      const onContention = isSame
+        ? 'it is yours: go on with it'
+        : own && `you have task "${own.id}" of "${own.target}": end it before you take another one`
+      return exposed(await change(seat, claim, onContention))
     },
   ),
 
@@ -275,7 +302,8 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
   'request.create': on(requestArgs, async (args, seat) => exposed(await raiseRequest(args, seat))),
 
   'request.escalate': on(requestArgs, async (args, seat) => {
-    const { value: request, disposition } = await raiseRequest(args, seat)
+    const metadata = { ...args.metadata, ...ESCALATED }
+    const { value: request, disposition } = await raiseRequest({ ...args, metadata }, seat)
     const { canvasName, nodeId, context } = seat
     const block = context.gates.markSeatBlocked({
       canvasName,
@@ -334,9 +362,13 @@ function raiseRequest({ target, brief, metadata, reason }: RequestArgs, seat: Se
   )
 }
 
+const actorRefsOf = ({ actorRefs, canvasName, nodeId }: Seat): readonly ActorRef[] =>
+  actorRefs.filter((ref) => ref.canvasName === canvasName && ref.nodeId === nodeId)
+
 /** The one seat that the caller's node stands for. */
-function actorRefOf({ actorRefs, canvasName, nodeId }: Seat): ActorRef {
-  const found = actorRefs.filter((ref) => ref.canvasName === canvasName && ref.nodeId === nodeId)
+function actorRefOf(seat: Seat): ActorRef {
+  const { nodeId } = seat
+  const found = actorRefsOf(seat)
   if (found.length === 1) return found[0]!
   const fault = found.length === 0 ? 'no compiled actor reference' : 'ambiguous compiled actor references'
   return refuse('StaleNodeRef', `caller node "${nodeId}" has ${fault}`, {
@@ -356,21 +388,27 @@ interface Outcome<Item> {
 async function change<Item>(
   { context }: Seat,
   operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult<Item>>,
+  /** What the agent does best when somebody else was faster. */
+  onContention?: string,
 ): Promise<Outcome<Item>> {
   const result = await context.run(WorkService.use(operation))
-  if (!result.ok) return refuseChange(result.code, result.message)
+  if (!result.ok) return refuseChange(result.code, result.message, onContention)
   return { value: result.data, disposition: result.disposition }
 }
 
 const exposed = <Item extends object>({ value, disposition }: Outcome<Item>) => ({ ...value, disposition })
 
-function refuseChange(code: WorkErrorCode, message: string): never {
+function refuseChange(
+  code: WorkErrorCode,
+  message: string,
+  onContention = 'wait for the holder to release, or pick another task',
+): never {
   const retryable = false
   switch (code) {
     case 'claim_contention':
       return refuse('ClaimConflict', message, {
         retryable,
-        next_step: 'wait for the holder to release, or pick another task',
+        next_step: onContention,
       })
     case 'illegal_transition':
       return refuse('InvalidTransition', message, {

@@ -37,7 +37,7 @@ async function measureCalls() {
   const server = await startWorkControlServer({
     run: factory.run,
     version: '1.2.3',
-    gates: { ...createSeatBlocks(), seatPaused: () => false, stopDirectiveFromBlock },
+    gates: { ...createSeatBlocks(), seatPaused: () => false, markHeldBack: () => {}, stopDirectiveFromBlock },
     workHome: join(home, 'work'),
     processMap,
   })

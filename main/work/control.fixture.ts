@@ -77,6 +77,7 @@ export function openControlServices({
       ),
     gates: {
       seatPaused: () => false,
+      markHeldBack: () => {},
       liveSeatBlock: (_canvas, nodeId) => blocks.get(nodeId),
       markSeatBlocked: (block) => {
         blocks.set(block.nodeId, block)

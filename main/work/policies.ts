@@ -3,6 +3,7 @@ import { ACTOR_ACTOR_INBOX_PORTS, kindOf, resolveSpec } from '../../shared/canva
 import type { SinkKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { containingRegion, findNode } from '../../shared/canvas/work-target.ts'
+import { answerTo } from '../../shared/work/answers.ts'
 import { makeAgentMessage, makeUserMessage } from '../../shared/work/messages.ts'
 import {
   canTransitionTaskState,
@@ -102,7 +103,7 @@ export function workTaskRespond(
       refuse('illegal_transition', `cannot respond to task "${taskId}" in state ${current.state}`)
     }
     requireTransition('task', current, disposition)
-    const message = makeUserMessage(threadMessage(doc, canvasName, nodeId, taskId, text, ids))
+    const message = answer(threadMessage(doc, canvasName, nodeId, taskId, text, ids), current)
     return { ...current, state: disposition, history: [...current.history, message] }
   })
   return { task }
@@ -163,7 +164,7 @@ export function workRequestResolve(
       refuse('illegal_transition', `cannot resolve request "${requestId}" in state ${current.state}`)
     }
     requireTransition('request', current, disposition)
-    const message = makeUserMessage(threadMessage(doc, canvasName, nodeId, requestId, response, ids))
+    const message = answer(threadMessage(doc, canvasName, nodeId, requestId, response, ids), current)
     return { ...current, state: disposition, response, history: [...current.history, message] }
   })
   return { task }
@@ -233,6 +234,9 @@ const threadMessage = (
   text: string,
   ids: WorkIds,
 ) => ({ messageId: ids.messageId(), text, contextId: regionContextId(doc, nodeId, canvasName), taskId })
+
+const answer = (message: ReturnType<typeof threadMessage>, { claimedBy }: Task): Message =>
+  makeUserMessage({ ...message, metadata: answerTo(claimedBy) })
 
 function notes(metadata: Metadata | undefined, reason = ''): Pick<Task, 'metadata' | 'reason'> {
   const why = reason.trim()

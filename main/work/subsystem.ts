@@ -35,7 +35,12 @@ export const work = {
       control = await startWorkControlServer({
         run,
         version: installation.version,
-        gates: { ...createSeatBlocks(), seatPaused: isPaused, stopDirectiveFromBlock },
+        gates: {
+          ...createSeatBlocks(),
+          seatPaused: isPaused,
+          markHeldBack: pause.markHeldBack,
+          stopDirectiveFromBlock,
+        },
         spawnChild: appProcessPlane.spawnChild,
       })
     }

@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import type { StationRole } from '../../shared/settings/types.ts'
+import type { TaskState } from '../../shared/work/types.ts'
 import { mainAuthoringGate } from '../canvas/authoring-gate.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { SettingsService } from '../state/settings-service.ts'
@@ -36,6 +37,23 @@ test('the operator gives a task to an agent by the node of the agent', async () 
   expect(await claim('w1')).toMatchObject({
     data: { state: 'working', claimedBy: seatId, metadata: { urgent: true } },
   })
+})
+
+test('a task that waited for the operator goes on with an answer, also without a word of his', async () => {
+  const { calls, actor } = await openCalls()
+  const created = await calls.workTaskCreate(page, 'factory', 'todo', 'Do it')
+  if (!created.ok) throw new Error(created.message)
+  const { id } = created.data
+  const move = (state: TaskState) => calls.workTaskTransition(page, 'factory', 'todo', id, state)
+  await calls.workTaskClaim(page, 'factory', 'todo', id, 'w1')
+  await move('input-required')
+  expect(await move('working')).toMatchObject({
+    data: {
+      state: 'working',
+      history: [{}, { role: 'user', parts: [{ text: 'Go on.' }], metadata: { toSeat: actor('w1').seatId } }],
+    },
+  })
+  expect(await move('completed')).toMatchObject({ data: { history: { length: 2 } } })
 })
 
 test('whatever goes wrong is a result that the operator can read', async () => {

@@ -1,7 +1,10 @@
 import { Effect } from 'effect'
 import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
+import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkApi } from '../../shared/ipc/page-api.ts'
 import type { WorkCallAnswer, WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import { isAttentionState } from '../../shared/work/task-states.ts'
+import type { TaskState } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { CanvasesService, runMainAuthoring } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
@@ -23,8 +26,15 @@ export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
   return {
     workTaskCreate: (_page, ...task) => author('task-create', (work) => work.workTaskCreate(...task)),
     workTaskDescribe: (_page, ...task) => author('task-describe', (work) => work.workTaskDescribe(...task)),
-    workTaskTransition: (_page, ...change) =>
-      author('task-transition', (work) => work.workTaskTransition(...change)),
+    workTaskTransition: (_page, canvas, nodeId, taskId, state, note) =>
+      author('task-transition', (work) =>
+        // An agent that waits for the operator has ended its turn, and hears of it only by an answer.
+        Effect.flatMap(isAwaited(canvas, nodeId, taskId, state), (awaited) =>
+          awaited
+            ? work.workTaskRespond(canvas, nodeId, taskId, note || 'Go on.', state)
+            : work.workTaskTransition(canvas, nodeId, taskId, state, note),
+        ),
+      ),
     workTaskRespond: (_page, ...answer) => author('task-respond', (work) => work.workTaskRespond(...answer)),
     workTaskClaim: (_page, canvas, nodeId, taskId, agentId) =>
       author('task-claim', (work) =>
@@ -36,6 +46,16 @@ export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
       author('request-resolve', (work) => work.workRequestResolve(...answer)),
   }
 }
+
+/** Whether the operator lets a task go on that waits for him. */
+const isAwaited = (canvas: string, nodeId: string, taskId: string, state: TaskState) =>
+  CanvasesService.use(({ read }) => read(canvas)).pipe(
+    Effect.map(({ doc }) => {
+      const task = findNode(doc, nodeId)?.devev?.tasks?.items.find(({ id }) => id === taskId)
+      return state === 'working' && task !== undefined && isAttentionState(task.state)
+    }),
+    Effect.orElseSucceed(() => false),
+  )
 
 /** The page learns of the change as of every other one, and gets no more than what changed. */
 function withoutCanvas(result: WorkCallResult): WorkCallAnswer {

@@ -3,12 +3,14 @@ import { NO_SELECTION, state$ } from '../app/state.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { giveFocus } from '../ui/focus-return.ts'
 import { EntityCard } from './cards/entity-card.tsx'
+import { followPauses } from '../cards/pause.ts'
 import { TimerCard, WatcherCard } from './cards/scheduler-cards.tsx'
 import { Canvas } from './field/canvas.tsx'
 
 /** The node-graph field of the open canvas, and the cards of what needs no subsystem of its own. */
 export const canvas: PageSubsystem = {
   name: 'canvas',
+  start: followPauses,
   places: { field: Canvas },
   nodes: {
     agent: { Card: ({ node }) => <EntityCard node={node} kind="agent" /> },

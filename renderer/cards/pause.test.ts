@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { PauseState } from '../../shared/ipc/records/factory.ts'
+import type { PauseChange, PauseState } from '../../shared/ipc/records/factory.ts'
 
 const PLAYING: PauseState = { playing: true, everPlayed: true, pausedNodes: ['a'], pausedRegions: [] }
 
@@ -55,6 +55,21 @@ test('an answer for a canvas that is no longer open is dropped', async () => {
   reads[0]!(PLAYING)
   await read
   expect(pause$.getState()).toMatchObject({ canvasName: '', state: { playing: false } })
+})
+
+test('what somebody else plays or pauses shows on the open canvas', async () => {
+  let tell: (change: PauseChange) => void = () => {}
+  const { followPauses, pause$ } = await openPage({
+    onFactoryPauseChanged: (listener: typeof tell) => {
+      tell = listener
+      return () => {}
+    },
+  })
+  followPauses()
+  tell({ canvasName: 'other', state: PLAYING })
+  expect(pause$.getState().hydrated).toBe(false)
+  tell({ canvasName: 'factory', state: PLAYING })
+  expect(pause$.getState()).toMatchObject({ canvasName: 'factory', hydrated: true, state: PLAYING })
 })
 
 test('a refusal is kept beside the state that still holds', async () => {

@@ -36,6 +36,15 @@ export async function refreshPauseState(canvasName: string): Promise<void> {
   pause$.setState({ canvasName, hydrated: state !== undefined, state: state ?? PAUSED_CANVAS, error: '' })
 }
 
+/** Others may play and pause, too: another window, or the Ruvoded Center of a Remote. Answers how to stop. */
+export function followPauses(): () => void {
+  const stop = getOrlendApi()?.onFactoryPauseChanged?.(({ canvasName, state }) => {
+    if (state$.getState().canvasName !== canvasName) return
+    pause$.setState({ canvasName, hydrated: true, state, error: '' })
+  })
+  return () => stop?.()
+}
+
 const reading = new Set<string>()
 
 /** Every card asks when it appears; they share one read. */

@@ -76,7 +76,7 @@ it('tells the agents of a region how it stands', () => {
     'blocked',
     'Builder :: 1 need input · Fix login',
     'tasks',
-    'Queue :: 1/2 settled · [ ] Fix login; [x] Write docs',
+    'Queue :: 1/2 settled · [ ] Fix login',
   ])
   expect(compose('r')).toEqual([
     'execution',

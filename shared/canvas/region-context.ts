@@ -47,15 +47,19 @@ export function composeRegionExecutionContext(
   ].join('\n')
 }
 
+/** Agents hear what is open. What is settled grows for ever, and only counts. */
 function workSummary(sink: CanvasNode): string {
   const items = workItemsOn(sink)
   if (items.length === 0) return '(empty)'
   if (kindOf(sink) === 'requests') {
-    const pending = items.filter(({ state }) => state === 'input-required').length
-    const listed = items.map((item) => `${item.state}: ${taskBrief(item)}`)
-    return `${pending}/${items.length} pending · ${listed.join('; ')}`
+    const pending = items.filter(({ state }) => state === 'input-required')
+    const listed = pending.map((item) => `${item.state}: ${taskBrief(item)}`)
+    return withItems(`${pending.length}/${items.length} pending`, listed)
   }
-  const settled = items.filter(({ state }) => isTerminalTaskState(state)).length
-  const listed = items.map((item) => `[${isTerminalTaskState(item.state) ? 'x' : ' '}] ${taskBrief(item)}`)
-  return `${settled}/${items.length} settled · ${listed.join('; ')}`
+  const open = items.filter(({ state }) => !isTerminalTaskState(state))
+  const listed = open.map((item) => `[ ] ${taskBrief(item)}`)
+  return withItems(`${items.length - open.length}/${items.length} settled`, listed)
 }
+
+const withItems = (count: string, items: readonly string[]): string =>
+  items.length === 0 ? count : `${count} · ${items.join('; ')}`

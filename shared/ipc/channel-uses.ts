@@ -7,6 +7,7 @@ export const PUSHES = [
   'snapshotsChanged',
   'usageChanged',
   'kernelChanged',
+  'factoryPauseChanged',
   'agentSeatStateChanged',
   'settingsChanged',
   'chatEvent',

@@ -150,6 +150,7 @@ export const IPC_CHANNELS = {
   snapshotsChanged: 'orlend:snapshots-changed',
   usageChanged: 'orlend:usage-changed',
   kernelChanged: 'orlend:kernel-changed',
+  factoryPauseChanged: 'orlend:factory-pause-changed',
   agentSeatStateChanged: 'orlend:agent-seat-state-changed',
   settingsChanged: 'orlend:settings-changed',
   chatEvent: 'orlend:chat-event',

@@ -48,6 +48,7 @@ import type { DemoCommand, DemoCommandResult, DemoEdl, DemoEdlResult, DemoState 
 import type {
   IdentityHint,
   KernelSnapshot,
+  PauseChange,
   PauseScope,
   PauseSetResult,
   PauseState,
@@ -220,6 +221,7 @@ export interface KernelApi {
 export interface PauseApi {
   factoryPauseState(canvas: string): Promise<PauseState>
   factoryPauseSet(canvas: string, scope: PauseScope, paused: boolean): Promise<PauseSetResult>
+  onFactoryPauseChanged(listener: Listener<PauseChange>): Unsubscribe
 }
 
 /** The page and the window that it stands in. */

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { agent, canvas, edge, inbox, queue } from '../../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+import type { Task } from '../../shared/work/types.ts'
 import { HomeWithAgents } from './agents.ts'
 import { type RunningApplication, startApplication } from './application.ts'
 import { becomeCenter, writeAside } from './canvas.ts'
@@ -25,12 +26,13 @@ export interface Evening {
   readonly open: readonly string[]
   /** Tasks that more than one agent was given. */
   readonly shared: readonly string[]
-  /** Tasks that were typed again after their agent had taken them. */
+  /** Tasks that were typed again to a program that had taken them and was not held up. */
   readonly repeated: readonly string[]
   readonly seconds: number
 }
 
-const KINDS = ['do', 'do', 'do', 'do', 'ask', 'crash', 'doze']
+/** What the agents do with their tasks, as test/stand-ins/factory-worker.mjs says. */
+const KINDS = ['do', 'do', 'do', 'ask', 'need', 'lose', 'crash', 'leave', 'doom']
 
 /**
  * A day of a factory in small. Agents crash, ask, and do not notice; the operator answers, pauses and plays; the page and
@@ -56,10 +58,7 @@ export async function liveThrough(day: Day): Promise<Evening> {
       app.page.evaluate((paused) => orlend.factoryPauseSet('factory', { kind: 'canvas' }, paused), paused)
     await play()
 
-    const briefs = Array.from(
-      { length: day.tasks },
-      (_, n) => `${KINDS[Math.floor(random() * KINDS.length)]} ${n}`,
-    )
+    const briefs = Array.from({ length: day.tasks }, (_, n) => `${KINDS[n % KINDS.length]} ${n}`)
     const troubles = [
       ...Array.from({ length: day.pageKills }, () => 'page'),
       ...Array.from({ length: day.kills }, () => 'application'),
@@ -130,10 +129,13 @@ const addTasks = (page: Page, briefs: readonly string[]) =>
 const answerAll = (page: Page) =>
   page.evaluate(async () => {
     const { doc } = await orlend.readCanvas('factory')
-    const asked = doc.nodes.flatMap(({ devev }) => devev?.requests?.items ?? [])
-    for (const { id, state } of asked) {
-      if (state === 'input-required') {
-        await orlend.workRequestResolve('factory', 'ask', id, 'As you like.', 'completed')
+    const waiting = (items: readonly Task[] = []) => items.filter(({ state }) => state === 'input-required')
+    for (const { id, devev } of doc.nodes) {
+      for (const request of waiting(devev?.requests?.items)) {
+        await orlend.workRequestResolve('factory', id, request.id, 'As you like.', 'completed')
+      }
+      for (const task of waiting(devev?.tasks?.items)) {
+        await orlend.workTaskRespond('factory', id, task.id, 'As you like.', 'working')
       }
     }
   })
@@ -150,21 +152,32 @@ const openTasks = (page: Page): Promise<string[]> =>
 /** What the agents say that they were told. */
 function promptsOf(log: string): Pick<Evening, 'shared' | 'repeated'> {
   const records = (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []).map(
-    (line) => JSON.parse(line) as { pid: number; event: string; text?: string; env?: Record<string, string> },
+    (line) =>
+      JSON.parse(line) as {
+        pid: number
+        event: string
+        text?: string
+        task?: string
+        env?: Record<string, string>
+      },
   )
   const seats = new Map<number, string>()
-  const told = new Map<string, string[]>()
-  for (const { pid, event, text = '', env } of records) {
+  const toldBy = new Map<string, Set<string>>()
+  /** How often each program was told of each task, beyond the times that it had a reason. */
+  const surplus = new Map<string, number>()
+  const count = (pid: number, task: string, times: number) =>
+    surplus.set(`${pid} ${task}`, (surplus.get(`${pid} ${task}`) ?? -1) + times)
+  for (const { pid, event, text = '', task, env } of records) {
     if (event === 'start') seats.set(pid, env!['ORLEND_SEAT'] ?? '')
-    const [, id, kind] = /^\[factory claim\] task (\S+): (\w+)/.exec(event === 'prompt' ? text : '') ?? []
-    if (id) told.set(`${kind} ${id}`, [...(told.get(`${kind} ${id}`) ?? []), seats.get(pid)!])
+    if (event === 'refused') count(pid, task!, -1)
+    const [, id] = /^\[factory claim\] task (\S+):/.exec(event === 'prompt' ? text : '') ?? []
+    if (!id) continue
+    count(pid, id, 1)
+    toldBy.set(id, (toldBy.get(id) ?? new Set()).add(seats.get(pid)!))
   }
-  const tasks = [...told]
   return {
-    shared: tasks.filter(([, by]) => new Set(by).size > 1).map(([task]) => task),
-    repeated: tasks
-      .filter(([task, by]) => by.length > (task.startsWith('doze') ? 2 : 1))
-      .map(([task]) => task),
+    shared: [...toldBy].filter(([, by]) => by.size > 1).map(([task]) => task),
+    repeated: [...surplus].filter(([, times]) => times > 0).map(([told]) => told),
   }
 }
 

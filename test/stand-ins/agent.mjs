@@ -20,7 +20,7 @@
 // Environment:
 //
 //   STAND_IN_LOG      a file that gets one JSON record a line: {tool, pid, event, …} with the events
-//                     start {argv, env, cwd}, input {data}, prompt {text}, answer {yes}, exit {code}
+//                     start {argv, env, cwd}, input {data}, prompt {text}, answer {yes}, refused {task}, exit {code}
 //   STAND_IN_START    trust: open a dialog before anything else; trust 250: look idle for so many milliseconds
 //                     first; exit 1: end at once with that code;
 //                     deaf 2000: show nothing and lose all input for so many milliseconds
@@ -35,7 +35,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { serveChat } from './chat-agent.mjs'
-import { claimOf, overlooks, unfinished, workOn } from './factory-worker.mjs'
+import { taskOf, workOn } from './factory-worker.mjs'
 import { printed, tools } from './tools.mjs'
 
 const [toolName, ...argv] = process.argv.slice(2)
@@ -89,7 +89,6 @@ if (start === 'trust') {
   if (startValue) await sleep(Number(startValue))
   show((await ask('Do you trust the files in this folder?')) ? '● Trusted' : '● Not trusted')
 }
-if (env.STAND_IN_FACTORY && unfinished()) await workForFactory(unfinished())
 if (options.prompt) await submit(options.prompt)
 
 function readOptions() {
@@ -173,8 +172,8 @@ async function submit(text) {
   mkdirSync(sessions, { recursive: true })
   writeFileSync(join(sessions, sessionId), '')
   show(...text.split('\n').map((line, row) => `${row === 0 ? '> ' : '  '}${line}`))
-  const task = env.STAND_IN_FACTORY && claimOf(text)
-  if (task) return overlooks(task) ? show() : workForFactory(task)
+  const task = env.STAND_IN_FACTORY && taskOf(text)
+  if (task) return workForFactory(task)
   const [command, ...words] = text.trim().split(' ')
   const [value] = words
   if (command === '/exit') end(Number(value ?? 0))
@@ -188,10 +187,10 @@ async function submit(text) {
 
 async function workForFactory(task) {
   const working = become('working')
-  await workOn(task, end)
+  await workOn(task, { end, stop: () => log('refused', { task: task.id }) })
   settle(true)
   await working
-  show(`● Done: ${task.brief}`)
+  show(`● Worked on: ${task.brief}`)
 }
 
 async function work(ms) {

@@ -1,10 +1,15 @@
-// How a stand-in works for the factory. The first word of a task says what happens with it:
+// How a stand-in works for the factory. As a real agent it does nothing by itself: a prompt begins each of its turns, and
+// when a command is refused because it has to wait, it ends the turn and waits to be told. The first word of a task says
+// what happens with it:
 //
 //   do       it is done
 //   make     a message about it goes to the task, and a result to the shelf
-//   ask      the operator is asked first
-//   crash    the agent ends in the middle, and goes on when it is started again
-//   doze     the agent does not notice the first prompt
+//   ask      the operator is asked once, and the work goes on with the answer
+//   need     the same, by the state of the task itself
+//   lose     the agent ends as it reads the task for the first time
+//   crash    the agent ends in the middle
+//   leave    the agent ends after it has asked
+//   doom     the agent ends each time it works on it, until the operator has said something about it
 import { execFile } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -14,53 +19,59 @@ import { promisify } from 'node:util'
 const { env } = process
 /** What a resumed session remembers. */
 const memory = join(env.HOME, `${env.ORLEND_SEAT?.replace(':', '-')}.task`)
+const remembered = () => (existsSync(memory) ? JSON.parse(readFileSync(memory, 'utf8')) : undefined)
+const remember = (task) => writeFileSync(memory, JSON.stringify(task))
 
-export const claimOf = (text) => {
+/** The task that a prompt is about, as far as the agent knows of it. */
+export function taskOf(text) {
+  const known = remembered()
+  if (text.startsWith('[operator answer]')) return known && { ...known, isAnswered: true }
   const [, id, brief] = /^\[factory claim\] task (\S+): (.*)/.exec(text) ?? []
-  return id && { id, brief }
+  return id && (known?.id === id ? known : { id, brief })
 }
 
-export const unfinished = () => (existsSync(memory) ? JSON.parse(readFileSync(memory, 'utf8')) : undefined)
-
-/** Whether the agent overlooks the task, this time. */
-export function overlooks({ id, brief }) {
-  const seen = `${memory}.${id}`
-  if (!brief.startsWith('doze') || existsSync(seen)) return false
-  writeFileSync(seen, '')
-  writeFileSync(memory, JSON.stringify({ id, brief }))
-  return true
-}
-
-export async function workOn(task, end) {
-  const [kind] = task.brief.split(' ')
-  const isFirst = unfinished()?.id !== task.id
-  writeFileSync(memory, JSON.stringify(task))
+/** One turn. Calls `stop` when it is over because a command was refused. */
+export async function workOn(task, { end, stop }) {
+  const { id, brief, hasAsked, isAnswered } = task
+  const [kind] = brief.split(' ')
+  if (kind === 'lose' && isFirst(id)) end(1)
+  remember(task)
+  if (hasAsked && !isAnswered) return
   await sleep(Number(env.STAND_IN_WORK_MS ?? 300))
-  if (kind === 'crash' && isFirst) end(1)
-  if (kind === 'ask' && isFirst) await orlend('escalate', '--target', 'ask', '--brief', `How, ${task.id}?`)
-  if (kind === 'make') {
-    await orlend('msg', 'send', '--target', 'q', '--task', task.id, '--text', 'Nearly done.')
-    await orlend(
-      'artifact',
-      'publish',
-      '--target',
-      'shelf',
-      '--text',
-      task.brief,
-      '--task',
-      task.id,
-      '--queue',
-      'q',
-    )
+  if (kind === 'crash' && isFirst(id)) end(1)
+  if (kind === 'doom' && !isAnswered) end(1)
+  if ((kind === 'ask' || kind === 'leave') && !hasAsked) {
+    if (!(await orlend('escalate', '--target', 'ask', '--brief', `How, ${id}?`))) return stop()
+    remember({ ...task, hasAsked: true })
+    if (kind === 'leave') end(1)
+    return
   }
-  const done = ['tasks', 'update', '--target', 'q', '--task', task.id, '--state', 'completed']
-  while (!(await orlend(...done))) await sleep(300)
+  if (kind === 'need' && !hasAsked) {
+    if (!(await update(id, 'input-required', '--note', `How, ${id}?`))) return stop()
+    return remember({ ...task, hasAsked: true })
+  }
+  if (kind === 'make') {
+    await orlend('msg', 'send', '--target', 'q', '--task', id, '--text', 'Nearly done.')
+    const about = ['--text', brief, '--task', id, '--queue', 'q']
+    await orlend('artifact', 'publish', '--target', 'shelf', ...about)
+  }
+  if (!(await update(id, 'completed'))) return stop()
   rmSync(memory, { force: true })
 }
 
-/** False while the agent is paused, blocked or without an application. */
+function isFirst(id) {
+  const seen = `${memory}.${id}`
+  if (existsSync(seen)) return false
+  writeFileSync(seen, '')
+  return true
+}
+
+const update = (id, state, ...note) =>
+  orlend('tasks', 'update', '--target', 'q', '--task', id, '--state', state, ...note)
+
+/** False when the agent has to wait. */
 const orlend = (...args) =>
   promisify(execFile)('orlend', args).then(
     () => true,
-    ({ stdout, stderr }) => /IllegalTransition|InvalidTransition|task_not_found/.test(stdout + stderr),
+    () => false,
   )

@@ -20,8 +20,9 @@ const tasksOf = async ({ run, repository }: OpenStation, nodeId: string) =>
   (await run(repository.readSnapshot('factory', nodeId))).tasks.items
 const refusalOf = <A, E>({ run }: OpenStation, operation: Effect.Effect<A, E>) => run(Effect.flip(operation))
 
-it('plays what its Ruvoded Center plays, until somebody there plays or pauses it', async () => {
+it('rests whenever its Ruvoded Center rests, and may hold back more', async () => {
   const { center, remote, project } = await openPair()
+  const canvas = { kind: 'canvas' } as const
   const node = { kind: 'node', id: 'w1' } as const
   const change = async (station: OpenStation, scope: PauseScope, paused: boolean) => {
     await station.run(station.pause.setScopePaused('factory', scope, paused))
@@ -31,18 +32,36 @@ it('plays what its Ruvoded Center plays, until somebody there plays or pauses it
   const told: string[] = []
   remote.pause.subscribe((name) => told.push(name))
   expect(remote.pause.stateFor('factory').playing).toBe(false)
-  expect(await change(center, { kind: 'canvas' }, false)).toEqual(PLAYING_CANVAS)
+  expect(await change(center, canvas, false)).toEqual(PLAYING_CANVAS)
   expect(await change(center, node, true)).toEqual({ ...PLAYING_CANVAS, pausedNodes: ['w1'] })
   expect(told).toEqual(['factory', 'factory'])
+  const refusal = 'The Ruvoded Center has paused this, and only it can play it again.'
+  await expect(change(remote, node, false)).rejects.toThrow(refusal)
 
-  expect(await change(remote, node, false)).toEqual(PLAYING_CANVAS)
-  expect(await change(center, { kind: 'canvas' }, true)).toEqual(PLAYING_CANVAS)
-  await center.run(center.canvases.create('second'))
+  const away = { ...node, id: 'away' }
+  expect(await change(remote, away, true)).toEqual({ ...PLAYING_CANVAS, pausedNodes: ['w1', 'away'] })
+  expect(await change(remote, canvas, true)).toMatchObject({ playing: false })
+  expect(await change(center, node, false)).toMatchObject({ playing: false, pausedNodes: ['away'] })
+  expect(await change(center, canvas, true)).toMatchObject({ playing: false })
+  await expect(change(remote, canvas, false)).rejects.toThrow(refusal)
+  expect(await change(center, canvas, false)).toEqual(PLAYING_CANVAS)
+})
+
+it('lets go of the pauses that an older version has copied, once somebody presses play there', async () => {
+  const { center, remote, project } = await openPair()
+  await center.run(center.pause.setPlaying('factory', true))
   await project()
+  await remote.run(
+    remote.state.transaction('copy', (db) => {
+      db.run("INSERT INTO factory_pause_canvases VALUES ('factory', 0, 1, 'then')")
+      db.run("INSERT INTO factory_pause_scopes VALUES ('factory', 'node', 'w1', 'then')")
+    }),
+  )
   const restarted = await Effect.runPromise(
     Effect.provide(PausePlane, Layer.provide(PausePlaneLive, Layer.succeed(StateEngine)(remote.state))),
   )
-  expect(['factory', 'second'].map((name) => restarted.stateFor(name).playing)).toEqual([true, false])
+  expect(restarted.stateFor('factory')).toMatchObject({ playing: false, pausedNodes: ['w1'] })
+  expect(await remote.run(restarted.setPlaying('factory', true))).toEqual(PLAYING_CANVAS)
 })
 
 describe('a fresh installation', () => {

@@ -78,6 +78,12 @@ export interface PauseState {
   readonly pausedRegions: readonly string[]
 }
 
+/** Whoever has changed it. */
+export interface PauseChange {
+  readonly canvasName: string
+  readonly state: PauseState
+}
+
 export type PauseScope =
   | { readonly kind: 'canvas'; readonly id?: string }
   | { readonly kind: 'node' | 'region'; readonly id: string }

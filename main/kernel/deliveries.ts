@@ -1,0 +1,193 @@
+import { Effect } from 'effect'
+import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
+import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import { findNode } from '../../shared/canvas/work-target.ts'
+import { answeredSeat, answerPrompt, isEscalated } from '../../shared/work/answers.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import { claimedByOf, isAttentionState } from '../../shared/work/task-states.ts'
+import type { ActorRef, ActorSeatId, Message, Task, WorkItemRef } from '../../shared/work/types.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
+import { noteDelivery } from '../work/index.ts'
+import { boardOf, claimPrompt, isClaimableTaskSink, managedTaskDeliveryId } from './claims.ts'
+import type { Factory } from './factory.ts'
+import type { KernelServices } from './kernel.ts'
+import type { SeatHomes } from './seat-homes.ts'
+
+type Services = Pick<KernelServices, 'canvases' | 'pause' | 'repository' | 'seats' | 'work'>
+
+/** A seat of this station that may be told something now. */
+interface Listener {
+  readonly actor: ActorRef
+  readonly bindingId: string
+  readonly run: string
+}
+
+interface Told {
+  readonly deliveryId: string
+  /** The run of the seat's program that was told last. */
+  readonly run: string
+  /** How many runs in a row were told. */
+  readonly runs: number
+}
+
+/** A program that ends over and over on one task needs its operator. */
+const MOST_RUNS = 3
+const GIVEN_UP = `The program of this agent has ended ${MOST_RUNS} times in a row while it had this task. Look at its terminal. What you answer here is typed to the agent, and it tries again.`
+
+/** Tells the agents of this station what the operator has answered them, and which task they have. */
+export class Deliveries {
+  readonly #factory: Factory
+  readonly #services: Services
+  readonly #homes: SeatHomes
+  /** What has its receipt, by seat. */
+  readonly #accepted = new Map<ActorSeatId, Set<string>>()
+  /** Answers that were typed, but have no receipt yet: not to be typed again. */
+  readonly #typed = new Set<string>()
+  /** The task that each seat was told of since the start. What was typed before that start, nobody remembers. */
+  readonly #told = new Map<ActorSeatId, Told>()
+
+  constructor(factory: Factory, services: Services, homes: SeatHomes) {
+    this.#factory = factory
+    this.#services = services
+    this.#homes = homes
+  }
+
+  /** An answer comes first: an agent that gets its task again would ask again. */
+  async deliver(): Promise<void> {
+    const playing = [...this.#factory.docs].filter(([canvasName]) => this.#factory.plays(canvasName))
+    for (const [canvasName, doc] of playing) {
+      for (const sink of doc.nodes) {
+        for (const answer of answersOn(sink)) await this.#tellAnswer(canvasName, doc, sink, answer)
+      }
+    }
+    const waiting = new Set(
+      [...this.#factory.docs.values()].flatMap(({ nodes }) => nodes.flatMap(waitingSeats)),
+    )
+    for (const [canvasName, doc] of playing) {
+      for (const sink of doc.nodes.filter(isClaimableTaskSink)) {
+        for (const task of boardOf(sink).working) {
+          const seatId = claimedByOf(task)
+          if (seatId && !waiting.has(seatId)) await this.#tellTask(canvasName, doc, sink, task, seatId)
+        }
+      }
+    }
+  }
+
+  async #tellAnswer(canvasName: string, doc: CanvasDoc, sinkNode: CanvasNode, answer: Answer): Promise<void> {
+    const { seatId, lane, item, message } = answer
+    const { messageId } = message
+    const accepted = await this.#acceptedBy(seatId)
+    const listener = accepted.has(messageId) ? undefined : this.#listenerAt(canvasName, doc, seatId)
+    if (!listener) return
+    const sink = { canvasName, nodeId: sinkNode.id }
+    await this.#author('delivery.answer', async () => {
+      if (!this.#typed.has(messageId)) {
+        if (!(await this.#services.seats.type(listener.bindingId, answerPrompt(lane, item, message)))) return
+        this.#typed.add(messageId)
+      }
+      await this.#note(listener, messageId, makeItemRef('message', messageId, sink))
+      this.#typed.delete(messageId)
+    })
+  }
+
+  async #tellTask(
+    canvasName: string,
+    doc: CanvasDoc,
+    sinkNode: CanvasNode,
+    task: Task,
+    seatId: ActorSeatId,
+  ): Promise<void> {
+    const listener = this.#listenerAt(canvasName, doc, seatId)
+    if (!listener) return
+    const sink = { canvasName, nodeId: sinkNode.id }
+    const deliveryId = managedTaskDeliveryId(sink, task.id, seatId)
+    const last = this.#told.get(seatId)
+    const told = last?.deliveryId === deliveryId ? last : undefined
+    const { pause, seats, work } = this.#services
+    const isTold = told?.run === listener.run && !pause.isHeldBack(listener.actor)
+    const accepted = await this.#acceptedBy(seatId)
+    if (isTold && accepted.has(deliveryId)) return
+    if (!isTold && told && told.run !== listener.run && told.runs >= MOST_RUNS) {
+      this.#told.delete(seatId)
+      const asked = work.workTaskTransition(canvasName, sinkNode.id, task.id, 'input-required', GIVEN_UP)
+      await this.#author('delivery.give-up', () => Effect.runPromise(asked))
+      return
+    }
+    // Typing and noting are one: a quit waits for both, or prevents both.
+    await this.#author('delivery.factory-claim', async () => {
+      if (!isTold) {
+        if (!(await seats.type(listener.bindingId, claimPrompt(task)))) return
+        const runs = told?.run === listener.run ? told.runs : (told?.runs ?? 0) + 1
+        this.#told.set(seatId, { deliveryId, run: listener.run, runs })
+        pause.markHeldBack(listener.actor, false)
+      }
+      if (!accepted.has(deliveryId))
+        await this.#note(listener, deliveryId, makeItemRef('task', task.id, sink))
+    })
+  }
+
+  #listenerAt(canvasName: string, doc: CanvasDoc, seatId: ActorSeatId): Listener | undefined {
+    const actor = this.#factory.actors.actorOnCanvas(seatId, canvasName)
+    const node = actor && findNode(doc, actor.nodeId)
+    if (!node || this.#factory.isPaused(canvasName, node.id)) return undefined
+    if (this.#homes.of(canvasName, node)?.home !== this.#factory.station.installationId) return undefined
+    const { bindingId } = actorDeliverySurfaceOf(node)!
+    const run = this.#services.seats.runOf(bindingId)
+    return run === undefined ? undefined : { actor, bindingId, run }
+  }
+
+  async #acceptedBy(seatId: ActorSeatId): Promise<Set<string>> {
+    const known = this.#accepted.get(seatId)
+    if (known) return known
+    const accepted = new Set(await Effect.runPromise(this.#services.repository.deliveriesTo(seatId)))
+    this.#accepted.set(seatId, accepted)
+    return accepted
+  }
+
+  async #note({ actor }: Listener, deliveryId: string, deliveredItem: WorkItemRef): Promise<void> {
+    const { canvases, repository } = this.#services
+    const kind = this.#factory.station.role === 'remote' ? 'projected-intent' : 'authorial-intent'
+    await noteDelivery({ canvases, work: repository }, kind, { deliveryId, deliveredItem, actor })
+    this.#accepted.get(actor.seatId)!.add(deliveryId)
+  }
+
+  /** What a quit has kept back comes after the next start. */
+  async #author(label: string, operation: () => Promise<unknown>): Promise<void> {
+    await runMainAuthoring(label, operation).catch((error: unknown) => {
+      if (!(error instanceof MainAuthoringRefused)) throw error
+    })
+  }
+}
+
+interface Answer {
+  readonly seatId: ActorSeatId
+  readonly lane: 'task' | 'request'
+  readonly item: Task
+  readonly message: Message
+}
+
+const NONE: readonly never[] = []
+/** Lists of work stay the same object until they change, and so do the items in them. */
+const answersIn = new WeakMap<readonly Task[], readonly Answer[]>()
+
+function answersOn({ devev }: CanvasNode): readonly Answer[] {
+  const lane = devev?.requests ? 'request' : 'task'
+  const items = (devev?.requests ?? devev?.tasks)?.items
+  if (!items) return NONE
+  const known = answersIn.get(items)
+  if (known) return known
+  const answers = items.flatMap((item) =>
+    item.history.flatMap((message) => {
+      const seatId = answeredSeat(message)
+      return seatId === undefined ? NONE : ({ seatId, lane, item, message } as const)
+    }),
+  )
+  answersIn.set(items, answers)
+  return answers
+}
+
+/** Those that have asked what they cannot go on without. */
+const waitingSeats = ({ devev }: CanvasNode): readonly ActorSeatId[] =>
+  devev?.requests?.items.flatMap((request) =>
+    isEscalated(request) && isAttentionState(request.state) ? (claimedByOf(request) ?? NONE) : NONE,
+  ) ?? NONE
