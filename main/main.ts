@@ -9,6 +9,7 @@ import { installProcessSignalTermination, PROCESS_SIGNAL_EXIT_GRACE_MS } from '.
 import { createQuit } from './app/quit/quit.ts'
 import { createSignalQuitState } from './app/quit/signal-state.ts'
 import { createTeardown } from './app/quit/teardown.ts'
+import { ENROLMENT_START } from './base/order.ts'
 import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
@@ -219,7 +220,10 @@ async function start(): Promise<void> {
       exitReason: 'trusted-renderer-startup-failure',
     },
   }
-  const finished = await runStart([servePage, ...parts.start], {
+  const waitsToBeEnrolled =
+    isPackaged && headless && (await runtime.runPromise(readSettings)).station.role === ''
+  const steps = parts.start.filter(({ name }) => !waitsToBeEnrolled || ENROLMENT_START.includes(name))
+  const finished = await runStart([servePage, ...steps], {
     quitting: teardown.shutdownAdmissionClosed,
     exit: exitFailedStart,
   })

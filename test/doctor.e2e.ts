@@ -34,6 +34,9 @@ test('the doctor names what is missing, what did not start, and who does not ans
       'remote-hosts': { detail: expect.stringMatching(/missing herdr on PATH.*Station API ready/) },
     })
   const { rows, recommendations } = found
+  using database = stations.center.openDatabase()
+  const facts = database.prepare('SELECT record_json FROM station_status_facts WHERE kind = ?')
+  expect(facts.get('kernel')).toMatchObject({ record_json: expect.stringContaining('armedRegionCount') })
   expect(recommendations).toContain('Codex CLI: spawn codex ENOENT')
 
   // It hangs. All rows find that out side by side, in 25 seconds at most.

@@ -1,15 +1,17 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { STATION_API_PROTOCOL, stationSessionRequest } from '../main/station/index.ts'
+import type { StationApiRequest } from '../main/station/index.ts'
 import { tamper } from '../main/state/home.fixture.ts'
 import { runCandidateStatePreflight } from '../main/update/run-preflight.ts'
 import { done, openFactory } from '../main/work/factory.fixture.ts'
 import { packageApplication } from '../scripts/package.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { startApplication } from './harness/application.ts'
+import { launch, startApplication } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 
 declare const orlend: OrlendRendererApi
@@ -38,6 +40,19 @@ test('the application that npm packages has everything in it', async () => {
   expect(proof).toMatchObject({ source: 'installed', role: 'command-center', canvasCount: 1 })
   expect((await app.canvas()).nodes).toHaveLength(1)
 
+  expect(await app.stop()).toEqual({ code: 0, signal: null })
+  expect(app.complaints()).toBe('')
+})
+
+test('an installation without a window opens no door but that for its enrolment, until it has a role', async () => {
+  await using app = launch({ program, args: ['--orlend-headless'] })
+  const doors = () => globSync('*/*.sock', { cwd: join(app.home, '.orlend') })
+  await expect.poll(doors).toEqual(['station/control.sock'])
+  const ask = (request: object) => app.ask('station', stationSessionRequest(request as StationApiRequest))
+  const protocol = STATION_API_PROTOCOL
+  const status = await ask({ protocol, op: 'status' })
+  expect(status).toMatchObject({ envelope: { ok: true, response: { state: 'unenrolled' } } })
+  expect(doors()).toEqual(['station/control.sock'])
   expect(await app.stop()).toEqual({ code: 0, signal: null })
   expect(app.complaints()).toBe('')
 })

@@ -2,6 +2,7 @@ import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import {
   resolveStationControlHome,
+  STATION_NOT_RUNNING,
   STATION_PROTOCOL_NEGOTIATION_ARG,
   stationControlSocketPath,
 } from '../../shared/station/control-socket.ts'
@@ -30,6 +31,6 @@ function relay(path: string): void {
   process.stdin.once('end', () => (isAskedToEnd = true)).pipe(socket)
   socket.pipe(process.stdout)
   socket.once('end', () => isAskedToEnd || fail('The station has closed the connection.'))
-  socket.once('error', ({ message }) => fail(`The station of this machine cannot be reached: ${message}`))
+  socket.once('error', ({ message }) => fail(`${STATION_NOT_RUNNING}: ${message}`))
   process.stdout.once('error', () => fail('Nobody listens any more.'))
 }

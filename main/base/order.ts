@@ -26,6 +26,14 @@ export const START_ORDER = [
   'updates',
 ] as const
 
+/** All that an installation without a window needs to be enrolled. Its next start knows what it is. */
+export const ENROLMENT_START: readonly StartName[] = [
+  'login environment',
+  'peer helper',
+  'installation',
+  'station control',
+]
+
 /** In which order they end: first what runs for the operator, last what all the others stand on. */
 export const END_ORDER = [
   'terminals',

@@ -126,17 +126,26 @@ async function deployRecorded(
   }
 }
 
+/** Installs this application on the machine, and nothing more. Never rejects. */
+export async function deployRemoteHost(
+  ssh: SshTransport,
+  host: RemoteHost,
+  credential?: LinuxAdministratorCredential,
+  dispatcher: RemoteDeploymentDispatcher = remoteDeploymentDispatcher,
+): Promise<DeployResult> {
+  const prepared = await dispatcher.prepare(ssh, host)
+  return prepared.ok ? dispatcher.dispatch(prepared.target, ssh, credential) : prepared.result
+}
+
 type Outcome = HostDeployResult &
   Required<Pick<HostDeployResult, 'message' | 'stages' | 'outcome' | 'packageState' | 'role'>>
 
 async function deployConfiguredRemoteHost(
   host: RemoteHost,
   credential: LinuxAdministratorCredential | undefined,
-  { ssh, dispatcher = remoteDeploymentDispatcher, enrol }: DeployNeeds,
+  { ssh, dispatcher, enrol }: DeployNeeds,
 ): Promise<Outcome> {
-  const prepared = await dispatcher.prepare(ssh, host)
-  if (!prepared.ok) return failed(prepared.result)
-  const deployed = await dispatcher.dispatch(prepared.target, ssh, credential)
+  const deployed = await deployRemoteHost(ssh, host, credential, dispatcher)
   if (!deployed.ok || deployed.disposition !== 'ready') return failed(deployed)
 
   const configured = await enrol(host).catch((error: Error & { readonly code?: string }) => ({

@@ -1,5 +1,6 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
+import { describeSshError } from '../ssh/index.ts'
 
 /** A Remote is not what the Ruvoded Center believes, or not ready yet. */
 export class StationPropagationInvariantError extends Data.TaggedError('StationPropagationInvariantError')<{
@@ -49,6 +50,13 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
   readonly message: string
   readonly cause?: unknown
 }> {}
+
+/** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
+export function failureText(error: StationFleetPeerUnavailable): string {
+  if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
+  const cause = describeSshError(error)
+  return cause === error.message ? cause : `${error.message}: ${cause}`
+}
 
 const BEFORE_LONG: ReadonlySet<string> = new Set([
   'database-unavailable',

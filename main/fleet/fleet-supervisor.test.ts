@@ -3,6 +3,9 @@ import { StationSessionTransportError } from './session/failures.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import type { StatusResponse } from '../station/protocol/api-records.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
+import { linksToRemotes } from './machine-links.ts'
+
+const box = { id: 'box', label: 'Box', kind: 'remote', capabilities: [] } as const
 
 /** A Ruvoded Center whose Remotes behave as the test says, by the names of their hosts. */
 async function supervise(hosts: readonly string[], synchronize: (hostId: string) => Promise<unknown>) {
@@ -57,4 +60,24 @@ test('a Remote that was lost is back by itself', async () => {
   await expect.poll(phases).toEqual(['backoff'])
   expect(supervisor.statuses()[0]!.lastFailure?.message).toBeTruthy()
   await expect.poll(phases).toEqual(['ready'])
+})
+
+test('a Remote is away once it does not answer, not when its line is cut, until it answers', async () => {
+  let answers = true
+  const { supervisor, phases, cut } = await supervise(['box'], async () => {
+    if (!answers) throw new Error('nobody there')
+    return {}
+  })
+  const link = () => linksToRemotes([{ ...box, id: 'new' }, box], supervisor).map(({ state }) => state)
+  await expect.poll(phases).toEqual(['ready'])
+  expect(link()).toEqual(['not-set-up', 'connected'])
+  const heard: string[] = []
+  supervisor.subscribe(() => heard.push(link()[1]!))
+  answers = false
+  cut('box')
+  await expect.poll(() => heard).toContain('away')
+  expect(heard.slice(0, heard.indexOf('away'))).toEqual(expect.arrayContaining(['connecting']))
+  answers = true
+  await expect.poll(link).toEqual(['not-set-up', 'connected'])
+  expect(heard.slice(heard.indexOf('away'), -1)).not.toContain('connecting')
 })

@@ -1,4 +1,5 @@
 import { subscribeRouteChanges } from '../hosts/index.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import type { StationFleetTarget } from '../station/index.ts'
 import { StationFleetPeerUnavailable } from './failures.ts'
 import { FleetWorker } from './fleet-worker.ts'
@@ -18,12 +19,17 @@ export class FleetSupervisor {
   /** Hosts that somebody else speaks with now. */
   readonly #lent = new Set<string>()
   readonly #unsubscribe: () => void
+  readonly #subscribers = new Subscribers<void>('[station-fleet] status listener failed:')
   #state: 'idle' | 'running' | 'stopped' = 'idle'
   #reconciling: Promise<void> = Promise.resolve()
 
   constructor(options: Options) {
-    this.#options = options
+    this.#options = { ...options, onStatus: () => this.#subscribers.tell() }
     this.#unsubscribe = subscribeRouteChanges((hostId) => this.#workers.get(hostId)?.reconnect())
+  }
+
+  get isRunning(): boolean {
+    return this.#state === 'running'
   }
 
   async start(): Promise<void> {
@@ -58,6 +64,16 @@ export class FleetSupervisor {
 
   statuses(): readonly StationFleetPeerStatus[] {
     return Array.from(this.#workers.values(), ({ status }) => status)
+  }
+
+  /** "lent" while somebody else speaks with it, nothing when it is not enrolled. */
+  statusOf(hostId: string): StationFleetPeerStatus | 'lent' | undefined {
+    return this.#lent.has(hostId) ? 'lent' : this.#workers.get(hostId)?.status
+  }
+
+  /** Called when a Remote is in another state, or is enrolled no more. */
+  subscribe(listener: () => void): () => void {
+    return this.#subscribers.add(listener)
   }
 
   /** Brings a Remote up to date now, and answers how that went. */
@@ -96,5 +112,6 @@ export class FleetSupervisor {
       if (this.#state !== 'running' || this.#workers.has(hostId) || this.#lent.has(hostId)) continue
       this.#workers.set(hostId, new FleetWorker({ hostId, stationInstallationId }, this.#options))
     }
+    this.#subscribers.tell()
   }
 }

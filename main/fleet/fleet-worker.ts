@@ -27,6 +27,8 @@ export interface StationFleetPeerStatus extends StationFleetTargetIdentity {
   /** What the Remote said of itself when it was last up to date. */
   readonly remoteStatus?: StatusResponse
   readonly lastFailure?: StationFleetPeerUnavailable
+  /** Since an attempt to reach it has failed, until the next success. A line that was cut is no such thing yet. */
+  readonly away?: { readonly since: string; readonly failure: StationFleetPeerUnavailable }
 }
 
 export type StationFleetResult =
@@ -55,6 +57,7 @@ export interface FleetWorkerOptions {
   readonly onRemoteReport: OnRemoteReport
   /** The Remote can be worked with from now on, until the answer is called. */
   readonly onLive: (target: StationFleetTargetIdentity, session: StationPeerSession) => () => void
+  readonly onStatus?: () => void
 }
 
 /** Keeps one Remote connected and up to date, for as long as it is enrolled. */
@@ -69,6 +72,7 @@ export class FleetWorker {
   #session: StationPeerSession | undefined
   #isStopped = false
   #failures = 0
+  #away: StationFleetPeerStatus['away']
 
   constructor(target: StationFleetTargetIdentity, options: FleetWorkerOptions) {
     this.target = target
@@ -126,7 +130,7 @@ export class FleetWorker {
         if (this.#isStopped) return
         const { synchronizedAt = Infinity } = attempt
         if (performance.now() - synchronizedAt >= STABLE_SESSION_MS) this.#failures = 0
-        await this.#pause(error)
+        await this.#pause(error, attempt.synchronizedAt !== undefined)
       }
     }
   }
@@ -143,6 +147,7 @@ export class FleetWorker {
         remoteStatus = await synchronize(this.target, session, news, remoteStatus)
         retire ??= onLive(this.target, session)
         attempt.synchronizedAt ??= performance.now()
+        this.#away = undefined
         if (news === 'all') this.#tell('ready', { remoteStatus })
         this.#answer({ ok: true, remoteStatus, status: this.status })
         news = await this.#nextNews(session)
@@ -164,10 +169,11 @@ export class FleetWorker {
   }
 
   /** Until it is time for another attempt, or something has changed. */
-  async #pause(error: unknown): Promise<void> {
+  async #pause(error: unknown, wasReached: boolean): Promise<void> {
     const delay = isRetryable(error) ? this.#nextDelay() : undefined
     if (delay === undefined) this.#failures = 0
     const failure = this.#classify(error)
+    if (!wasReached) this.#away = { since: this.#away?.since ?? now(), failure }
     const observation = failure.reason === 'update-required' && updateRequired(error)
     this.#tell(failure.reason === 'update-required' ? 'update-required' : 'backoff', {
       lastFailure: failure,
@@ -211,7 +217,9 @@ export class FleetWorker {
   #tell(phase: StationFleetPhase, news: Partial<StationFleetPeerStatus> = {}): void {
     const { protocol, remoteStatus } = this.status
     const known = { ...(protocol && { protocol }), ...(remoteStatus && { remoteStatus }) }
-    this.status = { ...this.target, phase, updatedAt: now(), ...known, ...news }
+    const away = this.#away && { away: this.#away }
+    this.status = { ...this.target, phase, updatedAt: now(), ...known, ...away, ...news }
+    this.#options.onStatus?.()
   }
 
   #answer(result: StationFleetResult): void {

@@ -6,7 +6,7 @@ import type { SshTransport } from '../ssh/ssh-transport.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
-import { testHostConnection } from './host-check.ts'
+import { checkRemoteHosts, testHostConnection } from './host-check.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 
 const at = { endpoint: 'box', operation: 'one-shot' } as const
@@ -49,7 +49,17 @@ test.each([
     await fleet.stop()
     setHostsSnapshot([])
   })
-  const { ok, detail } = await testHostConnection(ssh, fleet, box)
+  const { ok, detail } = await testHostConnection(ssh, fleet, box, 'center-1')
   expect(ok).toBe(false)
   expect(detail).toContain(reason)
+})
+
+test('the doctor says that the program is missing through which all other machines are reached', async () => {
+  const ssh = { client: '/nowhere/ssh' } as SshTransport
+  const fleet = { synchronize: () => Promise.reject(new Error('not asked for')) }
+  const detail = 'OpenSSH client not executable at /nowhere/ssh — install the client'
+  expect(await checkRemoteHosts(ssh, fleet, [box])).toMatchObject({
+    row: { status: 'error', detail },
+    observations: [{ hostId: 'box', reachability: 'unknown', failure: detail }],
+  })
 })

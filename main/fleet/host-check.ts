@@ -1,15 +1,17 @@
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
+import type { InstallationId } from '../../shared/work/types.ts'
 import { inTime } from '../base/deadlines.ts'
 import { hermesKeyFor, hostHasCapability } from '../hosts/index.ts'
-import { runCli } from '../process/index.ts'
+import { isExecutableFile, runCli } from '../process/index.ts'
 import { describeSshError, oneShot, parseHostSshRoute, remoteProductVersion } from '../ssh/index.ts'
 import type { SshTransport } from '../ssh/index.ts'
 import type { StatusResponse } from '../station/index.ts'
-import type { StationFleetPeerUnavailable } from './failures.ts'
+import { failureText } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
+import { testUnenrolledHost } from './unenrolled-host.ts'
 
 const VERSION_TIMEOUT_MS = 5000
 const HOST_PROBE_TOTAL_TIMEOUT_MS = 20_000
@@ -47,12 +49,15 @@ export async function testHostConnection(
   ssh: SshTransport,
   fleet: Fleet,
   host: RemoteHost,
+  ownInstallationId: InstallationId,
 ): Promise<HostTestResult> {
   if (host.kind === 'local') {
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
   const { status, detail, reachability, protocol } = await probeSshHost(ssh, fleet, host)
+  // Nobody has asked the machine itself.
+  if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, ownInstallationId)
   return { ok: status === 'ok', detail, reachability, ...(protocol && { protocol }) }
 }
 
@@ -63,6 +68,7 @@ export async function checkRemoteHosts(
   hosts: readonly RemoteHost[],
 ): Promise<RemoteHostsCheck> {
   const remotes = hosts.filter(({ kind }) => kind === 'remote')
+  if (remotes.length > 0 && !isExecutableFile(ssh.client)) return withoutClient(ssh.client, remotes)
   const [local, probes] = await Promise.all([
     localFindings(),
     Promise.all(remotes.map((host) => boundedProbe(ssh, fleet, host))),
@@ -96,6 +102,19 @@ export async function checkRemoteHosts(
     },
   }
   return { row, observations }
+}
+
+function withoutClient(client: string, remotes: readonly RemoteHost[]): RemoteHostsCheck {
+  const failure = `OpenSSH client not executable at ${client} — install the client`
+  return {
+    row: { id: 'remote-hosts', label: 'Remote hosts', status: 'error', detail: failure },
+    observations: remotes.map(({ id, sshEndpoint = '' }) => ({
+      hostId: id,
+      endpoint: sshEndpoint,
+      reachability: 'unknown',
+      failure,
+    })),
+  }
 }
 
 const localFindings = (): Promise<readonly Finding[]> =>
@@ -180,13 +199,6 @@ function unavailable(
       reason === 'update-required' ? 'reachable' : reason === 'not-enrolled' ? 'unknown' : 'unreachable',
     ...(status?.protocol && { protocol: status.protocol }),
   }
-}
-
-/** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
-function failureText(error: StationFleetPeerUnavailable): string {
-  if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
-  const cause = describeSshError(error)
-  return cause === error.message ? cause : `${error.message}: ${cause}`
 }
 
 /** What a connected Remote says of itself, and what is not as it should be. */

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { tailscalePeerCache } from '../herdr/index.ts'
+import { hostsSnapshot, subscribeHostsSnapshot } from '../hosts/index.ts'
 import type { HostsService } from '../hosts/index.ts'
 import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
 import type { WorkRepository } from '../records/index.ts'
@@ -25,6 +26,7 @@ import type { StationRemoteReportPump } from './control/report-pump.ts'
 import { checkStation, type DoctorServices, remoteHostsNow } from './doctor/station-check.ts'
 import { testHostConnection } from './host-check.ts'
 import { hostCalls } from './hosts-calls.ts'
+import { linksToRemotes, linkToCenter, machineLinks } from './machine-links.ts'
 import { HostOperationGate } from './operation-gate.ts'
 import { configureRemoteHost } from './peer/configure-remote.ts'
 import { StationFleet, StationFleetLive } from './station-fleet.ts'
@@ -36,7 +38,13 @@ export const fleet = {
   open: ({ run }: Shell<DoctorServices>): OpenSubsystem => {
     let running: StationFleet['Service'] | undefined
     const start = async () => {
-      running = await run(StationFleet)
+      const { supervisor } = (running = await run(StationFleet))
+      // Whoever looks after no Remotes has nothing to say of any.
+      const tell = () =>
+        supervisor.isRunning && machineLinks.tell(linksToRemotes(hostsSnapshot(), supervisor))
+      supervisor.subscribe(tell)
+      subscribeHostsSnapshot(tell)
+      tell()
     }
     return {
       start: [{ name: 'fleet', run: start, onQuit: () => void running?.stop() }],
@@ -87,6 +95,10 @@ export const stationControl = {
         admitRequest: ({ op }) => !isNew || ENROLMENT.has(op),
       })
       pump = await startStationRemoteReportPump({ run, control })
+      if ((await role()) === 'remote') {
+        machineLinks.tell([linkToCenter(false)])
+        control.subscribeSession((isConnected) => machineLinks.tell([linkToCenter(isConnected)]))
+      }
       if (!isNew) return
       let wasConnected = false
       control.subscribeSession((isConnected) => {
@@ -144,22 +156,25 @@ type Services =
 
 /** What the operator does with machines: lists, tries, enrols and rents them. */
 export const machines = {
-  open: ({ run, installation }: Shell<Services>): OpenSubsystem => {
+  open: ({ run, push, installation }: Shell<Services>): OpenSubsystem => {
+    machineLinks.subscribe((links) => push('machineLinksChanged', links))
     const gate = new HostOperationGate()
-    const boxes = new BoxFleet({
-      run,
-      home: homedir(),
-      tool: new BoxTool({ processes: appProcessPlane, home: homedir(), environment: resolvedSpawnEnv }),
-    })
+    const home = homedir()
+    const tool = new BoxTool({ processes: appProcessPlane, home, environment: resolvedSpawnEnv })
+    const boxes = new BoxFleet({ run, home, tool })
     return {
       calls: {
+        machineLinks: async () => machineLinks.current,
         ...boxCalls(boxes, gate),
         ...hostCalls({
           run,
           gate,
           networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
-          test: async (host) =>
-            testHostConnection(await run(Ssh), (await run(StationFleet)).supervisor, host),
+          test: async (host) => {
+            const { installationId } = await run(StationRepository)
+            const { supervisor } = await run(StationFleet)
+            return testHostConnection(await run(Ssh), supervisor, host, installationId)
+          },
           configure: async (host) => {
             const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
             return (await run(StationFleet)).supervisor.lend(host.id, () =>
@@ -181,7 +196,10 @@ export const machines = {
       end: [
         {
           name: 'hosts',
-          beginShutdown: () => gate.beginShutdown(),
+          beginShutdown: () => {
+            gate.beginShutdown()
+            tool.beginBoxProcessShutdown()
+          },
           drain: async () => {
             const retained = await gate.drain()
             if (retained.length === 0) return undefined

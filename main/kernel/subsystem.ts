@@ -5,6 +5,7 @@ import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { spawnEnvSettled } from '../process/index.ts'
+import { kernelRecordFromSnapshot, StationStatusService } from '../station/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
@@ -57,8 +58,11 @@ export const kernel = {
     Layer.provide([KernelStateRepositoryLive, SchedulerRepositoryLive, KernelSeats.layer]),
   ),
 
-  open: ({ run, push }: Shell<KernelService>): OpenSubsystem => {
+  open: ({ run, push }: Shell<KernelService | StationStatusService>): OpenSubsystem => {
     let started: Kernel | undefined
+    /** For whoever examines the state of an installation that does not run. */
+    const record = (snapshot: KernelSnapshot) =>
+      run(StationStatusService.use(({ recordKernel }) => recordKernel(kernelRecordFromSnapshot(snapshot))))
     const calls: CallsOf<KernelApi> = {
       getKernelState: async () => (await run(KernelService)).getSnapshot(),
       armRegion: async (_page, canvas, region, armed) =>
@@ -70,6 +74,7 @@ export const kernel = {
       started = await run(KernelService)
       let pushed: KernelSnapshot | undefined
       started.subscribe((snapshot) => {
+        record(snapshot).catch(() => undefined)
         // Most cycles find nothing new, and a page with many canvases has better things to do.
         if (!isDeepStrictEqual(snapshot, pushed)) push('kernelChanged', (pushed = snapshot))
       })

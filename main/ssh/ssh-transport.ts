@@ -66,6 +66,11 @@ export class SshTransport {
     this.#config = config
   }
 
+  /** The program that makes the connections. */
+  get client(): string {
+    return this.#config.sshExecutable
+  }
+
   /** Runs a command to its end. Only an exit code of 0 is a success. */
   run({ route, text, timeoutMs, input }: OneShotProgram): Promise<SshOutput> {
     return this.#dial(route, () =>

@@ -58,8 +58,16 @@ function setProbe(id: string, probe: HostProbe): void {
   state$.setState(({ fleetProbe }) => ({ fleetProbe: { ...fleetProbe, [id]: probe } }))
 }
 
-function probeFrom({ ok, detail, message, latencyMs, reachability, protocol }: HostTestResult): HostProbe {
-  const known = protocol && { protocol }
+function probeFrom({
+  ok,
+  detail,
+  message,
+  latencyMs,
+  reachability,
+  next,
+  protocol,
+}: HostTestResult): HostProbe {
+  const known = { ...(next && { next }), ...(protocol && { protocol }) }
   const isReachable = reachability ? reachability === 'reachable' : ok
   return isReachable
     ? { status: 'reachable', detail, ...(latencyMs !== undefined && { latencyMs }), ...known }

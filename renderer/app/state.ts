@@ -7,6 +7,8 @@ import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 import type { MemberSeverity, SnapshotState } from '../../shared/ipc/records/factory.ts'
 import type {
   DiscoveredPeer,
+  HostStep,
+  MachineLink,
   RemoteHost,
   StationProtocolObservation,
 } from '../../shared/ipc/records/hosts.ts'
@@ -59,6 +61,8 @@ export interface PageState {
   readonly settingsLoading: boolean
   readonly settingsError: string
 
+  /** The machines that this one works with; empty while there is none. */
+  readonly machineLinks: readonly MachineLink[]
   readonly fleetOpen: boolean
   readonly fleetHosts: readonly RemoteHost[]
   readonly fleetPeers: readonly DiscoveredPeer[]
@@ -78,6 +82,7 @@ export type HostProbe =
       readonly status: 'reachable' | 'unreachable'
       readonly detail?: string
       readonly latencyMs?: number
+      readonly next?: HostStep
       readonly protocol?: StationProtocolObservation
     }
 
@@ -115,6 +120,7 @@ export const state$ = createStore<PageState>()(() => ({
   settingsOpen: false,
   settingsLoading: false,
   settingsError: '',
+  machineLinks: [],
   fleetOpen: false,
   fleetHosts: [],
   fleetPeers: [],

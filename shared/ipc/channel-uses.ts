@@ -9,6 +9,7 @@ export const PUSHES = [
   'kernelChanged',
   'factoryPauseChanged',
   'agentSeatStateChanged',
+  'machineLinksChanged',
   'settingsChanged',
   'chatEvent',
   'herdrStreamEvent',

@@ -90,6 +90,7 @@ import type {
   HostDeployResult,
   HostsResult,
   HostTestResult,
+  MachineLink,
   RemoteHost,
 } from './records/hosts.ts'
 import type {
@@ -269,6 +270,8 @@ export interface FleetApi {
   hostsConfigureRemote(id: string): Promise<HostConfigureResult>
   hostsDeployRemote(input: HostDeployInput): Promise<HostDeployResult>
   hostsDeployCapabilities(): Promise<DeployCapabilities>
+  machineLinks(): Promise<readonly MachineLink[]>
+  onMachineLinksChanged(listener: Listener<readonly MachineLink[]>): Unsubscribe
   boxAvailability(): Promise<BoxAvailability>
   boxListOwned(): Promise<BoxListResult>
   boxCreate(): Promise<BoxResult>

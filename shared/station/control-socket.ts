@@ -12,3 +12,6 @@ export const resolveStationControlHome = (
   given?: string,
   env: Readonly<Record<string, string | undefined>> = {},
 ): string => given?.trim() || env[STATION_CONTROL_HOME_ENV]?.trim() || stationControlDir(home)
+
+/** How that program begins to say that no station runs on its machine. */
+export const STATION_NOT_RUNNING = 'The station of this machine cannot be reached'

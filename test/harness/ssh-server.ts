@@ -84,6 +84,8 @@ export async function startSshServer({ home, env = {} }: Options) {
     program,
     line,
     log: () => log,
+    /** Takes the application off the other machine. */
+    uninstall: () => rmSync(file('bin/orlend-station')),
     async [Symbol.asyncDispose]() {
       line.close()
       const ended = new Promise((done) => server.once('exit', done))

@@ -1,7 +1,8 @@
 #!/usr/bin/env node
 // Plays the tool of a provider of rented machines. Its machines stand in "$HOME/boxes.json", what it was asked in
 // "$HOME/box-calls". BOX_FAILS names a command that fails, or hangs with "hang:" before it; "created" means a tool that
-// dies once it has named a new machine, "chatter" one that has other news first.
+// dies once it has named a new machine, "chatter" one that has other news first, "twice" one that makes a second machine
+// and then dies, "mix-up" one that tells of the last machine whichever it is asked about.
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -45,27 +46,16 @@ switch (command) {
       process.stdout.write('A new version is out.\n')
       await sleep(300)
     }
-    const alphabet = '23456789abcdefghjkmnpqrstuvwxyz'
-    const letters = Array.from({ length: 8 }, () => alphabet[Math.floor(Math.random() * alphabet.length)])
-    const made = `bx_${letters.join('')}`
-    boxes[made] = {
-      id: made,
-      name: 'rented',
-      ip: '127.0.0.1',
-      state: 'ready',
-      createdAt: null,
-      updatedAt: null,
-    }
-    save()
-    say({ event: 'created', id: made, ttlSeconds: null })
-    if (fails === 'created') process.exit(3)
+    const made = make()
+    if (fails === 'twice') make()
+    if (fails === 'created' || fails === 'twice') process.exit(3)
     if (fails === 'hang:created') await sleep(600_000)
     say({ event: 'state', id: made, state: 'provisioning' })
     say({ event: 'ready', id: made, state: 'ready', ip: '127.0.0.1' })
     break
   }
   case 'info':
-    say({ box, extra: 'of the provider' })
+    say({ box: fails === 'mix-up' ? Object.values(boxes).at(-1) : box, extra: 'of the provider' })
     break
   case 'stop':
   case 'resume':
@@ -78,4 +68,15 @@ switch (command) {
     break
   case 'ssh':
     break
+}
+
+function make() {
+  const alphabet = '23456789abcdefghjkmnpqrstuvwxyz'
+  const letters = Array.from({ length: 8 }, () => alphabet[Math.floor(Math.random() * alphabet.length)])
+  const id = `bx_${letters.join('')}`
+  const ip = `127.0.0.${Object.keys(boxes).length + 1}`
+  boxes[id] = { id, name: 'rented', ip, state: 'ready', createdAt: null, updatedAt: null }
+  save()
+  say({ event: 'created', id, ttlSeconds: null })
+  return id
 }

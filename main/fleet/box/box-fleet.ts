@@ -9,6 +9,7 @@ import type { StateWriter } from '../../state/index.ts'
 import { HOST_CAPABILITIES, HostsService } from '../../hosts/index.ts'
 import {
   BoxCliCommandError,
+  BoxCliProtocolError,
   BoxFleetAuthorizationError,
   BoxFleetProvisioningError,
   BoxFleetValidationError,
@@ -87,7 +88,12 @@ export class BoxFleet {
   async #ask(id: string, ask: (tool: BoxTool) => Promise<BoxMachine>): Promise<BoxResourceRow> {
     await this.#mustBeCenter()
     await this.#owned(id)
-    await this.#update(await ask(this.#options.tool))
+    const machine = await ask(this.#options.tool)
+    if (machine.id !== id) {
+      const detail = 'Box command receipt did not match the admitted resource'
+      throw new BoxCliProtocolError({ operation: 'update-machine', detail })
+    }
+    await this.#update(machine)
     return this.#owned(id)
   }
 

@@ -59,6 +59,12 @@ export const actionEnvelope = known(
   }),
 )
 
+/** What counts of the event that names a new machine, whatever else the provider says of it. */
+export const createdBox = known(
+  ['event', 'id'],
+  record<{ readonly event: 'created'; readonly id: string }>({ event: oneOf('created'), id: boxId }),
+)
+
 export type CreationEvent =
   | { readonly event: 'created'; readonly id: string; readonly ttlSeconds: number | null }
   | { readonly event: 'state'; readonly id: string; readonly state: string }

@@ -4,14 +4,15 @@ import type { BoxAvailability } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { isExecutableFile } from '../../process/index.ts'
-import type { AppProcessPlane } from '../../process/index.ts'
+import type { AppProcessLease, AppProcessPlane } from '../../process/index.ts'
 import { BoxCliCommandError, BoxCliProtocolError, BoxCliUnavailableError } from './box-failures.ts'
-import { actionEnvelope, creationEvent, machineEnvelope, statusRecord } from './box-records.ts'
+import { actionEnvelope, createdBox, creationEvent, machineEnvelope, statusRecord } from './box-records.ts'
 import type { BoxMachine } from './box-records.ts'
 
 const TIMEOUT_MS = 30_000
 const LONG_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024
+const BOX_PROCESS_QUIESCING_DETAIL = 'Box CLI process plane is shutting down'
 
 interface Options {
   readonly processes: AppProcessPlane
@@ -22,10 +23,18 @@ interface Options {
 /** The provider's own tool for rented machines. It knows the account; this application does not. */
 export class BoxTool {
   readonly #options: Options
+  readonly #running = new Set<AppProcessLease>()
+  #isQuiescing = false
   #found: string | undefined
 
   constructor(options: Options) {
     this.#options = options
+  }
+
+  /** Whatever runs is asked to end. A machine that it names with its last words is still told of. */
+  beginBoxProcessShutdown(): void {
+    this.#isQuiescing = true
+    for (const child of this.#running) this.#options.processes.terminate(child, 'Box CLI operation quit')
   }
 
   async availability(): Promise<Omit<BoxAvailability, 'ok'>> {
@@ -53,21 +62,24 @@ export class BoxTool {
     }
   }
 
-  /** Tells of the machine as soon as the tool has named it: from then on it costs money. */
+  /** Tells of each machine as soon as the tool has named it: from then on it costs money. */
   async create(onCreated: (id: string) => Promise<void>): Promise<BoxMachine> {
     let boxId: string | undefined
     let isReady = false
     let refusal: string | undefined
     const written: Promise<void>[] = []
     const take = (line: string) => {
-      const event = this.#decode('new', creationEvent, parse(line))
-      if (event.event === 'created' && boxId === undefined) {
-        boxId = event.id
-        const recorded = onCreated(boxId)
+      const value = parse(line)
+      const created = decode(createdBox, value)
+      if (created.ok) {
+        const { id } = created.value
+        boxId ??= id
+        const recorded = onCreated(id)
         // Looked at when the tool has ended.
         recorded.catch(() => {})
         written.push(recorded)
       }
+      const event = this.#decode('new', creationEvent, value)
       if (event.event === 'ready') isReady = event.id === boxId
       if (event.event === 'error') refusal ??= event.error
     }
@@ -142,14 +154,17 @@ export class BoxTool {
       throw new BoxCliUnavailableError({ detail })
     }
     const { processes, environment } = this.#options
+    const env = await environment()
     const fail = (detail: string) => new BoxCliCommandError({ operation, detail })
+    if (this.#isQuiescing) throw fail(BOX_PROCESS_QUIESCING_DETAIL)
     const child = processes.spawnGroup({
       source: 'box.cli',
       purpose: `Box CLI ${operation}`,
       command,
       args: ['--no-update', ...args],
-      env: await environment(),
+      env,
     })
+    this.#running.add(child)
     const broken = Promise.withResolvers<never>()
     const end = (reason: string, detail: string) => {
       processes.forceTerminate(child, reason)
@@ -191,6 +206,7 @@ export class BoxTool {
       const [{ code }] = await Promise.race([ended, broken.promise])
       if (code === 0 && misfit !== undefined) throw misfit
       if (code === 0) return texts.stdout
+      if (this.#isQuiescing) throw fail(BOX_PROCESS_QUIESCING_DETAIL)
       throw new BoxCliCommandError({
         operation,
         detail:
@@ -199,6 +215,7 @@ export class BoxTool {
       })
     } finally {
       clearTimeout(timer)
+      this.#running.delete(child)
     }
   }
 

@@ -104,6 +104,41 @@ describe('a rented machine', () => {
     expect(await fleet.prepareSsh(boxId)).toMatchObject({ hostId: expect.any(String) })
   })
 
+  it('is known although the tool makes another one as well', async () => {
+    install()
+    breaks('twice')
+    const { fleet } = open()
+    const failure = await fleet.create().catch((error: unknown) => error)
+    const ids = (await fleet.list()).map(({ boxId }) => boxId)
+    expect(ids).toHaveLength(2)
+    expect(failure).toMatchObject({ stage: 'record-ownership', boxId: expect.toBeOneOf(ids) })
+  })
+
+  it('keeps its host when the tool answers with another one', async () => {
+    install()
+    const { fleet } = open()
+    const [first, last] = [await fleet.create(), await fleet.create()]
+    breaks('mix-up')
+    const receipt = { detail: 'Box command receipt did not match the admitted resource' }
+    await expect(fleet.refresh(first.boxId)).rejects.toMatchObject(receipt)
+    await expect(fleet.stop(first.boxId)).rejects.toMatchObject(receipt)
+    expect(await fleet.list()).toMatchObject([{ hostId: first.hostId }, { hostId: last.hostId }])
+  })
+
+  it('is known when a quit ends the tool that makes it', async () => {
+    install()
+    breaks('hang:created')
+    const { fleet, tool } = open()
+    const creation = fleet.create().catch((error: unknown) => error)
+    await vi.waitFor(async () => expect(await fleet.list()).toHaveLength(1), 20_000)
+    tool.beginBoxProcessShutdown()
+    const detail = 'Box CLI process plane is shutting down'
+    expect(await creation).toMatchObject({ stage: 'record-ownership', detail })
+    const before = asked().length
+    await expect(tool.info('bx_aaaaaaaa')).rejects.toMatchObject({ detail })
+    expect(asked()).toHaveLength(before)
+  })
+
   it('is known although the application dies while it is made', async () => {
     install()
     breaks('hang:created')

@@ -52,7 +52,7 @@ function call() {
   const say = (...values: (object | string)[]) => {
     for (const value of values) socket.write(typeof value === 'string' ? value : `${JSON.stringify(value)}\n`)
   }
-  return { say, heard, closed, hangUp: () => socket.destroy() }
+  return { say, heard, closed, hangUp: () => socket.destroy(), finish: () => void socket.end() }
 }
 
 const status = stationSessionRequest(statusRequest, 'q1')
@@ -87,6 +87,19 @@ it.each<[string, (object | string)[]]>([
   say(...words)
   await closed
   expect(await answersTo(status)).toMatchObject([{ requestId: 'q1', envelope: { ok: true } }])
+})
+
+it.each([
+  ['without', []],
+  ['with', [offer]],
+])('who has asked everything still gets his answers, %s an offer', async (_, opening) => {
+  await expect.poll(() => control.sessionReady()).toBe(false)
+  const { say, heard, closed, finish } = call()
+  say(...opening, status, stationSessionRequest(statusRequest, 'q2'))
+  finish()
+  await closed
+  const answers = heard.slice(opening.length)
+  expect(answers).toMatchObject(['q1', 'q2'].map((requestId) => ({ requestId, envelope: { ok: true } })))
 })
 
 it('a Ruvoded Center that is not his changes nothing', async () => {

@@ -4,6 +4,7 @@ import type { Run } from '../../base/subsystem.ts'
 import { HostsService } from '../../hosts/index.ts'
 import { KernelService } from '../../kernel/index.ts'
 import { Ssh } from '../../ssh/index.ts'
+import { SettingsService } from '../../state/index.ts'
 import { assessSupervisedRuntime, probeSupervisedRuntime } from '../../supervision/index.ts'
 import { workControlReadiness } from '../../work/index.ts'
 import { checkRemoteHosts, type RemoteHostsCheck } from '../host-check.ts'
@@ -17,6 +18,7 @@ export type DoctorServices =
   | StationStatusService
   | KernelService
   | HostsService
+  | SettingsService
   | StationFleet
   | Ssh
 
@@ -26,7 +28,10 @@ let lookingAtRemotes: Promise<RemoteHostsCheck> | undefined
 export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsCheck> {
   const look = async () => {
     const [ssh, { supervisor }, hosts] = [await run(Ssh), await run(StationFleet), await run(HostsService)]
-    return checkRemoteHosts(ssh, supervisor, await run(hosts.list))
+    const { role, hostId } = (await run(SettingsService.use(({ get }) => get))).station
+    // A Remote knows itself by the name that its Ruvoded Center gave it, and no other machine.
+    const others = (await run(hosts.list)).filter(({ id }) => role !== 'remote' || id !== hostId)
+    return checkRemoteHosts(ssh, supervisor, others)
   }
   return (lookingAtRemotes ??= look().finally(() => (lookingAtRemotes = undefined)))
 }

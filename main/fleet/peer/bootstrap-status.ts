@@ -1,3 +1,4 @@
+import { STATION_NOT_RUNNING } from '../../../shared/station/control-socket.ts'
 import { inTime } from '../../base/deadlines.ts'
 import { remoteOrlendStation, stream } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
@@ -40,8 +41,7 @@ export async function bootstrapOpenSshStationStatus(
       status = statusOf(request, frame.value)
       await lease.closeInput()
     }
-    const why = lines.complaint && ` (${lines.complaint})`
-    if (!status) throw failed('missing-response', `ended without a status response${why}`)
+    if (!status) throw silence(await lease.exitCode, lines.complaint)
     if ((await lease.exitCode) !== 0) throw failed('remote-exit', 'helper exited unsuccessfully')
     return status
   }
@@ -65,6 +65,17 @@ function statusOf(request: StationSessionRequestFrame, frame: StationSessionResp
     reason: 'remote-rejected',
     message: 'Remote rejected the OpenSSH Station status bootstrap',
   })
+}
+
+/** What a shell answers for a program that is not there. */
+const NO_SUCH_PROGRAM = 127
+
+function silence(exitCode: number, complaint: string): OpenSshStationBootstrapError {
+  const told = (reason: OpenSshStationBootstrapError['reason'], message: string) =>
+    new OpenSshStationBootstrapError({ reason, message })
+  if (exitCode === NO_SUCH_PROGRAM) return told('not-installed', 'Install Orlend there first.')
+  if (complaint.startsWith(STATION_NOT_RUNNING)) return told('not-running', 'Start Orlend there first.')
+  return failed('missing-response', `ended without a status response${complaint && ` (${complaint})`}`)
 }
 
 const failed = (reason: OpenSshStationBootstrapError['reason'], what: string) =>

@@ -5,6 +5,7 @@ import { projecting } from '../api/stations.fixture.ts'
 import { startStationRemoteReportPump } from '../control/report-pump.ts'
 import type { StationApiRequest } from '../../station/protocol/api-records.ts'
 import { stationControlOk } from '../../station/protocol/session-frames.ts'
+import { testUnenrolledHost } from '../unenrolled-host.ts'
 import { StationPeerExchange } from './peer-exchange.ts'
 import { diagnostics, studio, twoMachines } from './two-machines.fixture.ts'
 
@@ -54,5 +55,26 @@ it('says what is wrong with a machine', async () => {
   await expect(configure({ ...studio, id: 'local', kind: 'local' })).rejects.toThrow('host local is local')
   control.beginShutdown()
   await control.close()
-  await expect(configure()).rejects.toThrow(/^Studio: .*The station of this machine cannot be reached/)
+  await expect(configure()).rejects.toThrow('Studio: Start Orlend there first.')
+})
+
+it('tells of a machine that answers what it takes to make it a Remote', async () => {
+  const { center, control, ssh, server, configure } = await twoMachines()
+  const told = (host = studio, asker = center.id) => testUnenrolledHost(ssh, host, asker)
+  const answers = { ok: false, reachability: 'reachable' }
+  expect(await told()).toEqual({ ...answers, detail: 'Studio: not set up yet', next: 'configure' })
+  await configure()
+  expect(await told(studio, 'somebody')).toEqual({
+    ...answers,
+    detail: 'Studio: it belongs to another Ruvoded Center',
+  })
+  control.beginShutdown()
+  await control.close()
+  expect(await told()).toEqual({ ...answers, detail: 'Studio: Start Orlend there first.', next: 'start' })
+  server.uninstall()
+  expect(await told()).toEqual({ ...answers, detail: 'Studio: Install Orlend there first.', next: 'install' })
+  expect(await told({ ...studio, sshEndpoint: 'nowhere.invalid' })).toMatchObject({
+    reachability: 'unreachable',
+    detail: expect.stringContaining('Unknown host'),
+  })
 })

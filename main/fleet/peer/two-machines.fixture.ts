@@ -55,5 +55,5 @@ export async function twoMachines() {
   const configure = (one = studio) =>
     configureRemoteHost(ssh, one, { commandCenterInstallationId: center.id, diagnostics })
   const route = parseHostSshRoute(studio)
-  return { center, remote, control, ssh, line: server.line, route, configure }
+  return { center, remote, control, ssh, server, line: server.line, route, configure }
 }

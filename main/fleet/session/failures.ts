@@ -58,6 +58,8 @@ export class StationPeerRejectedError extends Data.TaggedError('StationPeerRejec
 
 export class OpenSshStationBootstrapError extends Data.TaggedError('OpenSshStationBootstrapError')<{
   readonly reason:
+    | 'not-installed'
+    | 'not-running'
     | 'missing-response'
     | 'response-mismatch'
     | 'remote-rejected'

@@ -133,6 +133,7 @@ export class StationSession {
         else await this.#takeRequest(frame.value)
         if (this.#closing) return
       }
+      await this.#answerAll()
       this.#end('transport-ended', 'Station peer transport ended')
     } catch (error) {
       this.#transportFailed(error)
@@ -188,6 +189,13 @@ export class StationSession {
     if (this.#inbound.size >= STATION_PEER_MAX_INBOUND_REQUESTS) {
       await Promise.race([...this.#inbound.values(), this.closed])
     }
+  }
+
+  /** Who has nothing more to ask still waits for his answers. */
+  async #answerAll(): Promise<void> {
+    const { requestTimeoutMs = STATION_PEER_REQUEST_TIMEOUT_MS } = this.#options
+    const late = () => failure('closed', 'Station session ended without all its answers')
+    await inTime(Promise.race([Promise.all(this.#inbound.values()), this.closed]), requestTimeoutMs, late)
   }
 
   #transportFailed(error: unknown): void {

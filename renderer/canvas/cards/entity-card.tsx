@@ -10,6 +10,7 @@ import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { accentColor } from '../../ui/palette.ts'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
+import { MachineTag } from '../../cards/machine-tag.tsx'
 import css from './entity-card.module.css'
 
 const MAX_BADGES = 3
@@ -34,7 +35,12 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
         </>
       }
       captionTip={role && `work role: ${role}`}
-      aside={isChatAgent && <ChatMarks node={node} agentKey={agentKey} />}
+      aside={
+        <>
+          {kind === 'agent' && <MachineTag node={node} />}
+          {isChatAgent && <ChatMarks node={node} agentKey={agentKey} />}
+        </>
+      }
     >
       <div className={css.who}>
         {harness && <HarnessMark agent={harness} size={20} title={false} />}

@@ -1,4 +1,6 @@
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { ActorRef, ActorSeatId } from '../../../shared/work/types.ts'
+import { placeOf } from '../../app/machines.ts'
 import type { PageState } from '../../app/state.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
 
@@ -14,17 +16,24 @@ export function activeSeats({ actorRefs }: Pick<PageState, 'actorRefs'>): Readon
 
 let names: { readonly of: readonly unknown[]; readonly bySeat: ReadonlyMap<ActorSeatId, string> } | undefined
 
-/** What the agent in a seat is called on the canvas. */
+/** What the agent in a seat is called on the canvas, and on which other machine it runs. */
 export function seatName(state: PageState, seatId: ActorSeatId | undefined): string | undefined {
   if (seatId === undefined) return undefined
-  const { actorRefs, doc } = state
-  if (names?.of[0] !== actorRefs || names.of[1] !== doc.nodes) {
+  const { actorRefs, doc, machineLinks } = state
+  const of = [actorRefs, doc.nodes, machineLinks]
+  if (!names || of.some((part, index) => part !== names!.of[index])) {
     const nodes = new Map(doc.nodes.map((node) => [node.id, node]))
     const named = actorRefs.flatMap(({ seatId, nodeId }) => {
       const node = nodes.get(nodeId)
-      return node ? [[seatId, shortTitle(node)] as const] : []
+      return node ? [[seatId, shortTitle(node) + elsewhere(state, node)] as const] : []
     })
-    names = { of: [actorRefs, doc.nodes], bySeat: new Map(named) }
+    names = { of, bySeat: new Map(named) }
   }
   return names!.bySeat.get(seatId)
+}
+
+function elsewhere(state: PageState, node: CanvasNode): string {
+  const place = placeOf(state, node)
+  if (!place || place.isHere) return ''
+  return ` on ${place.machine}${place.trouble ? `, ${place.trouble}` : ''}`
 }

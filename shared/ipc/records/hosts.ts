@@ -20,6 +20,14 @@ export type HostsResult =
   | { readonly ok: true; readonly hosts: readonly RemoteHost[] }
   | { readonly ok: false; readonly code: HostsErrorCode; readonly message: string }
 
+/** How this machine gets on with another one, known without asking it. */
+export interface MachineLink {
+  readonly hostId: string
+  readonly label: string
+  readonly state: 'connected' | 'connecting' | 'away' | 'not-set-up'
+  readonly away?: { readonly since: string; readonly reason: string }
+}
+
 export interface DiscoveredPeers {
   readonly ok: true
   readonly peers: readonly DiscoveredPeer[]
@@ -32,11 +40,15 @@ export interface DiscoveredPeer {
   readonly os?: string
 }
 
+export type HostStep = 'install' | 'start' | 'configure'
+
 export interface HostTestResult {
   readonly ok: boolean
   readonly detail: string
   readonly latencyMs?: number
   readonly reachability?: 'reachable' | 'unreachable' | 'unknown'
+  /** What has to be done there, or with it, before it can be worked with. */
+  readonly next?: HostStep
   readonly protocol?: StationProtocolObservation
   readonly code?: HostsErrorCode
   readonly message?: string

@@ -1,0 +1,53 @@
+import { isDeepStrictEqual } from 'node:util'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
+import type { MachineLink, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { Subscribers } from '../base/subscribers.ts'
+import { failureText } from './failures.ts'
+import type { FleetSupervisor } from './fleet-supervisor.ts'
+
+/** How this machine gets on with the others that its canvases name, known without asking them. */
+export class MachineLinks {
+  #current: readonly MachineLink[] = []
+  readonly #subscribers = new Subscribers<readonly MachineLink[]>('[machine-links] listener failed:')
+
+  get current(): readonly MachineLink[] {
+    return this.#current
+  }
+
+  tell(links: readonly MachineLink[]): void {
+    if (isDeepStrictEqual(links, this.#current)) return
+    this.#current = links
+    this.#subscribers.tell(links)
+  }
+
+  subscribe(listener: (links: readonly MachineLink[]) => void): () => void {
+    return this.#subscribers.add(listener)
+  }
+}
+
+/** Of this process. */
+export const machineLinks = new MachineLinks()
+
+/** As a Ruvoded Center sees its machines. */
+export const linksToRemotes = (
+  hosts: readonly RemoteHost[],
+  supervisor: Pick<FleetSupervisor, 'statusOf'>,
+): readonly MachineLink[] =>
+  hosts
+    .filter(({ kind }) => kind === 'remote')
+    .map(({ id, label }) => ({ hostId: id, label, ...linkOf(supervisor.statusOf(id)) }))
+
+function linkOf(status: ReturnType<FleetSupervisor['statusOf']>): Pick<MachineLink, 'state' | 'away'> {
+  if (status === undefined) return { state: 'not-set-up' }
+  if (status === 'lent') return { state: 'connecting' }
+  const { phase, away } = status
+  if (away) return { state: 'away', away: { since: away.since, reason: failureText(away.failure) } }
+  return { state: phase === 'ready' ? 'connected' : 'connecting' }
+}
+
+/** As a Remote sees the machine that it works for. */
+export const linkToCenter = (isConnected: boolean): MachineLink => ({
+  hostId: DEFAULT_STATION_HOST_ID,
+  label: 'Ruvoded Center',
+  state: isConnected ? 'connected' : 'connecting',
+})

@@ -1,0 +1,52 @@
+import type { HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { InstallationId } from '../../shared/work/types.ts'
+import { describeSshError, parseHostSshRoute, resolveRemotePackagedPlatform } from '../ssh/index.ts'
+import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../ssh/index.ts'
+import type { StatusResponse } from '../station/index.ts'
+import { bootstrapOpenSshStationStatus } from './peer/bootstrap-status.ts'
+import { OpenSshStationBootstrapError } from './session/failures.ts'
+
+/** Whether a machine that is no Remote of this one answers, and what it takes to make it one. Never rejects. */
+export async function testUnenrolledHost(
+  ssh: SshTransport,
+  host: RemoteHost,
+  ownInstallationId: InstallationId,
+): Promise<HostTestResult> {
+  const said = (what: string, facts: Partial<HostTestResult>): HostTestResult => ({
+    ok: false,
+    detail: `${host.label}: ${what}`,
+    reachability: 'reachable',
+    ...facts,
+  })
+  let route: SshRoute
+  let platform: RemotePackagedPlatform
+  try {
+    route = parseHostSshRoute(host)
+    platform = await resolveRemotePackagedPlatform(ssh, route)
+  } catch (error) {
+    return said(describeSshError(error), { reachability: 'unreachable' })
+  }
+  try {
+    const { configuration } = await bootstrapOpenSshStationStatus(ssh, route, platform)
+    const owner = ownerOf(configuration, ownInstallationId)
+    return owner ? said(owner, {}) : said('not set up yet', { next: 'configure' })
+  } catch (error) {
+    const next = error instanceof OpenSshStationBootstrapError ? NEXT[error.reason] : undefined
+    return said(describeSshError(error), next ? { next } : {})
+  }
+}
+
+const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostTestResult['next']>> = {
+  'not-installed': 'install',
+  'not-running': 'start',
+}
+
+/** Why the machine cannot become a Remote of this one. */
+function ownerOf(
+  configuration: StatusResponse['configuration'],
+  ownInstallationId: InstallationId,
+): string | undefined {
+  if (configuration?.role === 'command-center') return 'it is a Ruvoded Center itself'
+  const isOthers = configuration && configuration.commandCenterInstallationId !== ownInstallationId
+  return isOthers ? 'it belongs to another Ruvoded Center' : undefined
+}

@@ -1,0 +1,52 @@
+import { useShallow } from 'zustand/shallow'
+import { DEFAULT_STATION_HOST_ID, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import type { MachineLink } from '../../shared/ipc/records/hosts.ts'
+import { getOrlendApi } from './bridge.ts'
+import { state$, usePageState } from './state.ts'
+import type { PageState } from './state.ts'
+
+/** Follows what is known of the other machines. */
+export function startMachineLinks(): () => void {
+  const take = (machineLinks: readonly MachineLink[]) => state$.setState({ machineLinks })
+  const api = getOrlendApi()
+  const stop = api?.onMachineLinksChanged?.(take)
+  api?.machineLinks?.().then(take, () => undefined)
+  return () => stop?.()
+}
+
+/** Where a node is at work. */
+export interface Place {
+  readonly machine: string
+  readonly isHere: boolean
+  /** In short and in full, why nothing that is sent there arrives for now. */
+  readonly trouble?: string
+  readonly why?: string
+}
+
+type Known = Pick<PageState, 'machineLinks' | 'settings'>
+
+/** Nothing as long as there is no other machine than this one: then it goes without saying. */
+export function placeOf({ machineLinks, settings }: Known, node: CanvasNode): Place | undefined {
+  const { role, hostId: ownId } = settings.station
+  const isRemote = role === 'remote'
+  const hostId = resolveNodeHostId(node)
+  const link = machineLinks.find((machine) => machine.hostId === hostId)
+  if (link) return { machine: link.label, isHere: false, ...troubleWith(link) }
+  if (hostId === ownId || (!isRemote && hostId === DEFAULT_STATION_HOST_ID)) {
+    return machineLinks.length > 0 ? { machine: 'this machine', isHere: true } : undefined
+  }
+  // A Remote hears nothing of the others.
+  const trouble = isRemote ? {} : { trouble: 'not in your fleet' }
+  return { machine: hostId, isHere: false, ...trouble }
+}
+
+export const usePlace = (node: CanvasNode): Place | undefined =>
+  usePageState(useShallow((state) => placeOf(state, node)))
+
+function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why'> {
+  if (state === 'not-set-up') return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.' }
+  if (!away) return {}
+  const since = new Date(away.since).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+  return { trouble: 'out of reach', why: `Out of reach since ${since}. ${away.reason}` }
+}
