@@ -1,5 +1,5 @@
 import { Data, Effect } from 'effect'
-import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
+import { REFUSALS } from '../../shared/canvas/refusals.ts'
 import { SettingsService } from '../state/index.ts'
 
 export class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
@@ -14,7 +14,7 @@ export const denyUnlessCommandCenterAuthorial = Effect.gen(function* () {
   return yield* new AuthorialRoleError({
     message:
       role === 'remote'
-        ? REMOTE_REFUSAL
+        ? REFUSALS.remote
         : 'Station role is unset; authorial canvas mutation is refused until protected topology establishes this installation as Ruvoded Center.',
   })
 })

@@ -4,6 +4,7 @@ import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
 import { messageOf } from '../../shared/message-of.ts'
+import { REFUSALS } from '../../shared/canvas/refusals.ts'
 import { StateEngine, StateEngineError, untilWrite } from '../state/index.ts'
 import type { StateReader } from '../state/index.ts'
 import { CurrentWork, WorkRepository } from '../records/index.ts'
@@ -126,7 +127,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         const name = yield* canonicalName(rawName)
         const authored = yield* author(name, 'write', (stored) => {
           if (expectedRevision !== undefined && stored.get(name)?.revision !== expectedRevision) {
-            throw new CanvasError(`${canvasLabel(name)} revision conflict; reload before saving`)
+            throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.conflict}`)
           }
           return withCanvas(stored, name, normalizeCanvas(name, doc, now(), 'write'))
         })
@@ -147,7 +148,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       create: Effect.fnUntraced(function* (rawName) {
         const name = yield* canonicalName(rawName)
         const authored = yield* author(name, 'create', (stored) => {
-          if (stored.has(name)) throw new CanvasError(`${canvasLabel(name)} already exists`)
+          if (stored.has(name)) throw new CanvasError(`${canvasLabel(name)} ${REFUSALS['name taken']}`)
           return withCanvas(stored, name, normalizeCanvas(name, EMPTY_CANVAS, now(), 'create'))
         })
         announce(name, authored)

@@ -2,7 +2,7 @@ import { closeSync, constants, fdatasync, openSync, readSync } from 'node:fs'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
-import { STATE_GONE } from '../../shared/canvas/state-gone.ts'
+import { REFUSALS } from '../../shared/canvas/refusals.ts'
 import { identityOf, look, names } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 
@@ -53,12 +53,12 @@ export class DatabaseFile {
     if (this.#checked) return
     if (!names(this.#path, this.#identity)) {
       throw new Error(
-        `the state database was moved, deleted or replaced; ${STATE_GONE} it is back: ${this.#path}`,
+        `the state database was moved, deleted or replaced; ${REFUSALS['no database']} it is back: ${this.#path}`,
       )
     }
     if (this.isOverwritten()) {
       throw new Error(
-        `another program has overwritten the state database; ${STATE_GONE} the next start: ${this.#path}`,
+        `another program has overwritten the state database; ${REFUSALS['no database']} the next start: ${this.#path}`,
       )
     }
     this.#checked = true

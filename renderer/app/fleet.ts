@@ -1,6 +1,6 @@
 import type { HostsResult, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
-import { messageOf } from './document/values.ts'
 import { state$ } from './state.ts'
 import type { HostProbe } from './state.ts'
 

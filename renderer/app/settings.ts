@@ -5,8 +5,9 @@ import type {
   SettingsSectionKey,
 } from '../../shared/settings/types.ts'
 import type { StationPatch } from '../../shared/settings/types.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
-import { messageOf, plainReason } from './document/values.ts'
+import { plainReason } from './document/values.ts'
 import { state$ } from './state.ts'
 
 let started = false

@@ -7,8 +7,8 @@ import { isGroup } from '../../shared/canvas/regions.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { areConnected, findNode } from '../../shared/canvas/work-target.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from '../app/bridge.ts'
-import { messageOf } from '../app/document/values.ts'
 import { state$ } from '../app/state.ts'
 
 /** What the page knows of who may act on the open canvas. The main process decides. */

@@ -1,4 +1,4 @@
-import { REMOTE_REFUSAL } from '../../shared/canvas/remote-refusal.ts'
+import { REFUSALS } from '../../shared/canvas/refusals.ts'
 import { retrySave } from '../app/document/saving.ts'
 import { usePageState } from '../app/state.ts'
 import { StatusDot } from '../ui/captions.tsx'
@@ -26,7 +26,7 @@ export function SaveStatus() {
   if (!isOpen && saveState === 'saved') return null
   if (isRemote) {
     return (
-      <span role="status" className={css.status} title={REMOTE_REFUSAL}>
+      <span role="status" className={css.status} title={REFUSALS.remote}>
         <StatusDot tone="dim" />
         read only
       </span>

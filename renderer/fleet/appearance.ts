@@ -1,6 +1,6 @@
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from '../app/bridge.ts'
-import { messageOf } from '../app/document/values.ts'
 import { refreshFleet } from '../app/fleet.ts'
 import { state$ } from '../app/state.ts'
 

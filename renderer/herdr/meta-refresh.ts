@@ -1,6 +1,6 @@
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from '../app/bridge.ts'
-import { messageOf } from '../app/document/values.ts'
 import { viewportBusy$ } from '../canvas/index.ts'
 import { connectionStateOf, metaEntryOf, setConnectionEvent, setMetaEntry } from './herdr-store.ts'
 import type { HerdrMetaCacheEntry } from './herdr-store.ts'

@@ -1,5 +1,6 @@
 import { Component } from 'react'
 import type { ReactNode } from 'react'
+import { messageOf } from '../../shared/message-of.ts'
 import { Button } from './button.tsx'
 import css from './failure-boundary.module.css'
 
@@ -27,7 +28,7 @@ export class FailureBoundary extends Component<Props, { readonly error?: unknown
     return (
       <div role="alert" className={css.failure} data-floats={this.props.floats}>
         <p>The {this.props.name} stopped working. The rest of the page goes on.</p>
-        <small>{error instanceof Error ? error.message : String(error)}</small>
+        <small>{messageOf(error)}</small>
         <Button onClick={() => this.setState({ error: undefined })}>Try again</Button>
         {this.props.onClose && <Button onClick={this.props.onClose}>Close</Button>}
       </div>

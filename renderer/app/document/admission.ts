@@ -1,4 +1,4 @@
-import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
+import { REFUSALS } from '../../../shared/canvas/refusals.ts'
 import { state$ } from '../state.ts'
 
 /**
@@ -18,7 +18,7 @@ export function canvasMutationsQuiesced(): boolean {
 export function canvasEditsRefused(): boolean {
   if (quiesced) return true
   if (state$.getState().settings.station.role !== 'remote') return false
-  state$.setState(({ docVersion }) => ({ docVersion: docVersion + 1, error: REMOTE_REFUSAL }))
+  state$.setState(({ docVersion }) => ({ docVersion: docVersion + 1, error: REFUSALS.remote }))
   return true
 }
 

@@ -1,17 +1,16 @@
-import { REMOTE_REFUSAL } from '../../../shared/canvas/remote-refusal.ts'
-import { STATE_GONE } from '../../../shared/canvas/state-gone.ts'
+import { refusalIn } from '../../../shared/canvas/refusals.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { stripRuntimeWorkProjection } from '../../../shared/work/canvas-projection.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../bridge.ts'
 import type { PageBridge } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { rewriteHistory } from './history.ts'
 import { rebaseOnto } from './merge.ts'
 import { saveOf, setSave, showSaveFailure } from './saves.ts'
-import { messageOf, roundDoc } from './values.ts'
+import { roundDoc } from './values.ts'
 
-export const REVISION_CONFLICT_MARKER = 'revision conflict; reload before saving'
 export const MAX_RECOVERY_NAME_ATTEMPTS = 32
 /** An agent that draws writes many times in a row: it may well be faster again. */
 const MAX_REBASE_ATTEMPTS = 8
@@ -33,18 +32,20 @@ export async function handleSaveFailure(name: string, cause: unknown): Promise<v
   }
   if (saveOf(name).abandoned) return
   const message = messageOf(failure)
-  if (message.includes(REMOTE_REFUSAL)) {
+  const refusal = refusalIn(message)
+  if (refusal === 'remote') {
     // Other stations decide here now. Nothing will ever save these edits.
     setSave(name, { unsaved: undefined })
     return state$.setState({ error: message })
   }
-  const isRefused = message.includes(`cannot write canvas "${name}"`)
-  setSave(name, { failed: isRefused ? 'refused' : message.includes(STATE_GONE) ? 'no database' : 'for now' })
+  setSave(name, {
+    failed: refusal === 'invalid' ? 'refused' : refusal === 'no database' ? refusal : 'for now',
+  })
   showSaveFailure(name, message)
   throw failure
 }
 
-const isRevisionConflict = (cause: unknown) => messageOf(cause).includes(REVISION_CONFLICT_MARKER)
+const isRevisionConflict = (cause: unknown) => refusalIn(messageOf(cause)) === 'conflict'
 
 async function rebaseUntilFirst(name: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
@@ -120,7 +121,7 @@ async function createRecoveryCanvas(
     try {
       return await createCanvas(`recovery-${Date.now().toString(36)}-${recoveries.toString(36)}`)
     } catch (cause) {
-      if (!messageOf(cause).includes('already exists')) throw cause
+      if (refusalIn(messageOf(cause)) !== 'name taken') throw cause
     }
   }
   throw new Error(`could not allocate a recovery canvas for "${name}"`)

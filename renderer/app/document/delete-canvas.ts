@@ -1,4 +1,5 @@
 import { SEED_CANVAS_NAME } from '../../../shared/canvas/canvas-name.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { EMPTY_DOC, state$ } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
@@ -7,7 +8,7 @@ import { flushCanvasEdits } from './flush-edits.ts'
 import { leavePrograms } from './programs.ts'
 import { saveOf, setSave } from './saves.ts'
 import { flushBeforeEnd, prepareCanvasRemoval, scheduleSave } from './saving.ts'
-import { messageOf, plainReason } from './values.ts'
+import { plainReason } from './values.ts'
 
 export interface CanvasNavigation {
   readonly openCanvas: (name: string) => Promise<unknown>

@@ -2,6 +2,7 @@ import { kindOf } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { chatSurfaceId, closeWorkbenchSurface } from '../dock.ts'
 import { state$ } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
@@ -11,7 +12,6 @@ import { nodeOwner } from './node-owners.ts'
 import type { NodeOwners } from './node-owners.ts'
 import { leavePrograms, runningPrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
-import { messageOf } from './values.ts'
 
 export function deleteNode(id: string): void {
   startDeleteNodes([id])

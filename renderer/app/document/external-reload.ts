@@ -1,13 +1,14 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import { changesBetween, withChanges } from '../../../shared/ipc/changes.ts'
 import type { CanvasNews, CanvasRead, KnownCanvas } from '../../../shared/ipc/records/canvas.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import { loadDoc, takeCanvasWork } from './document.ts'
 import { hasPendingCanvasChanges, saveOf, setSave } from './saves.ts'
 import { flushPendingCanvasSave } from './saving.ts'
-import { messageOf, roundDoc, sameValue } from './values.ts'
+import { roundDoc, sameValue } from './values.ts'
 
 export interface ExternalReloadDeps {
   /** Saves what waits. It must leave open editors and the focus alone: notices come all the time. */

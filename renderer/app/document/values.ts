@@ -81,10 +81,6 @@ export function without<Value extends object, Name extends keyof Value>(
   return Object.keys(rest).length > 0 ? rest : undefined
 }
 
-export function messageOf(cause: unknown): string {
-  return cause instanceof Error ? cause.message : String(cause)
-}
-
 /** Where a message comes from is for the log. */
 const CHANNEL = /^orlend:[\w-]+: /
 

@@ -1,4 +1,5 @@
 import type { TextNode } from '../../../shared/canvas/types.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { addNode } from '../../app/document/document.ts'
 import {
   CARD,
@@ -18,7 +19,6 @@ import {
 } from '../../app/document/factories.ts'
 import type { Point, Size } from '../../app/document/placement.ts'
 import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/document/region-defaults.ts'
-import { messageOf } from '../../app/document/values.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { state$ } from '../../app/state.ts'
 import type { NodeKind } from '../../app/subsystem.ts'

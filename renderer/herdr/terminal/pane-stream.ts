@@ -4,8 +4,8 @@ import type {
   HerdrScrollPoint,
   HerdrStreamEvent,
 } from '../../../shared/ipc/records/herdr.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import type { PageBridge } from '../../app/bridge.ts'
-import { messageOf } from '../../app/document/values.ts'
 import type { HerdrConnectionEvent } from '../connection.ts'
 import { canAutoReconnect, herdr$, setConnectionEvent } from '../herdr-store.ts'
 import { onHerdrMirrorChange } from '../mirror.ts'

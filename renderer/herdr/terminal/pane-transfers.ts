@@ -1,4 +1,4 @@
-import { messageOf } from '../../app/document/values.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { extractHerdrClipboardImage } from './clipboard-image.ts'
 import type { PaneStream } from './pane-stream.ts'
 

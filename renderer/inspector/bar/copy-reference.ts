@@ -1,5 +1,5 @@
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
-import { messageOf } from '../../app/document/values.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { state$ } from '../../app/state.ts'
 
 /** Puts the selected node's reference onto the clipboard; answers it, or why that failed. */

@@ -1,8 +1,8 @@
 import type { WorkCallAnswer } from '../../../shared/ipc/records/canvas.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import { runCanvasAuthoringOperation } from '../../app/document/admission.ts'
 import { canvasExternalReload } from '../../app/document/external-reload.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
-import { messageOf } from '../../app/document/values.ts'
 import { state$ } from '../../app/state.ts'
 
 export const canvasName = (): string => state$.getState().canvasName

@@ -1,6 +1,6 @@
 import type { JournalEntry, TerminalEvent, TerminalLease } from '../../../shared/ipc/records/terminal.ts'
+import { messageOf } from '../../../shared/message-of.ts'
 import type { PageBridge } from '../../app/bridge.ts'
-import { messageOf } from '../../app/document/values.ts'
 import type { TerminalView, ViewedSession } from './terminal-view.ts'
 
 export const ATTACHING = 'attaching…'

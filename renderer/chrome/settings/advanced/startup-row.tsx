@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { LoginItemResult } from '../../../../shared/ipc/records/application.ts'
+import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
-import { messageOf } from '../../../app/document/values.ts'
 import { Toggle } from '../../../ui/toggle.tsx'
 import { FieldRow } from '../field-row.tsx'
 import { Notice } from '../notes.tsx'

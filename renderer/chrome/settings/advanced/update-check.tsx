@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
-import { messageOf } from '../../../app/document/values.ts'
+import { messageOf } from '../../../../shared/message-of.ts'
 import { checkForUpdates, updateState$ } from '../../../app/update.ts'
 import { Button } from '../../../ui/button.tsx'
 import { FieldRow } from '../field-row.tsx'

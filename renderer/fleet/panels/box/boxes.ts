@@ -1,7 +1,8 @@
 import { createStore } from 'zustand/vanilla'
 import type { BoxAvailability, BoxFailure, BoxResourceRow } from '../../../../shared/ipc/records/hosts.ts'
+import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
-import { messageOf, plainReason } from '../../../app/document/values.ts'
+import { plainReason } from '../../../app/document/values.ts'
 import { setError } from '../../../app/navigation.ts'
 
 export type BoxOperation = 'refresh' | 'prepare' | 'stop' | 'resume'

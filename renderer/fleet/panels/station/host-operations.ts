@@ -1,8 +1,9 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
-import { messageOf, plainReason } from '../../../app/document/values.ts'
+import { plainReason } from '../../../app/document/values.ts'
 import { refreshFleet } from '../../../app/fleet.ts'
 
 export type HostOperation = 'configure' | 'deploy' | 'remove'
