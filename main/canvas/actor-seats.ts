@@ -88,7 +88,7 @@ export function deriveActorSeatId(authority: InstallationId, bindingId: string):
 export function compileActorSeatRegistry(
   documents: CanvasDocuments,
   topology: Topology,
-  onFault = (fault: ActorSeatCompilationError): void => {
+  onFault = (fault: ActorSeatCompilationError, _agent: SinkRef): void => {
     throw fault
   },
 ): ProjectedActorSeatRegistry {
@@ -114,7 +114,7 @@ export function compileActorSeatRegistry(
         }
       } catch (error) {
         if (!(error instanceof ActorSeatCompilationError)) throw error
-        onFault(error)
+        onFault(error, { canvasName, nodeId: node.id })
       }
     }
   }

@@ -179,6 +179,19 @@ describe('station portfolio', () => {
     expect(() => decodeStationPortfolioBody(text)).toThrow(message)
   })
 
+  test('leaves out agents that nobody runs, with their edges, so that everything else arrives', () => {
+    const [x, gone, twice] = [agent('x'), agent('gone', { host: 'sold' }), agent('twice')]
+    const joined = (fromNode: string, toNode: string) => ({ id: fromNode + toNode, fromNode, toNode })
+    const queue = { ...agent('q'), devev: { entity: { kind: 'task' } } } as CanvasNode
+    const drawn = { nodes: [x, gone, twice, queue], edges: [joined('x', 'q'), joined('gone', 'q')] }
+    const sent = decodeStationPortfolioBody(compileStationPortfolioBody(canvases({ a: drawn }), here))
+    expect(sent.documents.get('a')).toMatchObject({
+      nodes: [{ id: 'x' }, { id: 'q' }],
+      edges: [{ id: 'xq' }],
+    })
+    expect(sent.actorSeats).toHaveLength(1)
+  })
+
   test('has at most 256 canvases', () => {
     const many = new Map(Array.from({ length: 257 }, (_, index) => [`c${index}`, canvas()]))
     expect(() => compileStationPortfolioBody(many, here)).toThrow('projection exceeds 256 canvases')

@@ -38,22 +38,25 @@ function refuse(operation: StationPortfolioError['operation'], message: string):
   throw new StationPortfolioError({ operation, message })
 }
 
-/** The text in which a Ruvoded Center hands its canvases to a Remote. */
+/**
+ * The text in which a Ruvoded Center hands its canvases to a Remote. An agent that cannot be seated, such as one on a
+ * machine that is not enrolled any more, stays at home: a Remote would refuse all canvases for it.
+ */
 export function compileStationPortfolioBody(
-  documents: CanvasDocuments,
+  authored: CanvasDocuments,
   topology: Topology,
   pauseOf: (canvasName: string) => PauseState = () => PLAYING_CANVAS,
 ): string {
-  if (documents.size > STATION_PORTFOLIO_MAX_CANVASES) {
+  if (authored.size > STATION_PORTFOLIO_MAX_CANVASES) {
     refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_CANVASES} canvases`)
   }
+  for (const name of authored.keys()) {
+    if (!isCanonicalCanvasName(name)) refuse('compile', `invalid projection canvas name "${name}"`)
+  }
+  const { documents, actorSeats } = seated(authored, topology)
   const records = [...documents]
     .toSorted(([a], [b]) => byCodeUnits(a, b))
-    .map(([name, doc]) => {
-      if (!isCanonicalCanvasName(name)) refuse('compile', `invalid projection canvas name "${name}"`)
-      return { name, body: serializeCanvas(doc) }
-    })
-  const actorSeats = seatsOr('compile', () => compileActorSeatRegistry(documents, topology))
+    .map(([name, doc]) => ({ name, body: serializeCanvas(doc) }))
   if (actorSeats.length > STATION_PORTFOLIO_MAX_ACTOR_SEATS) {
     refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_ACTOR_SEATS} actor seats`)
   }
@@ -65,6 +68,19 @@ export function compileStationPortfolioBody(
   }
   decodeStationPortfolioBody(body)
   return body
+}
+
+function seated(authored: CanvasDocuments, topology: Topology): StationPortfolio {
+  const documents = new Map(authored)
+  const actorSeats = compileActorSeatRegistry(authored, topology, (_, { canvasName, nodeId }) => {
+    const { nodes, edges, ...doc } = documents.get(canvasName)!
+    documents.set(canvasName, {
+      ...doc,
+      nodes: nodes.filter(({ id }) => id !== nodeId),
+      edges: edges.filter(({ fromNode, toNode }) => fromNode !== nodeId && toNode !== nodeId),
+    })
+  })
+  return { documents, actorSeats }
 }
 
 /** Accepts exactly what `compileStationPortfolioBody` can make. */
@@ -97,7 +113,7 @@ export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
     previous = record['name']
     documents.set(previous, decodeCanonicalCanvas(previous, record['body']))
   }
-  const actorSeats = seatsOr('decode', () =>
+  const actorSeats = seatsOf(() =>
     validateActorSeatRegistry(documents, decodeActorSeatRegistry(portfolio['actorSeats'])),
   )
   if (portfolio['paused'] === undefined) return { documents, actorSeats }
@@ -126,15 +142,12 @@ export function decodeCanonicalCanvas(name: string, body: string): CanvasDoc {
   return decoded.value
 }
 
-function seatsOr(
-  operation: StationPortfolioError['operation'],
-  compile: () => ProjectedActorSeatRegistry,
-): ProjectedActorSeatRegistry {
+function seatsOf(read: () => ProjectedActorSeatRegistry): ProjectedActorSeatRegistry {
   try {
-    return compile()
+    return read()
   } catch (error) {
     if (!(error instanceof ActorSeatCompilationError)) throw error
-    refuse(operation, `projection actor registry is invalid: ${error.message}`)
+    refuse('decode', `projection actor registry is invalid: ${error.message}`)
   }
 }
 

@@ -18,6 +18,10 @@ const INVARIANTS = {
   'work-control-unavailable': 'Remote work control is not ready for propagation',
   'simulation-unavailable': 'Remote simulation is not ready for propagation',
   'session-unavailable': 'Remote persistent Station session is not ready',
+  'remote-outdated':
+    'this Ruvoded Center was restored from a backup, and the version of Orlend there cannot send again what is missing here: update Orlend on that machine',
+  'remote-restored':
+    'its records do not go on where they were, as after a backup was restored there or its disk was copied: it needs a new identity. Quit Orlend there, move the folder ~/.orlend/state away, start Orlend again and configure the machine once more',
   'projection-stale': 'Remote projection is ahead of Ruvoded Center authority',
   'projection-conflict': 'Remote holds different content for the Ruvoded Center generation',
   'projection-result-mismatch': 'Remote did not activate the projection it acknowledged',

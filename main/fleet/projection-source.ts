@@ -1,9 +1,11 @@
+import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { CanvasesService, compileStationPortfolioBody } from '../canvas/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
 import type { StationProjectionBody } from '../station/index.ts'
 import { invariant } from './failures.ts'
+import { ShownProjections } from './shown-projections.ts'
 
 type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepository | StationRepository
 
@@ -13,13 +15,15 @@ type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepos
  */
 export class ProjectionSource {
   readonly #run: Run<ProjectionServices>
+  readonly #shown = new ShownProjections()
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
 
   constructor(run: Run<ProjectionServices>) {
     this.#run = run
   }
 
-  async current(): Promise<StationProjectionBody> {
+  /** Numbered above what a Remote shows from before a backup was restored here. */
+  async current(above = '0'): Promise<StationProjectionBody> {
     const run = this.#run
     const [station, canvases, pause, fleet] = await Promise.all([
       run(StationRepository),
@@ -39,17 +43,21 @@ export class ProjectionSource {
 
     const play = (await run(canvases.list)).map(({ name }) => pause.stateFor(name))
     const key = JSON.stringify([witness.generation, witness.contentSha256, play, ...homes])
-    if (this.#last?.key === key) return this.#last.projection
+    const known = this.#last?.key === key ? await this.#last.projection : undefined
+    if (known && BigInt(known.generation) > BigInt(above)) return known
     const compile = async () => {
       const { documents, generation, intentSha256 } = await run(canvases.authoritySnapshot)
       return run(
-        station.archiveProjection({
-          scope: 'full',
-          sourceCanvasGeneration: generation,
-          sourceIntentSha256: intentSha256,
-          body: compileStationPortfolioBody(documents, homes, pause.stateFor),
-          createdAt: new Date().toISOString(),
-        }),
+        station.archiveProjection(
+          {
+            scope: 'full',
+            sourceCanvasGeneration: generation,
+            sourceIntentSha256: intentSha256,
+            body: compileStationPortfolioBody(documents, homes, pause.stateFor),
+            createdAt: new Date().toISOString(),
+          },
+          above,
+        ),
       )
     }
     const projection = compile()
@@ -58,5 +66,20 @@ export class ProjectionSource {
       this.#last = undefined
     })
     return projection
+  }
+
+  sent(remote: InstallationId, generation: string): void {
+    this.#shown.sent(remote, generation)
+  }
+
+  /** The Remote shows it, and has told all that it did before. Older ones may be forgotten then. */
+  async caughtUp(remote: InstallationId, generation: string): Promise<void> {
+    this.#shown.caughtUp(remote, generation)
+    const [station, fleet] = [
+      await this.#run(StationRepository),
+      await this.#run(StationFleetTargetRepository),
+    ]
+    const remotes = (await this.#run(fleet.list)).map(({ stationInstallationId }) => stationInstallationId)
+    await this.#run(station.forgetOldProjections((one) => this.#shown.isNeeded(remotes, one)))
   }
 }

@@ -1,5 +1,8 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Run } from '../base/subsystem.ts'
 import { StationApiService } from './api/types.ts'
+import { MOST_LOST } from '../records/index.ts'
+import type { RouteCursor } from '../records/index.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import { STATION_API_PROTOCOL, StationRepository } from '../station/index.ts'
 import type {
@@ -14,7 +17,7 @@ export const STATION_PROPAGATION_MAX_REPORT_ROUNDS = 32
 
 interface Options {
   readonly run: Run<StationApiService | StationRepository>
-  readonly source: Pick<ProjectionSource, 'current'>
+  readonly source: ProjectionSource
 }
 
 /** Which projection a Remote shows. */
@@ -32,9 +35,12 @@ export async function propagate(
   const status = await session.request(statusRequest)
   mustBeReady(status, target, installationId)
   const shown = await project(target, session, status.projection, source)
-  await exchangeReports(target, session, shown, { run, source })
+  await exchangeReports(target, session, shown, { run, source }, status.peerAcknowledgedThrough)
   const last = await session.request(statusRequest)
   if (last.installationId !== target.stationInstallationId) throw invariant('station-identity-mismatch')
+  source
+    .caughtUp(target.stationInstallationId, last.projection?.generation ?? shown.generation)
+    .catch((error: unknown) => console.warn('[station-fleet] old projections stay for now:', error))
   return last
 }
 
@@ -57,15 +63,17 @@ async function project(
   { stationInstallationId }: StationFleetTargetIdentity,
   session: Pick<StationPeerSession, 'request'>,
   shown: Shown | undefined,
-  source: Pick<ProjectionSource, 'current'>,
+  source: ProjectionSource,
 ): Promise<Shown> {
-  const desired = await source.current()
-  const { generation, contentSha256 } = desired
-  if (shown && BigInt(shown.generation) > BigInt(generation)) throw invariant('projection-stale')
-  if (shown?.generation === generation) {
-    if (shown.contentSha256 !== contentSha256) throw invariant('projection-conflict')
-    return shown
+  let desired = await source.current()
+  if (shown?.generation === desired.generation && shown.contentSha256 === desired.contentSha256) return shown
+  if (shown && BigInt(shown.generation) >= BigInt(desired.generation)) {
+    // The Remote has it from before a backup was restored here.
+    if (BigInt(shown.generation) - BigInt(desired.generation) > MOST_LOST) throw invariant('projection-stale')
+    desired = await source.current(shown.generation)
   }
+  const { generation, contentSha256 } = desired
+  source.sent(stationInstallationId, generation)
   const { decision, active } = await session.request({
     protocol: STATION_API_PROTOCOL,
     op: 'project',
@@ -86,17 +94,35 @@ export async function exchangeReports(
   session: Pick<StationPeerSession, 'request'>,
   projected: Shown | undefined,
   { run, source }: Options,
+  /** What the Remote knows to have arrived, where that has to be seen again. */
+  acknowledged?: readonly RouteCursor[],
 ): Promise<void> {
   const { stationInstallationId } = target
   const api = await run(StationApiService)
   let shown = projected
+  let heldBack = acknowledged
   for (let round = 0; round < STATION_PROPAGATION_MAX_REPORT_ROUNDS; round++) {
-    const request = await run(api.prepareReport(stationInstallationId))
+    const request = await run(api.prepareReport(stationInstallationId, heldBack))
     // Work for a node that the Remote does not know yet would be refused for good.
     if (request.batch.records.length > 0) shown = await project(target, session, shown, source)
-    const response = await session.request(request)
-    const { peerHasMore } = await run(api.acceptReportResponse(stationInstallationId, request, response))
-    if (!request.batch.hasMore && !peerHasMore) return
+    const response = await session.request(request).catch(explain)
+    const { peerHasMore, receivedThrough } = await run(
+      api.acceptReportResponse(stationInstallationId, request, response),
+    ).catch(explain)
+    const mayHoldBack =
+      heldBack !== undefined && !isDeepStrictEqual(receivedThrough, request.batch.acknowledge)
+    heldBack = undefined
+    if (!request.batch.hasMore && !peerHasMore && !mayHoldBack) return
   }
   throw invariant('report-round-limit')
+}
+
+/** A Remote whose log does not go on where it was will never be understood again. */
+function explain(error: unknown): never {
+  const { _tag, code, reason, sequence } = (error ?? {}) as Readonly<Record<string, unknown>>
+  if (_tag === 'WorkReplicationError' && reason === 'sequence-gap') throw invariant('remote-outdated')
+  const isOtherLog =
+    (_tag === 'StationPeerRejectedError' && code === 'state_conflict') ||
+    (_tag === 'WorkReplicationError' && reason === 'identity-conflict' && sequence !== undefined)
+  throw isOtherLog ? invariant('remote-restored') : error
 }

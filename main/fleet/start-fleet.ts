@@ -61,9 +61,19 @@ export async function startFleet({ run, diagnostics }: Options) {
   const supervisor = new FleetSupervisor({
     targets: () => run(fleet.list),
     connect: async (target, onRemoteReport) => {
-      const session = await exchange.open(await resolvePeerRoute(ssh, target), onRemoteReport)
+      const met = Promise.withResolvers<void>()
+      const session = await exchange.open(await resolvePeerRoute(ssh, target), (report) =>
+        met.promise.then(() => onRemoteReport(report)),
+      )
       void session.closed.then(() => farSeats.lose(target.stationInstallationId))
-      return session
+      try {
+        await run(api.meet(session.greeting))
+        met.resolve()
+        return session
+      } catch (error) {
+        void session.close()
+        throw error
+      }
     },
     synchronize: async (target, session, news, known) => {
       if (known === undefined || news === 'all') return propagate(target, session, { run, source })

@@ -5,16 +5,18 @@ import { sameJson } from './canonical-json.ts'
 import { findAnsweringFact } from './command-answers.ts'
 import { authorityError } from './failures.ts'
 import { startedBy } from './item-changes.ts'
+import type { LocalWorkAuthority } from './local-facts.ts'
+import { isLost } from './lost-records.ts'
 import type { WorkAction, WorkResult } from './record-bodies.ts'
 import { sameId } from './record-ids.ts'
 import type { WorkRecordId } from './record-ids.ts'
 import { idFromRow, keyOf, loadRecord } from './record-log.ts'
 import type { WorkCommand, WorkDisposition, WorkFact, WorkRecord } from './records.ts'
 
-/** The open command of this installation that the fact of a peer answers. */
+/** The command of this installation that the fact of a peer answers. */
 export function exactPendingCommandForFact(
   db: StateReader,
-  localInstallationId: InstallationId,
+  { installationId, role }: LocalWorkAuthority,
   senderInstallationId: InstallationId,
   { basis, operation, item }: WorkFact,
 ): WorkCommand | undefined {
@@ -23,11 +25,13 @@ export function exactPendingCommandForFact(
   const isOurs =
     command?.recordType === 'command' &&
     command.contentSha256 === basis.commandSha256 &&
-    command.id.route.eventHome === localInstallationId &&
+    command.id.route.eventHome === installationId &&
     command.id.route.entityHome === senderInstallationId &&
     command.operation === operation &&
     sameItem(command.item, item)
   if (!isOurs) return undefined
+  // A Ruvoded Center that was restored from a backup has forgotten that it had answered.
+  if (role === 'remote') return command
   const pending = pendingCommand(db, command.id)
   const isOpen = pending !== undefined && pending['resolution_status'] === null
   return isOpen && findAnsweringFact(db, command) === undefined ? command : undefined
@@ -94,6 +98,7 @@ const endsWith = ({ history }: Task, message: Message): boolean => sameJson(hist
 /** An answer has to fit the command that it names, and the fact that came before it. */
 export function validateDisposition(db: StateReader, disposition: WorkDisposition): void {
   const { operation, item, body } = disposition
+  if (isLost(db, body.command)) return
   const fits = (record: WorkRecord | undefined, sha256: string) =>
     record !== undefined &&
     record.contentSha256 === sha256 &&
@@ -119,12 +124,18 @@ export function validateDisposition(db: StateReader, disposition: WorkDispositio
 }
 
 /** Closes the command that the stored disposition answers. */
-export function resolvePending(db: StateWriter, { id, body }: WorkDisposition, resolvedAt: string): void {
+export function resolvePending(
+  db: StateWriter,
+  { role }: LocalWorkAuthority,
+  { id, body }: WorkDisposition,
+  resolvedAt: string,
+): void {
+  if (isLost(db, body.command)) return
   const pending = pendingCommand(db, body.command)
   if (pending === undefined) refuse('disposition references no local pending command')
   if (pending['resolution_status'] === null) {
     db.run(RESOLVE_PENDING, [body.status, ...keyOf(id), resolvedAt, ...keyOf(body.command)])
-  } else if (pending['resolution_status'] !== body.status || !sameId(idFromRow('resolution_', pending), id)) {
+  } else if (role === 'command-center' && !sameId(idFromRow('resolution_', pending), id)) {
     throw authorityError('identity-conflict', 'pending command already has a different disposition')
   }
 }

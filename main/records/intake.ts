@@ -16,6 +16,14 @@ import type { WorkRepositoryError } from './failures.ts'
 import { isArtifactPublished } from './guards.ts'
 import { canonicalLocalWorkAuthority } from './local-facts.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
+import {
+  answeredBy,
+  basisInStore,
+  goesOnElsewhere,
+  isLostCommand,
+  standInForCommand,
+  withoutTaskOfOthers,
+} from './lost-records.ts'
 import { materializeFact } from './materialize-fact.ts'
 import { advancePeerAcknowledgements } from './peer-acknowledgements.ts'
 import type { RouteCursor, WorkRoute } from './record-ids.ts'
@@ -200,19 +208,38 @@ class Intake {
         return this.#answer(record)
       case 'fact':
         this.#assertAdmitted(record)
-        validateIncomingFact(this.#db, this.#local, this.#report.senderInstallationId, record)
-        insertRecord(this.#db, record, this.#receivedAt)
-        this.#accepted++
-        // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
-        if (this.#local.role === 'remote' && record.operation === 'message.append') return
-        materializeFact(this.#db, underFreeId(this.#db, record), this.#receivedAt)
-        return this.#markChanged(record)
+        return this.#takeFact(record)
       case 'disposition':
+        this.#makeRoomForLost(record)
         validateDisposition(this.#db, record)
         insertRecord(this.#db, record, this.#receivedAt)
-        resolvePending(this.#db, record, this.#receivedAt)
+        resolvePending(this.#db, this.#local, record, this.#receivedAt)
         this.#accepted++
     }
+  }
+
+  #takeFact(record: WorkFact): void {
+    const { senderInstallationId: sender } = this.#report
+    this.#makeRoomForLost(record)
+    const fact = withoutTaskOfOthers(this.#db, sender, record)
+    const isOfOthers = goesOnElsewhere(this.#db, sender, fact)
+    if (!isOfOthers) validateIncomingFact(this.#db, this.#local, sender, fact)
+    const basis = basisInStore(this.#db, record.basis, this.#receivedAt)
+    insertRecord(this.#db, { ...record, basis }, this.#receivedAt)
+    this.#accepted++
+    // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
+    if (isOfOthers || (this.#local.role === 'remote' && record.operation === 'message.append')) return
+    materializeFact(this.#db, underFreeId(this.#db, fact), this.#receivedAt)
+    this.#markChanged(record)
+  }
+
+  #makeRoomForLost(record: WorkRecord): void {
+    const answered = answeredBy(record)
+    const { senderInstallationId: sender } = this.#report
+    if (!answered || !isLostCommand(this.#db, this.#local, sender, answered)) return
+    const moved = standInForCommand(this.#db, answered, this.#receivedAt)
+    // It has to be sent again.
+    if (moved) this.#markChanged(moved)
   }
 
   /** A command that is turned down is answered too, and the report goes on. */

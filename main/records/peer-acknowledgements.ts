@@ -3,9 +3,9 @@ import type { StateReader, StateWriter } from '../state/index.ts'
 import { replicationError } from './failures.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
 import { recordId, sameRoute } from './record-ids.ts'
-import type { RouteCursor } from './record-ids.ts'
-import { eventRow } from './record-log.ts'
+import type { RouteCursor, WorkRoute } from './record-ids.ts'
 import { STATION_API_MAX_ACKS_PER_REPORT } from './report-limits.ts'
+import { lastSequence, rememberIncomingSequence } from './sequences.ts'
 
 /** Remembers how far a peer has received the routes of this installation: the next report to it starts there. */
 export function advancePeerAcknowledgements(
@@ -28,21 +28,57 @@ export function advancePeerAcknowledgements(
       const fault = 'peer acknowledgement eventHome does not match the local emitter'
       throw replicationError(peer, 'direction-mismatch', fault, through)
     }
-    if (eventRow(db, recordId(eventHome, entityHome, through)) === undefined) {
+    // A Ruvoded Center may have lost the record itself.
+    if (BigInt(through) > BigInt(lastSequence(db, eventHome, entityHome))) {
       const event = `${eventHome}/${entityHome}/${through}`
       const fault = `peer acknowledged ${event}, but that exact route event was not emitted`
       throw replicationError(peer, 'cursor-regression', fault, through)
     }
   }
-  for (const acknowledged of acknowledgements) {
-    const proposed = local.role === 'remote' ? throughAnswered(db, acknowledged) : acknowledged
-    if (proposed === undefined) continue
-    const { eventHome, entityHome, through } = proposed
-    const current = db.get<RouteCursor>(SELECT_CURSOR, [peer, eventHome, entityHome])
-    if (decideRouteCursorAdvance(current, proposed)._tag === 'advanced') {
-      db.run(SET_CURSOR, [peer, eventHome, entityHome, through, acknowledgedAt])
+  const set = ({ eventHome, entityHome, through }: RouteCursor) =>
+    db.run(SET_CURSOR, [peer, eventHome, entityHome, through, acknowledgedAt])
+  const known = () => db.all<RouteCursor>(SELECT_CURSORS, [peer])
+  const on = (route: WorkRoute) => known().find((cursor) => sameRoute(cursor, route))
+  if (local.role === 'command-center') {
+    for (const proposed of acknowledgements) {
+      if (decideRouteCursorAdvance(on(proposed), proposed)._tag === 'advanced') set(proposed)
+    }
+    return
+  }
+  // A Ruvoded Center names each time how far it has everything. One that was restored from a backup has less than
+  // before, and gets it again.
+  const held = acknowledgements.flatMap((cursor) => throughAnswered(db, cursor) ?? [])
+  for (const route of known()) {
+    if (!held.some((cursor) => sameRoute(cursor, route))) {
+      db.run(FORGET_CURSOR, [peer, route.eventHome, route.entityHome])
     }
   }
+  held.filter((cursor) => on(cursor)?.through !== cursor.through).forEach(set)
+}
+
+/** More than anybody sends between two backups. A higher number is a fault, which must not use up all numbers. */
+export const MOST_LOST = 1_000_000n
+
+/**
+ * The peer says how far it has the routes of this installation. A Ruvoded Center that was restored from a backup counts
+ * on from there: its Remotes would take other records under the same numbers for those that they know.
+ */
+export function countOnFrom(
+  db: StateWriter,
+  local: LocalWorkAuthority,
+  peer: InstallationId,
+  heldByPeer: readonly RouteCursor[],
+  now: string,
+): void {
+  const own = heldByPeer.filter(({ eventHome }) => eventHome === local.installationId)
+  for (const { eventHome, entityHome, through } of own) {
+    if (BigInt(through) > BigInt(lastSequence(db, eventHome, entityHome)) + MOST_LOST) {
+      const fault = `peer has ${eventHome}/${entityHome}/${through}, which cannot have been sent`
+      throw replicationError(peer, 'cursor-regression', fault, through)
+    }
+    rememberIncomingSequence(db, recordId(eventHome, entityHome, through))
+  }
+  advancePeerAcknowledgements(db, local, peer, own, now)
 }
 
 /**
@@ -77,8 +113,10 @@ export function decideRouteCursorAdvance(
     : { _tag: 'regression', cursor: current, rejected: proposed }
 }
 
-const SELECT_CURSOR = `SELECT event_home AS eventHome, entity_home AS entityHome, through_sequence AS through
-  FROM station_peer_ack_cursors WHERE peer_installation_id = ? AND event_home = ? AND entity_home = ?`
+const SELECT_CURSORS = `SELECT event_home AS eventHome, entity_home AS entityHome, through_sequence AS through
+  FROM station_peer_ack_cursors WHERE peer_installation_id = ?`
+const FORGET_CURSOR = `DELETE FROM station_peer_ack_cursors
+  WHERE peer_installation_id = ? AND event_home = ? AND entity_home = ?`
 const SET_CURSOR = `INSERT INTO station_peer_ack_cursors
     (peer_installation_id, event_home, entity_home, through_sequence, acknowledged_at) VALUES (?, ?, ?, ?, ?)
   ON CONFLICT DO UPDATE SET through_sequence = excluded.through_sequence, acknowledged_at = excluded.acknowledged_at`

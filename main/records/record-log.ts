@@ -8,6 +8,9 @@ import type { WorkRecordId } from './record-ids.ts'
 import { WORK_PROTOCOL, factBasis, workRecord } from './records.ts'
 import type { DispositionBody, FactBasis, WorkCommand, WorkRecord } from './records.ts'
 
+/** Stands in place of the time when this installation got a record that it has lost: all that it knows is the name. */
+export const NEVER = 'never'
+
 /** The counter of the route must stand before, and every record that this one names. */
 export function insertRecord(db: StateWriter, record: WorkRecord, receivedAt: string): void {
   const { id, item } = record

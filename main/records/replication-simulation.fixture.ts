@@ -37,16 +37,28 @@ const QUEUES = new Map([
 const STATES: readonly TaskState[] = ['working', 'input-required', 'auth-required', 'completed', 'canceled']
 const TEXTS = ['Well done', 'half \ud83d a face', '"quoted"\n\u0000', 'x'.repeat(90_000)]
 
+type Stations = ReturnType<typeof openStations>
+
 /**
  * Both stations do whatever they may at random, while their reports get lost, overtake each other and arrive twice. No
  * report may ever be refused. At last the line is good again and everything has to settle.
  */
-export function simulate({ center, remote }: ReturnType<typeof openStations>, seed: number, rounds: number) {
+export function simulate(stations: Stations, seed: number, rounds: number): void {
+  workSideBySide(stations, seed, rounds, true)
+  settle(stations, rounds)
+}
+
+export function workSideBySide(
+  { center, remote }: Stations,
+  seed: number,
+  rounds: number,
+  areJoined: boolean,
+) {
   const random = randomFrom(seed)
   const chance = (share: number) => random() < share
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!
   let made = 0
-  const newId = () => `item-${++made}`
+  const newId = () => `item-${seed}-${++made}`
   const text = () => (chance(0.03) ? TEXTS[3]! : pick(TEXTS.slice(0, 3)))
   const message = (taskId?: string): Message => ({
     messageId: newId(),
@@ -177,7 +189,7 @@ export function simulate({ center, remote }: ReturnType<typeof openStations>, se
       [remote, center],
     ] as const)
     if (chance(0.7)) operate(one)
-    if (chance(0.2)) post(one, other)
+    if (areJoined && chance(0.2)) post(one, other)
     if (line.length === 0 || chance(0.6)) continue
     const letter = pick(line)
     if (!chance(0.2)) line.splice(line.indexOf(letter), 1)
@@ -186,7 +198,9 @@ export function simulate({ center, remote }: ReturnType<typeof openStations>, se
     const accepted = Effect.runSync(accept(to, batch))
     if (!isAnswer) post(to, to === center ? remote : center, accepted)
   }
+}
 
+export function settle({ center, remote }: Stations, rounds: number): void {
   for (let calls = 0; calls < rounds && !isSettled(center, remote); calls++) {
     exchange(remote, center)
     exchange(center, remote)

@@ -1,14 +1,16 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, it, onTestFinished } from 'vitest'
 import { seatOf } from '../../shared/canvas/fixtures.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
-import type { Message } from '../../shared/work/types.ts'
+import type { Message, Task } from '../../shared/work/types.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { CurrentWork } from './current-work.ts'
 import type { WorkRecord } from './records.ts'
 import { accept, exchange, openStations, reportOf } from './replication.fixture.ts'
 import type { Station } from './replication.fixture.ts'
-import { simulate, workOfRemote } from './replication-simulation.fixture.ts'
-import { isWhole, newTask, REMOTE, sinkOf, storedRecords } from './work.fixture.ts'
+import { simulate, workOfRemote, workSideBySide } from './replication-simulation.fixture.ts'
+import { CENTER, isWhole, newTask, openWork, REMOTE, sinkOf, storedRecords } from './work.fixture.ts'
 
 const [queue, studioQueue, desk, library] = [
   sinkOf('queue'),
@@ -57,6 +59,12 @@ const answersTo = ({ work, run }: Station) =>
   run(work.pendingCommands).map(({ resolution }) => resolution?.status)
 const inbox = ({ work, run }: Station) =>
   run(work.readSnapshot('factory', 'desk')).messages.items.map(({ messageId }) => messageId)
+/** As a backup is made. */
+function copy({ state }: Station, path: string): void {
+  const database = new DatabaseSync(state.info.path)
+  database.exec(`VACUUM INTO '${path}'`)
+  database.close()
+}
 const only = (records: readonly WorkRecord[]) => ({ records, acknowledge: [], hasMore: false })
 
 it('a task moves to the machine of the agent who takes it', () => {
@@ -195,3 +203,39 @@ it.each([1, 2, 3])('two stations agree in the end, whatever happens on the way (
     expect(storedRecords(station).every(isWhole)).toBe(true)
   }
 })
+
+it.each([9, 11, 20])(
+  'a Ruvoded Center that comes back from a backup agrees with its Remote again (seed %i)',
+  (seed) => {
+    const home = temporaryHome()
+    const before = openStations(home)
+    const { remote } = before
+    workSideBySide(before, seed, 200, true)
+    const backup = join(home, 'backup.db')
+    copy(before.center, backup)
+    workSideBySide(before, seed + 100, 200, true)
+    before.center.close()
+    const center = { id: CENTER, peer: REMOTE, ...openWork(backup) }
+    onTestFinished(() => [center, remote].forEach(({ close }) => close()))
+
+    // It is at work again before it meets the Remote.
+    workSideBySide({ center, remote }, seed + 200, 60, false)
+    center.run(center.work.countOnFrom(REMOTE, reportOf(remote).acknowledge))
+    exchange(center, remote)
+    simulate({ center, remote }, seed + 300, 200)
+    for (const station of [center, remote]) expect(answersTo(station)).not.toContain(undefined)
+
+    // A task of which it had forgotten that the Remote has it, and which it gave to somebody else, goes on there.
+    const { tasks } = center.run(center.work.readSnapshot('factory', 'desk-queue'))
+    const isKept = ({ id }: Task) =>
+      center.run(center.work.itemHome('task', 'factory', 'desk-queue', id)) === CENTER
+    const kept = new Set(tasks.items.filter(isKept).map(({ id }) => id))
+    const { tasks: done, threads, artifacts, ...others } = workOfRemote(remote)
+    expect(workOfRemote(center)).toEqual({
+      ...others,
+      tasks: done.filter(({ task_id: id }) => !kept.has(String(id))),
+      threads: threads.filter(({ item_id: id }) => !kept.has(String(id))),
+      artifacts: artifacts.map((one) => (kept.has(String(one['task_id'])) ? { ...one, task_id: null } : one)),
+    })
+  },
+)

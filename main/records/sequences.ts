@@ -2,15 +2,19 @@ import type { InstallationId } from '../../shared/work/types.ts'
 import type { StateReader, StateWriter } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId } from './record-ids.ts'
 
-/** The number of the next record on a route. Until it is allocated, the next one gets the same. */
-export function nextSequence(
+/** The number of the last record on a route; "0" before the first. */
+export const lastSequence = (
   db: StateReader,
   eventHome: InstallationId,
   entityHome: InstallationId,
-): WorkLogicalSequence {
-  const last = db.get<{ readonly seq: string }>(SELECT_COUNTER, [eventHome, entityHome])?.seq
-  return last === undefined ? '1' : String(BigInt(last) + 1n)
-}
+): string => db.get<{ readonly seq: string }>(SELECT_COUNTER, [eventHome, entityHome])?.seq ?? '0'
+
+/** The number of the next record on a route. Until it is allocated, the next one gets the same. */
+export const nextSequence = (
+  db: StateReader,
+  eventHome: InstallationId,
+  entityHome: InstallationId,
+): WorkLogicalSequence => String(BigInt(lastSequence(db, eventHome, entityHome)) + 1n)
 
 /** A failed transaction gives the number back, so a route has no gaps. */
 export function allocateSequence(

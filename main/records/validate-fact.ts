@@ -9,6 +9,7 @@ import type { WorkAuthorityReason } from './failures.ts'
 import * as guard from './guards.ts'
 import { inState, startedBy, withBrief } from './item-changes.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
+import { isLost } from './lost-records.ts'
 import type { WorkAction, WorkResult } from './record-bodies.ts'
 import { sameId } from './record-ids.ts'
 import type { WorkFact } from './records.ts'
@@ -99,12 +100,13 @@ function validateAdoption(
   db: StateReader,
   { installationId }: LocalWorkAuthority,
   sender: InstallationId,
-  { item, predecessor }: WorkFact,
+  { item, predecessor, basis }: WorkFact,
   { task, claimedBy, previousHome }: ClaimResult,
   action: WorkAction | undefined,
 ): void {
   const isOurs = previousHome === installationId && predecessor === null
   accept(isOurs, 'first task adoption does not originate from this installation', 'authority-mismatch')
+  if (basis.kind === 'command' && isLost(db, basis.command)) return
   if (action?.operation !== 'task.claim') {
     throw authorityError('causal-conflict', 'first task adoption has no matching pending claim')
   }
@@ -123,12 +125,12 @@ function validateAdoption(
 /** What this installation had asked for, when the fact is an answer. */
 function answeredCommand(
   db: StateReader,
-  { installationId }: LocalWorkAuthority,
+  local: LocalWorkAuthority,
   sender: InstallationId,
   fact: WorkFact,
 ): WorkAction | undefined {
-  if (fact.basis.kind !== 'command') return undefined
-  const command = exactPendingCommandForFact(db, installationId, sender, fact)
+  if (fact.basis.kind !== 'command' || isLost(db, fact.basis.command)) return undefined
+  const command = exactPendingCommandForFact(db, local, sender, fact)
   if (command === undefined) {
     throw authorityError('causal-conflict', 'fact does not name its exact unresolved local command')
   }

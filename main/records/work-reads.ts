@@ -2,7 +2,7 @@ import type { ActorSeatId, InstallationId, SinkRef } from '../../shared/work/typ
 import type { StateReader, StateRow } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId, WorkRoute } from './record-ids.ts'
 import { recordId } from './record-ids.ts'
-import { idFromRow, loadRecord } from './record-log.ts'
+import { idFromRow, loadRecord, NEVER } from './record-log.ts'
 import type { WorkCommand, WorkRecord } from './records.ts'
 
 const DEFAULT_PAGE = 256
@@ -87,7 +87,8 @@ export const deliveriesTo = (db: StateReader, seatId: ActorSeatId): ReadonlySet<
 
 // Sequences are text, and the longer one is the greater number. The index leads straight to the first record of a page
 // when the numbers as long as `after` and the longer ones are looked up one by one.
-const ROUTE = 'SELECT seq FROM work_events WHERE event_home = :eventHome AND entity_home = :entityHome'
+const ROUTE = `SELECT seq FROM work_events WHERE event_home = :eventHome AND entity_home = :entityHome
+  AND received_at <> '${NEVER}'`
 const SELECT_PAGE = `SELECT seq FROM (
     SELECT * FROM (${ROUTE} AND length(seq) = length(:after) AND seq > :after ORDER BY seq LIMIT :limit)
     UNION ALL

@@ -13,13 +13,20 @@ import type {
 } from '../../shared/work/types.ts'
 import { StateEngine } from '../state/index.ts'
 import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
-import { toRepositoryError, unwrapStateFailure, WorkAuthorityError } from './failures.ts'
-import type { WorkReplicationError, WorkRepositoryError } from './failures.ts'
+import {
+  toRepositoryError,
+  unwrapStateFailure,
+  WorkAuthorityError,
+  WorkReplicationError,
+} from './failures.ts'
+import type { WorkRepositoryError } from './failures.ts'
 import { isDeliveryAccepted } from './guards.ts'
 import { acceptRecords } from './intake.ts'
 import type { AcceptedReport, IncomingReport } from './intake.ts'
 import { canonicalLocalWorkAuthority, commitLocalFact } from './local-facts.ts'
 import * as local from './local-operations.ts'
+import { countOnFrom } from './peer-acknowledgements.ts'
+import type { RouteCursor } from './record-ids.ts'
 import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
 import * as remote from './remote-commands.ts'
 import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork } from './work-reads.ts'
@@ -74,6 +81,12 @@ export interface WorkRepositoryShape {
   readonly acceptRecords: (
     report: IncomingReport,
   ) => Effect.Effect<AcceptedReport, WorkReplicationError | WorkRepositoryError>
+
+  /** Takes in how far another installation has what this one sent, before anything else is exchanged with it. */
+  readonly countOnFrom: (
+    peer: InstallationId,
+    heldByPeer: readonly RouteCursor[],
+  ) => Effect.Effect<void, WorkReplicationError | WorkRepositoryError>
 
   /** Called after each commit, once for every sink that it touched. Answers a way out. */
   readonly subscribeChanges: (listener: WorkChangeListener) => () => void
@@ -186,6 +199,14 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     tasksInWork: read('work.tasksInWork', tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => deliveriesTo(db, seatId)),
     acceptRecords: (report) => acceptRecords(state, announce, report),
+    countOnFrom: (peer, heldByPeer) =>
+      state
+        .transaction('work.countOnFrom', (db) =>
+          countOnFrom(db, canonicalLocalWorkAuthority(db), peer, heldByPeer, new Date().toISOString()),
+        )
+        .pipe(
+          Effect.mapError((error) => unwrapStateFailure('work.countOnFrom', error, WorkReplicationError)),
+        ),
 
     subscribeChanges: (listener) => {
       listeners.add(listener)

@@ -21,3 +21,4 @@ export type {
   StoredStationConfiguration,
 } from './station-configuration.ts'
 export { untilWrite } from './until-write.ts'
+export { withoutTriggers } from './without-triggers.ts'

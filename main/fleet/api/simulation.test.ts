@@ -6,21 +6,21 @@ import { makeItemRef } from '../../../shared/work/refs.ts'
 import type { ActorRef, Task, TaskState } from '../../../shared/work/types.ts'
 import { factory, letter } from '../../work/factory.fixture.ts'
 import { randomFrom } from '../../records/replication-simulation.fixture.ts'
-import { openPair } from './stations.fixture.ts'
+import { backupOf, joined, openPair } from './stations.fixture.ts'
 import type { OpenStation } from './stations.fixture.ts'
 
 const STATES: readonly TaskState[] = ['working', 'input-required', 'completed', 'canceled']
 const QUEUES = ['todo', 'far']
 
+type Pair = ReturnType<typeof joined>
+
 /**
  * Agents and operators of both stations do whatever they are allowed to, while the canvases change under them and answers
  * get lost. A report that is refused once is refused for ever, so none may be.
  */
-it.each([11, 12])('two stations never refuse what the other has done (seed %i)', async (seed) => {
-  const random = randomFrom(seed)
+function workOn({ center, remote, project, centerReports, remoteReports }: Pair, random: () => number) {
   const chance = (share: number) => random() < share
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!
-  const { center, remote, project, centerReports, remoteReports } = await openPair()
 
   const operate = async ({ run, work, repository, canvases, id }: OpenStation) => {
     const { read, intentWitness } = await run(canvases.readWithIntentWitness('factory'))
@@ -88,25 +88,71 @@ it.each([11, 12])('two stations never refuse what the other has done (seed %i)',
     return chance(0.3) ? factory : { nodes, edges }
   }
 
-  for (let round = 0; round < 500; round++) {
-    await operate(pick([center, remote]))
-    if (chance(0.05)) await center.run(center.canvases.write('factory', redraw()))
-    if (chance(0.05)) expect(await project()).toMatchObject({ op: 'project' })
-    if (chance(0.1)) {
-      const reports = pick([[centerReports], [remoteReports], [centerReports, remoteReports]])
-      await Promise.all(reports.map((report) => report(chance(0.3))))
-    }
+  return {
+    together: async (rounds: number) => {
+      for (let round = 0; round < rounds; round++) {
+        await operate(pick([center, remote]))
+        if (chance(0.05)) await center.run(center.canvases.write('factory', redraw()))
+        if (chance(0.05)) expect(await project()).toMatchObject({ op: 'project' })
+        if (chance(0.1)) {
+          const reports = pick([[centerReports], [remoteReports], [centerReports, remoteReports]])
+          await Promise.all(reports.map((report) => report(chance(0.3))))
+        }
+      }
+    },
+    apart: async (rounds: number) => {
+      for (let round = 0; round < rounds; round++) {
+        await operate(pick([center, remote]))
+        if (chance(0.1)) await center.run(center.canvases.write('factory', redraw()))
+      }
+    },
+    settle: async () => {
+      for (let round = 0; round < 10; round++) {
+        await centerReports()
+        await remoteReports()
+      }
+      expect(await centerReports()).toMatchObject({ accepted: 0, peerHasMore: false })
+      for (const { run, repository } of [center, remote]) {
+        const answers = (await run(repository.pendingCommands)).map(({ resolution }) => resolution)
+        expect(answers).not.toContain(undefined)
+      }
+    },
   }
-  for (let round = 0; round < 10; round++) {
-    await centerReports()
-    await remoteReports()
-  }
-  expect(await centerReports()).toMatchObject({ accepted: 0, peerHasMore: false })
-  const answers = (await center.run(center.repository.pendingCommands)).map(({ resolution }) => resolution)
-  expect(answers).not.toContain(undefined)
-  const ofRemote = ({ run, state }: OpenStation) =>
-    run(state.read('tasks', (db) => db.all(SELECT_TASKS, [remote.id])))
-  expect(await ofRemote(center)).toEqual(await ofRemote(remote))
+}
+
+const tasksOf = ({ run, state }: OpenStation, home: string) =>
+  run(state.read('tasks', (db) => db.all(SELECT_TASKS, [home])))
+
+it.each([11, 12])('two stations never refuse what the other has done (seed %i)', async (seed) => {
+  const pair = await openPair()
+  const work = workOn(pair, randomFrom(seed))
+  await work.together(500)
+  await work.settle()
+  const { center, remote } = pair
+  expect(await tasksOf(center, remote.id)).toEqual(await tasksOf(remote, remote.id))
+})
+
+it.each([3, 7])('nor when one of them was restored from a backup (seed %i)', async (seed) => {
+  const random = randomFrom(seed)
+  const before = await openPair()
+  const work = workOn(before, random)
+  await work.together(200)
+  const restore = await backupOf(before.center)
+  await work.together(300)
+  await before.center.close()
+
+  const pair = joined(await restore(), before.remote)
+  const workAfterwards = workOn(pair, random)
+  await workAfterwards.apart(50)
+  await pair.connect()
+  await workAfterwards.together(200)
+  await pair.connect()
+  await workAfterwards.settle()
+  const { center, remote } = pair
+  const others = await tasksOf(center, center.id)
+  const isElsewhere = ({ task_id: id }: { task_id?: unknown }) => others.some(({ task_id }) => task_id === id)
+  const done = await tasksOf(remote, remote.id)
+  expect(await tasksOf(center, remote.id)).toEqual(done.filter((task) => !isElsewhere(task)))
 })
 
 const SELECT_TASKS = `SELECT node_id, task_id, state, actor_seat_id, fact_seq FROM work_tasks

@@ -141,7 +141,9 @@ export const StationApiLive = Layer.effect(StationApiService)(
         const message = 'projection install requires a paired Ruvoded Center'
         return yield* refuse('project', 'pairing-required', message)
       }
-      const installed = Effect.tap(station.installProjection(request), pause.follow)
+      const installed = station
+        .installProjection(request)
+        .pipe(Effect.tap(pause.follow), Effect.tap(Effect.forkDetach(station.forgetOldProjections())))
       return yield* canvases.announceChangesOf(installed)
     })
 
@@ -189,14 +191,17 @@ export const StationApiLive = Layer.effect(StationApiService)(
         return onceSafe(answer())
       },
 
-      prepareReport: (peer) =>
+      meet: ({ installationId: peer, receivedThrough }) => work.countOnFrom(peer, receivedThrough),
+
+      prepareReport: (peer, knownToPeer) =>
         onceSafe(
           Effect.gen(function* () {
             const { localRole } = yield* topologyFor(peer)
             const { received, acknowledged } = yield* station.cursorsWith(peer)
             const facts = localRole === 'remote' ? yield* unacknowledged(installationId, acknowledged) : []
             const commands = yield* unacknowledged(peer, acknowledged)
-            return reportTo(peer, pageReport(received, facts, commands))
+            const acknowledge = knownToPeer ? received.flatMap(upTo(knownToPeer)) : received
+            return reportTo(peer, pageReport(acknowledge, facts, commands))
           }),
         ),
 
@@ -222,6 +227,11 @@ export const StationApiLive = Layer.effect(StationApiService)(
     }
   }),
 )
+
+const upTo = (known: readonly RouteCursor[]) => (cursor: RouteCursor) => {
+  const told = known.find((one) => one.eventHome === cursor.eventHome && one.entityHome === cursor.entityHome)
+  return told ? [BigInt(told.through) < BigInt(cursor.through) ? told : cursor] : []
+}
 
 const seatsPlacedOn = (station: InstallationId, { actorSeats }: StationWorkTopology): ReadonlySet<string> =>
   new Set(

@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { onTestFinished } from 'vitest'
@@ -14,6 +15,9 @@ import { factory } from '../../work/factory.fixture.ts'
 import { WorkLive } from '../../work/work-live.ts'
 import { WorkRepository, WorkRepositoryLive } from '../../records/work-repository.ts'
 import { WorkService } from '../../work/work-service.ts'
+import { ProjectionSource } from '../projection-source.ts'
+import { propagate } from '../propagate.ts'
+import { StationPeerRejectedError } from '../session/failures.ts'
 import { StationLivePeerRegistry } from '../../station/live-peers.ts'
 import type { LivePeers } from '../../station/live-peers.ts'
 import {
@@ -60,6 +64,16 @@ export async function openStation(home = temporaryHome()) {
   const station = await startStation(home)
   onTestFinished(station.close)
   return station
+}
+
+/** Answers a way back to how the station is now. */
+export async function backupOf({ run, state }: OpenStation) {
+  const { path } = await run(state.backup())
+  return () => {
+    const home = temporaryHome()
+    copyFileSync(path, join(home, 'orlend.db'))
+    return openStation(home)
+  }
 }
 
 /** One installation with all that its station API stands on, over a real database. */
@@ -152,8 +166,27 @@ export async function openPair() {
   await remote.answer(pairing(center, remote))
   await remote.answer(configuring(center, remote))
   await center.run(center.targets.bind({ hostId: HOST, stationInstallationId: remote.id }))
+  const pair = joined(center, remote)
+  await pair.project()
+  return pair
+}
+
+/** A Ruvoded Center and its Remote, and what passes between them. */
+export function joined(center: OpenStation, remote: OpenStation) {
   const project = async () => remote.answer(await projecting(center, remote))
-  await project()
+
+  const source = new ProjectionSource(center.run)
+  const request = async (asked: StationApiRequest) => {
+    const answer = await remote.answer(asked)
+    if ('op' in answer) return answer as never
+    throw new StationPeerRejectedError({ peerInstallationId: remote.id, operation: asked.op, ...answer })
+  }
+  /** As a new session begins. */
+  const connect = async () => {
+    await center.run(center.api.meet(await request(statusRequest)))
+    const target = { hostId: HOST, stationInstallationId: remote.id }
+    return propagate(target, { request }, { run: center.run, source })
+  }
 
   /** The answer may get lost. */
   const centerReports = async (isAnswerLost = false) => {
@@ -171,7 +204,7 @@ export async function openPair() {
     if (isAnswerLost) return undefined
     return remote.run(remote.api.acceptReportResponse(center.id, request, response))
   }
-  return { center, remote, project, centerReports, remoteReports }
+  return { center, remote, connect, project, centerReports, remoteReports }
 }
 
 export const becomeCenter = ({ run, state }: OpenStation) =>

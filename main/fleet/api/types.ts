@@ -12,6 +12,7 @@ import type {
   StationFleetTargetCorruptRecordError,
   StationFleetTargetPersistenceError,
   StationReadiness,
+  StatusResponse,
 } from '../../station/index.ts'
 import type * as station from '../../station/index.ts'
 
@@ -26,8 +27,16 @@ export interface StationApiShape {
     readiness: StationReadiness,
     peer: StationApiPeer,
   ) => Effect.Effect<StationApiResponse, StationApiFailure>
-  /** What this installation has to tell the peer next. */
-  readonly prepareReport: (peer: InstallationId) => Effect.Effect<ReportRequest, StationApiFailure>
+  /** A Ruvoded Center learns how far a Remote has what it sent, before the two exchange anything. */
+  readonly meet: (remote: StatusResponse) => Effect.Effect<void, StationApiFailure>
+  /**
+   * What this installation has to tell the peer next. It can hold back what the peer does not know to have arrived: the
+   * peer sends that again, and shows that it goes on where it was.
+   */
+  readonly prepareReport: (
+    peer: InstallationId,
+    knownToPeer?: readonly RouteCursor[],
+  ) => Effect.Effect<ReportRequest, StationApiFailure>
   /** Takes in the peer's answer to a report that `prepareReport` made. */
   readonly acceptReportResponse: (
     peer: InstallationId,

@@ -106,7 +106,7 @@ function judgeCenterCommand(
 export const authorizeFact = (
   topology: StationWorkTopology,
   /** As the canvases were when the facts were made. */
-  projections: ReadonlyMap<string, StationWorkTopology>,
+  projections: ReadonlyMap<string, StationWorkTopology | 'forgotten'>,
   fact: WorkFact,
 ): WorkAdmission =>
   judge(() => {
@@ -133,6 +133,8 @@ export const authorizeFact = (
           reject('authority-mismatch', 'only Ruvoded Center accepts a Remote projected-intent fact')
         }
         const projected = projections.get(projectionKey(basis))
+        // Nobody can say any more what was allowed. That the items are the peer's own is seen when the fact is taken in.
+        if (projected === 'forgotten') return
         if (projected !== undefined) return judgeProjectedFact(projected, fact)
         const fault = 'fact names no immutable projection retained by this Ruvoded Center'
         return reject('projection-conflict', fault)

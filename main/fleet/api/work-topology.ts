@@ -76,20 +76,24 @@ export function workTopologies({ station, canvases, targets }: Sources) {
     return { ...local, documents, actorSeats, installationByHostId }
   })
 
-  /** How they were when the peer made these facts. A projection that is not held here is left out. */
+  /** How they were when the peer made these facts. A projection that was never made here is left out. */
   const projected = Effect.fnUntraced(function* (
     topology: StationWorkTopology,
     records: readonly WorkRecord[],
   ) {
-    const projections = new Map<string, StationWorkTopology>()
+    const projections = new Map<string, StationWorkTopology | 'forgotten'>()
     if (topology.localRole === 'remote') return projections
+    const last = BigInt((yield* station.projectionHead)?.generation ?? 0)
     for (const record of records) {
       if (record.recordType !== 'fact' || record.basis.kind !== 'projected-intent') continue
       const key = projectionKey(record.basis)
       if (projections.has(key)) continue
       const fault = 'historical Station projection could not be decoded'
       const portfolio = yield* portfolioOf(record.basis, fault)
-      if (portfolio === undefined) continue
+      if (portfolio === undefined) {
+        if (BigInt(record.basis.generation) <= last) projections.set(key, 'forgotten')
+        continue
+      }
       // A host keeps its installation for good, and one without a seat is known only from its target.
       const installationByHostId = yield* joined(
         topology.installationByHostId,

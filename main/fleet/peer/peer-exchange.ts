@@ -122,7 +122,7 @@ export class StationPeerExchange {
       protocol,
       onRemoteReport: (report) => verification.promise.then(() => onRemoteReport(report)),
     })
-    await session.request({ protocol: STATION_API_PROTOCOL, op: 'status' })
+    session.greeting = await session.request({ protocol: STATION_API_PROTOCOL, op: 'status' })
     verification.resolve()
     return session
   }

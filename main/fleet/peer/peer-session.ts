@@ -1,6 +1,11 @@
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { stationControlErr } from '../../station/index.ts'
-import type { ReportRequest, StationApiRequest, StationControlEnvelope } from '../../station/index.ts'
+import type {
+  ReportRequest,
+  StationApiRequest,
+  StationControlEnvelope,
+  StatusResponse,
+} from '../../station/index.ts'
 import type { FrameLines } from '../session/frame-lines.ts'
 import { StationSession } from '../session/station-session.ts'
 import type { Offence } from '../session/station-session.ts'
@@ -20,6 +25,8 @@ interface Options {
 export class StationPeerSession extends StationSession {
   readonly peerInstallationId: InstallationId
   readonly protocol: StationProtocolBinding
+  /** What the Remote said of itself before anything else. */
+  greeting!: StatusResponse
 
   constructor({ lines, ownInstallationId, peerInstallationId, protocol, onRemoteReport }: Options) {
     super({

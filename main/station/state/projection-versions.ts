@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { StationPortfolioError, decodeStationPortfolioBody } from '../../canvas/index.ts'
 import type { ProjectionHead } from '../../canvas/index.ts'
+import { FORGOTTEN_CANVASES } from '../../records/index.ts'
 import type { StateReader, StateWriter } from '../../state/index.ts'
 import type {
   ProjectionInstallDecision,
@@ -10,7 +11,7 @@ import type {
 } from '../protocol/api-records.ts'
 import { StationProjectionIntegrityError } from './failures.ts'
 
-/** One state of all canvases, as it was sent or received. It never changes, and is never deleted. */
+/** One state of all canvases, as it was sent or received. Its name stays for ever, since work names it. */
 export interface StoredProjection extends StationProjectionBody {
   readonly receivedAt: string
 }
@@ -27,23 +28,26 @@ export const selectProjection = (
 /** As `compileStationPortfolioBody` made it, which sees to it that a Remote will take it. */
 export type NewProjection = Omit<StationProjectionBody, 'generation' | 'contentSha256'>
 
-/** On a Ruvoded Center each new state of the canvases gets the next number. */
+/** On a Ruvoded Center each new state of the canvases gets the next number, which is above the one given. */
 export function archiveProjection(
   db: StateWriter,
   projection: NewProjection,
+  above: string,
   now: string,
 ): StationProjectionBody {
   const contentSha256 = hash('sha256', projection.body)
   const active = selectActiveProjection(db)
   const isActive =
     active?.contentSha256 === contentSha256 &&
+    BigInt(active.generation) > BigInt(above) &&
     active.sourceCanvasGeneration === projection.sourceCanvasGeneration &&
     active.sourceIntentSha256 === projection.sourceIntentSha256
   if (isActive) {
     const { receivedAt: _, ...known } = active
     return known
   }
-  const generation = String(BigInt(active?.generation ?? 0) + 1n)
+  const last = BigInt(active?.generation ?? 0)
+  const generation = String((last > BigInt(above) ? last : BigInt(above)) + 1n)
   const archived = { ...projection, generation, contentSha256 }
   activate(db, archived, now)
   return archived
@@ -114,7 +118,7 @@ export function assertPortfolio(body: string): void {
 type ProjectionRow = Omit<StoredProjection, 'scope'>
 
 function projectionFrom(row: ProjectionRow | undefined): StoredProjection | undefined {
-  if (row === undefined) return undefined
+  if (row === undefined || row.body === FORGOTTEN_CANVASES) return undefined
   assertWhole(row)
   return { scope: 'full', ...row }
 }

@@ -26,6 +26,7 @@ import {
   selectActiveProjection,
   selectProjection,
 } from './projection-versions.ts'
+import { forgetOldProjections } from './old-projections.ts'
 import { StationRepository } from './station-repository.ts'
 import type { StationFacts } from './station-repository.ts'
 
@@ -67,6 +68,9 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
       throw new StationIdentityMismatchError({ operation, localInstallationId, receivedInstallationId })
     }
 
+    // What an earlier run of the application has left is looked through first.
+    let newProjections = Infinity
+
     return {
       installationId,
       pairing: read('pairing', selectPairing),
@@ -79,16 +83,22 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
           StationProjectionIntegrityError,
         ),
 
-      archiveProjection: (projection) =>
+      archiveProjection: (projection, above = '0') =>
         change(
           'archive-projection',
-          (db, now) => archiveProjection(db, projection, now),
+          (db, now) => archiveProjection(db, projection, above, now),
           StationProjectionIntegrityError,
         ).pipe(
           // A number that was sent may never be given to other canvases.
           Effect.tap(Effect.mapError(state.flush, refusalOr('archive-projection', []))),
         ),
 
+      forgetOldProjections: (isNeeded = () => false) =>
+        Effect.suspend(() => {
+          if (++newProjections < WORTH_THE_WHILE) return Effect.void
+          newProjections = 0
+          return forgetOldProjections(state, isNeeded)
+        }),
       pair: (request) => {
         const { commandCenterInstallationId, stationInstallationId } = request
         const assertOther = () => {
@@ -179,6 +189,9 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
     }
   }),
 )
+
+/** The schema is touched to forget projections, so it is done for several at once. */
+const WORTH_THE_WHILE = 20
 
 function statusFacts(db: StateReader, installationId: string): StationFacts {
   const pairing = selectPairing(db)

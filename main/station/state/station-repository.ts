@@ -40,10 +40,16 @@ export interface StationRepositoryShape {
   readonly projectionByReference: (
     reference: ProjectionHead,
   ) => Effect.Effect<StoredProjection | undefined, StationProjectionIntegrityError | StationPersistenceError>
-  /** A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. */
+  /**
+   * A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. The number is above
+   * the one given, which a Remote may have from before a backup was restored here.
+   */
   readonly archiveProjection: (
     projection: NewProjection,
+    above?: string,
   ) => Effect.Effect<StationProjectionBody, StationProjectionIntegrityError | StationPersistenceError>
+  /** Of projections that are neither new nor needed only the names stay. Never fails. */
+  readonly forgetOldProjections: (isNeeded?: (generation: string) => boolean) => Effect.Effect<void>
   readonly pair: (
     request: PairRequest,
   ) => Effect.Effect<

@@ -1,0 +1,167 @@
+import type { InstallationId, SinkRef, WorkItemRef } from '../../shared/work/types.ts'
+import { withoutTriggers } from '../state/index.ts'
+import type { StateReader, StateWriter } from '../state/index.ts'
+import { insertRow } from './insert-row.ts'
+import type { LocalWorkAuthority } from './local-facts.ts'
+import type { WorkOperation } from './record-bodies.ts'
+import type { WorkRecordId } from './record-ids.ts'
+import { eventRow, idColumns, insertPending, insertRecord, keyOf, loadRecord, NEVER } from './record-log.ts'
+import { makeCommand, WORK_PROTOCOL } from './records.ts'
+import type { FactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
+import { selectTaskIdentity } from './work-snapshots.ts'
+
+// A Ruvoded Center that was restored from a backup has forgotten what it sent since, and its Remotes have not. It counts
+// on from where they are. What they did about the forgotten commands and canvases it takes in, and since the tables
+// demand a row for whatever a record names, the forgotten ones get an empty row.
+
+export const isLost = (db: StateReader, id: WorkRecordId): boolean => eventRow(db, id)?.received_at === NEVER
+
+/** What a record of a peer says of the command that it answers. */
+export interface AnsweredCommand {
+  readonly id: WorkRecordId
+  readonly sha256: string
+  readonly item: WorkItemRef
+  readonly operation: WorkOperation
+}
+
+export function answeredBy(record: WorkRecord): AnsweredCommand | undefined {
+  const { item, operation } = record
+  if (record.recordType === 'disposition') {
+    return { id: record.body.command, sha256: record.body.commandSha256, item, operation }
+  }
+  if (record.recordType !== 'fact' || record.basis.kind !== 'command') return undefined
+  return { id: record.basis.command, sha256: record.basis.commandSha256, item, operation }
+}
+
+/**
+ * Whether this installation sent the command and has lost it. Its place may be taken by a newer one, of which the peer
+ * cannot know yet.
+ */
+export function isLostCommand(
+  db: StateReader,
+  { installationId, role }: LocalWorkAuthority,
+  peer: InstallationId,
+  { id, sha256 }: AnsweredCommand,
+): boolean {
+  const { eventHome, entityHome } = id.route
+  if (role !== 'command-center' || eventHome !== installationId || entityHome !== peer) return false
+  const acknowledged = db.get<{ readonly through: string }>(SELECT_ACKNOWLEDGED, [peer, ...keyOf(id)])
+  if (acknowledged === undefined || BigInt(id.seq) > BigInt(acknowledged.through)) return false
+  const stored = eventRow(db, id)
+  if (stored === undefined) return true
+  if (stored.content_sha256 === sha256) return stored.received_at === NEVER
+  return db.get(SELECT_OPEN, keyOf(id)) !== undefined
+}
+
+/** Answers the command that had to make room and was given another number. */
+export function standInForCommand(
+  db: StateWriter,
+  { id, sha256, item, operation }: AnsweredCommand,
+  now: string,
+): WorkCommand | undefined {
+  const stored = eventRow(db, id)
+  if (stored?.content_sha256 === sha256) return undefined
+  const moved = stored && moveCommand(db, loadRecord(db, id) as WorkCommand, now)
+  insertRow(db, 'work_events', {
+    ...idColumns('', id),
+    protocol: WORK_PROTOCOL,
+    record_type: 'command',
+    item_kind: item.kind,
+    item_id: item.itemId,
+    item_canvas_name: item.sink.canvasName,
+    item_node_id: item.sink.nodeId,
+    operation,
+    content_sha256: sha256,
+    origin_at: now,
+    received_at: NEVER,
+  })
+  insertRow(db, 'work_commands', {
+    ...idColumns('', id),
+    ...idColumns('predecessor_', null),
+    action_json: '{}',
+  })
+  return moved
+}
+
+/** Nobody has seen it under its old number. */
+function moveCommand(db: StateWriter, command: WorkCommand, now: string): WorkCommand {
+  const { id, item, predecessor, body, originAt } = command
+  const key = keyOf(id)
+  db.run(`DELETE FROM work_pending_commands ${WHERE_KEY}`, key)
+  withoutTriggers(db, ['work_commands_immutable_delete', 'work_events_immutable_delete'], () => {
+    db.run(`DELETE FROM work_commands ${WHERE_KEY}`, key)
+    db.run(`DELETE FROM work_events ${WHERE_KEY}`, key)
+  })
+  const { eventHome, entityHome } = id.route
+  const moved = makeCommand(db, eventHome, entityHome, item, predecessor, body, originAt)
+  insertRecord(db, moved, now)
+  insertPending(db, moved, now)
+  return moved
+}
+
+/**
+ * A task that was offered to the peer, and lost, may have been given to somebody else since. He goes on with it; what the
+ * peer does with its own copy is kept in the log and shown nowhere.
+ */
+export function goesOnElsewhere(
+  db: StateReader,
+  peer: InstallationId,
+  { item, body, basis }: WorkFact,
+): boolean {
+  const { sink } = item
+  switch (body.operation) {
+    case 'task.claim': {
+      if (basis.kind !== 'command' || !isLost(db, basis.command)) return false
+      const row = selectTaskIdentity(db, 'task', sink, item.itemId)
+      return row !== undefined && (row.entity_home !== body.previousHome || row.state !== 'submitted')
+    }
+    case 'task.describe':
+    case 'task.transition':
+      return isKeptByOthers(db, peer, sink, item.itemId)
+    case 'message.append':
+      return body.destination.kind === 'task' && isKeptByOthers(db, peer, sink, body.destination.itemId)
+    default:
+      return false
+  }
+}
+
+/** What an agent has made is shown, whoever has his task now. */
+export function withoutTaskOfOthers(db: StateReader, peer: InstallationId, fact: WorkFact): WorkFact {
+  const { body } = fact
+  if (body.operation !== 'artifact.publish' || body.artifact.task === undefined) return fact
+  const { task, ...artifact } = body.artifact
+  return isKeptByOthers(db, peer, task.sink, task.itemId) ? { ...fact, body: { ...body, artifact } } : fact
+}
+
+/** The peer had the task once, so it is not just mistaken. */
+function isKeptByOthers(db: StateReader, peer: InstallationId, sink: SinkRef, taskId: string): boolean {
+  const row = selectTaskIdentity(db, 'task', sink, taskId)
+  if (row === undefined || row.entity_home === peer) return false
+  return db.get(SELECT_FACT_OF_PEER, [sink.canvasName, sink.nodeId, taskId, peer]) !== undefined
+}
+
+/** Stands in place of canvases that are not kept any more, or were lost. */
+export const FORGOTTEN_CANVASES = '{}'
+
+/** The row under which canvases are known that this installation sent and may have lost. */
+export function basisInStore(db: StateWriter, basis: FactBasis, now: string): FactBasis {
+  if (basis.kind !== 'projected-intent') return basis
+  const { generation, contentSha256 } = basis
+  const known = db.get<{ readonly sha256: string }>(SELECT_PROJECTION, [generation])
+  if (known?.sha256 === contentSha256) return basis
+  // Its number may have been given to other canvases since: no installation ever counts as far as this one.
+  const free = known === undefined ? generation : `9${BigInt(`0x${contentSha256}`)}`.slice(0, 32)
+  db.run(INSERT_PROJECTION, [free, contentSha256, contentSha256, now, now])
+  return { ...basis, generation: free }
+}
+
+const WHERE_KEY = 'WHERE event_home = ? AND entity_home = ? AND seq = ?'
+const SELECT_ACKNOWLEDGED = `SELECT through_sequence AS through FROM station_peer_ack_cursors
+  WHERE peer_installation_id = ? AND event_home = ? AND entity_home = ? AND ? IS NOT NULL`
+const SELECT_OPEN = `SELECT 1 FROM work_pending_commands ${WHERE_KEY} AND resolution_event_home IS NULL`
+const SELECT_FACT_OF_PEER = `SELECT 1 FROM work_events WHERE item_canvas_name = ? AND item_node_id = ?
+  AND item_kind = 'task' AND item_id = ? AND entity_home = ? AND record_type = 'fact' LIMIT 1`
+const SELECT_PROJECTION = `SELECT content_sha256 AS sha256 FROM station_projection_versions WHERE generation = ?`
+const INSERT_PROJECTION = `INSERT INTO station_projection_versions (generation, content_sha256,
+    source_canvas_generation, source_intent_sha256, body, created_at, received_at)
+  VALUES (?, ?, '0', ?, '${FORGOTTEN_CANVASES}', ?, ?) ON CONFLICT DO NOTHING`
