@@ -2,6 +2,7 @@ import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import {
   resolveStationControlHome,
+  STATION_HUNG_UP,
   STATION_NOT_RUNNING,
   STATION_PROTOCOL_NEGOTIATION_ARG,
   stationControlSocketPath,
@@ -22,6 +23,7 @@ if (args.length > 0 && args.join(' ') !== STATION_PROTOCOL_NEGOTIATION_ARG) {
 function relay(path: string): void {
   const socket = connect(path)
   let isAskedToEnd = false
+  let wasReached = false
   const fail = (message: string) => {
     console.error(message)
     process.exitCode = 1
@@ -30,7 +32,10 @@ function relay(path: string): void {
   }
   process.stdin.once('end', () => (isAskedToEnd = true)).pipe(socket)
   socket.pipe(process.stdout)
-  socket.once('end', () => isAskedToEnd || fail('The station has closed the connection.'))
-  socket.once('error', ({ message }) => fail(`${STATION_NOT_RUNNING}: ${message}`))
+  socket.once('connect', () => (wasReached = true))
+  socket.once('end', () => isAskedToEnd || fail(STATION_HUNG_UP))
+  socket.once('error', ({ message }) =>
+    fail(wasReached ? STATION_HUNG_UP : `${STATION_NOT_RUNNING}: ${message}`),
+  )
   process.stdout.once('error', () => fail('Nobody listens any more.'))
 }

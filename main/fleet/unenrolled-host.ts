@@ -42,7 +42,7 @@ const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostTestResul
 }
 
 /** Why the machine cannot become a Remote of this one. */
-function ownerOf(
+export function ownerOf(
   configuration: StatusResponse['configuration'],
   ownInstallationId: InstallationId,
 ): string | undefined {

@@ -51,6 +51,18 @@ export function removeHostState(db: StateWriter, id: string): readonly RemoteHos
   return selectHosts(db)
 }
 
+/** The machine and its agents keep their names, and a rented machine stays prepared. */
+export function renameHostState(db: StateWriter, id: string, newId: string): readonly RemoteHost[] {
+  const rented = db.get<{ readonly boxId: string }>(
+    'SELECT box_id AS boxId FROM box_resources WHERE host_id = ?',
+    [id],
+  )
+  db.run('UPDATE box_resources SET host_id = NULL WHERE host_id = ?', [id])
+  db.run('UPDATE host_registry SET id = ?, hermes_id = coalesce(hermes_id, id) WHERE id = ?', [newId, id])
+  if (rented) db.run('UPDATE box_resources SET host_id = ? WHERE box_id = ?', [newId, rented.boxId])
+  return selectHosts(db)
+}
+
 interface HostRow {
   readonly id: string
   readonly label: string

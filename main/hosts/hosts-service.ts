@@ -5,7 +5,13 @@ import { decode } from '../../shared/work/strict-decoder.ts'
 import { StateEngine } from '../state/index.ts'
 import type { StateEngineError, StateWriter } from '../state/index.ts'
 import { isLocalHost, makeLocalHost, remoteHost, RemoteHostsError } from './host-record.ts'
-import { ensureHostRegistryState, removeHostState, selectHosts, upsertHostState } from './host-rows.ts'
+import {
+  ensureHostRegistryState,
+  removeHostState,
+  renameHostState,
+  selectHosts,
+  upsertHostState,
+} from './host-rows.ts'
 import { machineName, setHostsSnapshot, withThisMachine } from './routing-snapshot.ts'
 
 type Hosts = Effect.Effect<readonly RemoteHost[], RemoteHostsError>
@@ -19,6 +25,8 @@ export class HostsService extends Context.Service<
     /** Adds a host, or takes the place of the one with its id. Takes whatever the page sends. */
     readonly upsert: (host: unknown) => Hosts
     readonly remove: (id: string) => Hosts
+    /** To a free id, under which the same machine is known from then on. */
+    readonly rename: (id: string, newId: string) => Hosts
   }
 >()('@orlend/HostsService') {}
 
@@ -27,7 +35,7 @@ export const HostsServiceLive = Layer.effect(HostsService)(
     const state = yield* StateEngine
 
     const change = (
-      name: 'list' | 'upsert' | 'remove',
+      name: 'list' | 'upsert' | 'remove' | 'rename',
       body: (db: StateWriter) => readonly RemoteHost[],
     ): Hosts =>
       state
@@ -64,6 +72,7 @@ export const HostsServiceLive = Layer.effect(HostsService)(
         id === DEFAULT_STATION_HOST_ID
           ? refused('conflict', 'cannot remove the local station host')
           : change('remove', (db) => removeHostState(db, id)),
+      rename: (id, newId) => change('rename', (db) => renameHostState(db, id, newId)),
     }
   }),
 )
@@ -72,7 +81,7 @@ const refused = (code: RemoteHostsError['code'], message: string) =>
   Effect.fail(new RemoteHostsError({ code, message }))
 
 const failureOf =
-  (name: 'list' | 'upsert' | 'remove') =>
+  (name: 'list' | 'upsert' | 'remove' | 'rename') =>
   ({ cause, message }: StateEngineError): RemoteHostsError =>
     // A stored list that breaks the rules is a fault of the database, not of the caller.
     cause instanceof RemoteHostsError && name !== 'list'

@@ -1,6 +1,7 @@
 export { CurrentWork } from './current-work.ts'
 export { WorkAuthorityError } from './failures.ts'
 export type { WorkAuthorityReason, WorkReplicationError, WorkRepositoryError } from './failures.ts'
+export { endOf } from './give-up.ts'
 export { quoted } from './guards.ts'
 export { FORGOTTEN_CANVASES } from './lost-records.ts'
 export { MOST_LOST } from './peer-acknowledgements.ts'

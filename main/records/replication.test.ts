@@ -181,6 +181,19 @@ it('two agents may give their artifacts the same name', () => {
   ])
 })
 
+it.each([1, 2])('what an installation leaves behind that is gone for good can be ended (seed %i)', (seed) => {
+  const { center, remote } = openPair()
+  workSideBySide({ center, remote }, seed, 200, true)
+  create(center, 'offered')
+  offer(center, 'offered')
+  expect(center.run(center.work.openItemsOf(REMOTE))).not.toEqual([])
+  center.run(center.work.giveUpItemsOf(REMOTE))
+  expect(center.run(center.work.openItemsOf(REMOTE))).toEqual([])
+  expect(answersTo(center)).not.toContain(undefined)
+  expect(storedRecords(center).every(isWhole)).toBe(true)
+  offer(center, 'offered')
+})
+
 /** Whoever reads the work after every change, and loads only what is new, sees what a first reader sees. */
 function followedBy({ work, run, state }: Station) {
   const read = (current: CurrentWork) => {

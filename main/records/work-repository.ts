@@ -20,6 +20,8 @@ import {
   WorkReplicationError,
 } from './failures.ts'
 import type { WorkRepositoryError } from './failures.ts'
+import { giveUpItemsOf, openItemsOf } from './give-up.ts'
+import type { OpenItem } from './give-up.ts'
 import { isDeliveryAccepted } from './guards.ts'
 import { acceptRecords } from './intake.ts'
 import type { AcceptedReport, IncomingReport } from './intake.ts'
@@ -82,6 +84,9 @@ export interface WorkRepositoryShape {
     report: IncomingReport,
   ) => Effect.Effect<AcceptedReport, WorkReplicationError | WorkRepositoryError>
 
+  readonly openItemsOf: (owner: InstallationId) => Read<readonly OpenItem[]>
+  /** Ends everything that only another installation could end, which is gone for good. */
+  readonly giveUpItemsOf: (gone: InstallationId) => Effect.Effect<void, WorkRepositoryError>
   /** Takes in how far another installation has what this one sent, before anything else is exchanged with it. */
   readonly countOnFrom: (
     peer: InstallationId,
@@ -199,6 +204,14 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     tasksInWork: read('work.tasksInWork', tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => deliveriesTo(db, seatId)),
     acceptRecords: (report) => acceptRecords(state, announce, report),
+    openItemsOf: (owner) => read('work.openItemsOf', (db) => openItemsOf(db, owner)),
+    giveUpItemsOf: (gone) =>
+      state
+        .transaction('work.giveUpItemsOf', (db) => giveUpItemsOf(db, gone, new Date().toISOString()))
+        .pipe(
+          Effect.mapError((error) => toRepositoryError('work.giveUpItemsOf', error)),
+          Effect.map((changed) => changed.forEach(announce)),
+        ),
     countOnFrom: (peer, heldByPeer) =>
       state
         .transaction('work.countOnFrom', (db) =>

@@ -29,6 +29,23 @@ export function resolveNodeHostId({ devev }: CanvasNode): string {
   )
 }
 
+/** The node on another host, when it stands on this one. The name of an agent stays as it is. */
+export function movedToHost(node: CanvasNode, from: string, to: string): CanvasNode {
+  const { devev } = node
+  if (devev === undefined || resolveNodeHostId(node) !== from) return node
+  const { host, herdr, terminal } = devev
+  // A seat whose node names no host runs on this machine, whatever the name of its agent says.
+  const isNamed = host ? host === from : herdr?.host !== from && terminal === undefined
+  return {
+    ...node,
+    devev: {
+      ...devev,
+      ...(isNamed && { host: to }),
+      ...(herdr?.host === from && { herdr: { ...herdr, host: to } }),
+    },
+  }
+}
+
 export const isNodeEligibleOnStation = (node: CanvasNode, stationHostId: string): boolean =>
   isExecutableNode(node) && resolveNodeHostId(node) === stationHostId
 

@@ -15,3 +15,5 @@ export const resolveStationControlHome = (
 
 /** How that program begins to say that no station runs on its machine. */
 export const STATION_NOT_RUNNING = 'The station of this machine cannot be reached'
+/** What it says when that station hangs up, as it does on whoever comes while it speaks with a Ruvoded Center. */
+export const STATION_HUNG_UP = 'The station has closed the connection.'

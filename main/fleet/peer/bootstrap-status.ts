@@ -1,4 +1,4 @@
-import { STATION_NOT_RUNNING } from '../../../shared/station/control-socket.ts'
+import { STATION_HUNG_UP, STATION_NOT_RUNNING } from '../../../shared/station/control-socket.ts'
 import { inTime } from '../../base/deadlines.ts'
 import { remoteOrlendStation, stream } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
@@ -61,9 +61,10 @@ function statusOf(request: StationSessionRequestFrame, frame: StationSessionResp
     throw failed('response-mismatch', 'response did not match its status request')
   }
   if (envelope.ok && envelope.response.op === 'status') return envelope.response
+  const isCenter = !envelope.ok && envelope.error.code === 'request_rejected'
   throw new OpenSshStationBootstrapError({
     reason: 'remote-rejected',
-    message: 'Remote rejected the OpenSSH Station status bootstrap',
+    message: isCenter ? 'It is a Ruvoded Center itself.' : 'It does not say who it is.',
   })
 }
 
@@ -74,6 +75,13 @@ function silence(exitCode: number, complaint: string): OpenSshStationBootstrapEr
   const told = (reason: OpenSshStationBootstrapError['reason'], message: string) =>
     new OpenSshStationBootstrapError({ reason, message })
   if (exitCode === NO_SUCH_PROGRAM) return told('not-installed', 'Install Orlend there first.')
+  // Older ones say it in another way.
+  if (complaint.startsWith(STATION_HUNG_UP) || /EPIPE|ECONNRESET/.test(complaint)) {
+    return told(
+      'busy',
+      'It belongs to another Ruvoded Center, or is just busy with one. Try again in a moment.',
+    )
+  }
   if (complaint.startsWith(STATION_NOT_RUNNING)) return told('not-running', 'Start Orlend there first.')
   return failed('missing-response', `ended without a status response${complaint && ` (${complaint})`}`)
 }

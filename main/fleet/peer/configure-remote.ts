@@ -115,9 +115,8 @@ async function statusOnceFree(ssh: SshTransport, route: SshRoute, platform: Remo
     try {
       return await bootstrapOpenSshStationStatus(ssh, route, platform)
     } catch (error) {
-      const wasTurnedAway =
-        error instanceof OpenSshStationBootstrapError && error.reason === 'missing-response'
-      if (!wasTurnedAway || attempt === STATUS_ATTEMPTS) throw error
+      const isBusy = error instanceof OpenSshStationBootstrapError && error.reason === 'busy'
+      if (!isBusy || attempt === STATUS_ATTEMPTS) throw error
       await sleep(STATUS_PAUSE_MS)
     }
   }

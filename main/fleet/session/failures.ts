@@ -60,6 +60,7 @@ export class OpenSshStationBootstrapError extends Data.TaggedError('OpenSshStati
   readonly reason:
     | 'not-installed'
     | 'not-running'
+    | 'busy'
     | 'missing-response'
     | 'response-mismatch'
     | 'remote-rejected'

@@ -28,6 +28,8 @@ export interface StationFleetTargetRepositoryShape {
   readonly get: (hostId: string) => Effect.Effect<StationFleetTarget | undefined, StoredTargetError>
   /** In the order of their host ids. */
   readonly list: Effect.Effect<readonly StationFleetTarget[], StoredTargetError>
+  /** With those that were removed: no host and no installation is ever used for another. */
+  readonly everBound: Effect.Effect<readonly StationFleetTarget[], StoredTargetError>
   /** Answers whether there was one. */
   readonly remove: (hostId: string) => Effect.Effect<boolean, StationFleetTargetPersistenceError>
   /** Called with the host id after each commit that changed its target. Answers a way out. */
@@ -89,6 +91,10 @@ export const StationFleetTargetRepositoryLive = Layer.effect(StationFleetTargetR
         .read('station-fleet-target.list', (db) =>
           db.all<TargetRow>(`${SELECT_TARGETS} WHERE retired_at IS NULL ORDER BY host_id`).map(targetFromRow),
         )
+        .pipe(Effect.mapError(storedTargetError('list'))),
+
+      everBound: state
+        .read('station-fleet-target.list', (db) => db.all<TargetRow>(SELECT_TARGETS).map(targetFromRow))
         .pipe(Effect.mapError(storedTargetError('list'))),
 
       remove: (hostId) =>
