@@ -23,6 +23,7 @@ import {
 import type { ProfileSessions } from './profiles/types.ts'
 import { BrowserSessionService } from './sessions/browser-session-service.ts'
 import type { PageTargetResolver } from './sessions/page-target.ts'
+import { endPagesWithCards } from './sessions/pages-of-cards.ts'
 import type { BrowserSessionInfo, BrowserViewAdapter } from './types.ts'
 
 interface Options extends LeaseOptions, StationAdmissionSources {
@@ -95,7 +96,8 @@ export async function startBrowserComposition(options: Options) {
     // The agents here lose nothing when another machine joins or changes.
     if (machine !== before) edgeGrant.clear()
   })
-  const stopWatching = options.canvases.subscribeChanges(edgeGrant.invalidateCanvas)
+  const followers = [edgeGrant.invalidateCanvas, endPagesWithCards(sessions)]
+  const stopWatching = followers.map((follow) => options.canvases.subscribeChanges(follow))
 
   await profiles.recoverPendingWipe()
   const control = await startBrowserControlServer({
@@ -112,7 +114,7 @@ export async function startBrowserComposition(options: Options) {
     sessions.beginUiShutdown()
     storage.beginShutdown()
     hostAuthority.close()
-    stopWatching()
+    for (const stop of stopWatching) stop()
     stationAdmission.close()
     control.beginShutdown()
     capabilities.close()

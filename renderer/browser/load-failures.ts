@@ -1,3 +1,5 @@
+import { whyAddressIsRefused } from '../../shared/browser/refused-address.ts'
+
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/ERR_(CERT|SSL)_/, 'The site cannot prove that it is the one in the address.'],
   [/ERR_(EMPTY|CONNECTION_(RESET|CLOSED|ABORTED))/, 'The site broke off the connection.'],
@@ -9,7 +11,6 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/ERR_/, 'The page could not be loaded.'],
   [/^navigation blocked by browser policy/, 'The page wanted to go where pages may not go.'],
   [/^navigation timed out/, 'The site takes too long to answer.'],
-  [/^url not allowed/, 'Pages may go to the public web only, not to this machine or a private network.'],
   [
     /^warm browser session capacity/,
     'No more pages can be open at once. Close one of them, or allow more in the settings.',
@@ -18,7 +19,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 
 /** What kept a page from opening or loading, in plain words. */
 export const inPlainWords = (error: string): string =>
-  REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error
+  whyAddressIsRefused(error) ?? REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error
 
 /** Whether the browser has nothing to show in place of the page. Others leave the page before it where it was. */
 export const isWithoutPage = ({

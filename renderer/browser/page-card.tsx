@@ -2,7 +2,7 @@ import { Globe } from 'lucide-react'
 import { useEffect } from 'react'
 import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
-import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
+import { nodeRefOf } from '../../shared/canvas/node-ref.ts'
 import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
 import { browser$, refreshBrowserSession } from './browser-sessions.ts'
 import { hostOf } from '../app/document/node-text.ts'
@@ -20,25 +20,17 @@ const WARM = ['loading', 'ready', 'failed', 'detached']
 
 /** A link that the station's own browser holds open. */
 export function PageCard({ node }: { node: LinkNode }) {
-  const ref = usePageState(({ canvasName }) => pageRef(canvasName, node.id))
+  const ref = usePageState(({ canvasName }) => nodeRefOf(canvasName, node.id))
   const browser = node.devev?.browser
   if (!ref || !browser) return <CardLine dim>page unbound</CardLine>
   return <BoundPage node={node} pageRef={ref} browser={browser} />
 }
 
 export function openPage({ id, url, devev }: LinkNode): void {
-  const ref = pageRef(state$.getState().canvasName, id)
+  const ref = nodeRefOf(state$.getState().canvasName, id)
   if (!ref || !devev?.browser) return
   const title = browser$.getState().sessionByRef[ref]?.title || hostOf(url)
   void openDockBrowser(ref, { nodeId: id, browser: devev.browser, url, title })
-}
-
-function pageRef(canvasName: string, nodeId: string): string | undefined {
-  try {
-    return formatNodeRef({ canvasName, nodeId })
-  } catch {
-    return undefined
-  }
 }
 
 interface BoundPageProps {

@@ -1,11 +1,19 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
+import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { closeWorkbenchSurface, dock$ } from '../app/dock.ts'
 import { listSubsystems } from '../app/subsystem-parts.ts'
+import { state$ } from '../app/state.ts'
 import { initialWorkbenchState } from '../app/workbench.ts'
 import { browser$, browserSessionIdForRef, cacheBrowserSession } from './browser-sessions.ts'
-import { openDockBrowser, reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
+import {
+  closeWithCards,
+  openDockBrowser,
+  reconcileDockFromLiveSessions,
+  stopDockBrowser,
+} from './page-surfaces.ts'
 import { webPages } from './subsystem.tsx'
 
 const REF = 'orlend://canvas/factory?node=page-1'
@@ -47,6 +55,25 @@ test('closing a page surface only detaches the page', async () => {
   closeWorkbenchSurface(REF)
   expect(browserClose).toHaveBeenCalledWith('s1')
   expect(dock$.getState()).toMatchObject({ browserByRef: {}, registry: { surfaces: [] } })
+})
+
+test('a page that ends with its card, or its whole canvas, leaves no surface', async () => {
+  replaceOrlendApi({ browserOpen: async () => ({ ok: true, data: session('s1') }) })
+  const other = 'orlend://canvas/other?node=page-1'
+  const cards = [{ id: 'page-1' } as CanvasNode]
+  const surfaces = () => dock$.getState().registry.surfaces.map(({ id }) => id)
+  const canvases = [{ name: 'factory' }, { name: 'other' }] as CanvasSummary[]
+  state$.setState({ canvasName: 'factory', doc: { nodes: cards, edges: [] }, canvases })
+  onTestFinished(closeWithCards())
+  for (const ref of [REF, other]) {
+    await openDockBrowser(ref, payload)
+    cacheBrowserSession({ ...session(ref, ref), state: 'destroyed' })
+  }
+  expect(surfaces()).toEqual([REF, other])
+  state$.setState({ canvases: canvases.slice(0, 1) })
+  expect(surfaces()).toEqual([REF])
+  state$.setState({ doc: { nodes: [], edges: [] } })
+  expect(surfaces()).toEqual([])
 })
 
 test('a page that cannot open here says so on its card and leaves no empty surface', async () => {

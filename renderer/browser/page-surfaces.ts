@@ -1,8 +1,10 @@
+import { parseNodeRef } from '../../shared/canvas/node-ref.ts'
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { flushPendingCanvasSave } from '../app/document/saving.ts'
 import { closeWorkbenchSurface, dock$, openWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
+import { state$ } from '../app/state.ts'
 import { withoutKey } from '../app/without-key.ts'
 import type { Zone } from '../app/workbench.ts'
 import {
@@ -31,6 +33,29 @@ export async function reconcileDockFromLiveSessions(): Promise<void> {
     const { ref, nodeId, profile, url, title } = session
     showPage(ref, { nodeId, browser: { profile }, url, title: title || url }, 'focus')
   }
+}
+
+/** A page that ended with its card leaves no surface behind. Answers how to stop. */
+export function closeWithCards(): () => void {
+  const stops = [browser$.subscribe(closeOrphans), state$.subscribe(closeOrphans)]
+  return () => stops.forEach((stop) => stop())
+}
+
+function closeOrphans(): void {
+  const { sessionByRef } = browser$.getState()
+  const ended = dock$
+    .getState()
+    .registry.surfaces.filter(({ kind, id }) => kind === 'browser' && sessionByRef[id]?.state === 'destroyed')
+  for (const { id } of ended) if (!hasCard(id)) closeWorkbenchSurface(id)
+}
+
+function hasCard(ref: string): boolean {
+  const { canvasName, canvases, doc } = state$.getState()
+  const node = parseNodeRef(ref)
+  if (!node.ok) return false
+  return node.value.canvasName === canvasName
+    ? doc.nodes.some(({ id }) => id === node.value.nodeId)
+    : canvases.some(({ name }) => name === node.value.canvasName)
 }
 
 export async function openDockBrowser(

@@ -6,7 +6,7 @@ import { withoutKey } from '../app/without-key.ts'
 import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { openPage, PageCard } from './page-card.tsx'
 import { BrowserSurfaceSlot } from './page-slot.tsx'
-import { reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
+import { closeWithCards, reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
 
 const LABEL_CHARS = 24
 
@@ -15,7 +15,8 @@ export const webPages: PageSubsystem = {
   name: 'web pages',
   start() {
     void reconcileDockFromLiveSessions()
-    return subscribeBrowserSessionEvents()
+    const stops = [subscribeBrowserSessionEvents(), closeWithCards()]
+    return () => stops.forEach((stop) => stop())
   },
   nodes: {
     page: {

@@ -48,6 +48,15 @@ export function formatNodeRef({ canvasName, nodeId }: NodeRef): string {
 /** The key under which references are compared and stored. */
 export const nodeRefKey = formatNodeRef
 
+/** Nothing for names and ids that no reference can hold: a document may have them all the same. */
+export function nodeRefOf(canvasName: string, nodeId: string): string | undefined {
+  try {
+    return formatNodeRef({ canvasName, nodeId })
+  } catch {
+    return undefined
+  }
+}
+
 export type NodeRefParse =
   | { readonly ok: true; readonly value: NodeRef }
   | {

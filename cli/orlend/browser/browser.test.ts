@@ -2,6 +2,8 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startControl } from '../../../main/browser/control/control.fixture.ts'
+import { NEWS, NODES, page, SHOP } from '../../../main/browser/authority/edge-grants.fixture.ts'
+import { canvas } from '../../../shared/canvas/fixtures.ts'
 import { readCommandLine } from '../command-line.ts'
 import type { PageCommand } from '../command.ts'
 import type { Failure } from '../failures.ts'
@@ -60,6 +62,22 @@ test('an agent opens its page, works in it, and follows it wherever it goes', as
   expect(readFileSync(file)).toHaveLength(1)
   expect(await browser('stop', ...page)).toEqual({ stopped: true })
   expect(view!.isDestroyed).toBe(true)
+})
+
+test('says what is wrong with the address of a page', async () => {
+  const { browser, refused, draw } = await openSeat()
+  const typed = page('shop', { url: 'shop.example.com' })
+  const asked = () => refused('open', '--target', 'shop')
+  const answer = {
+    type: 'ScopeError',
+    message: 'url not allowed (http/https only): shop.example.com',
+    next_step: expect.stringContaining('has to begin with https://'),
+  }
+  draw(canvas([typed, ...NODES.filter(({ id }) => id !== 'shop')], [SHOP, NEWS]))
+  expect(await asked()).toMatchObject(answer)
+  expect(await browser('pages')).toMatchObject({ pages: [{ id: 'news' }, { id: 'shop', open: false }] })
+  draw(canvas([typed, ...NODES.filter(({ id }) => id !== 'shop')], [SHOP]))
+  expect(await asked()).toMatchObject(answer)
 })
 
 test('says why a page cannot be used', async () => {

@@ -9,6 +9,7 @@ import {
   type ControlErrorTag,
   type ControlPage,
 } from '../../../shared/browser/control-protocol.ts'
+import { whyAddressIsRefused } from '../../../shared/browser/refused-address.ts'
 import { ask, connect, patiently, readToken } from '../connection.ts'
 import { Failure, type FailureType, fail } from '../failures.ts'
 
@@ -95,6 +96,8 @@ function nextStepAfter(tag: ControlErrorTag, message: string): string | undefine
   if (tag === 'unsupported_result') {
     return 'the script has run: end it with a value that JSON can hold, if only `; true`'
   }
+  const refused = whyAddressIsRefused(message)
+  if (refused) return `${refused} Ask the operator to correct it on the card of the page.`
   return message.includes('origin_mismatch')
     ? 'the site leads to another one: ask the operator to give the page node the address where it ends'
     : undefined

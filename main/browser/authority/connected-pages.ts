@@ -1,7 +1,7 @@
 import { admitPure } from '../../../shared/canvas/admission.ts'
 import { canvasDocToCapabilityView, type CapabilityView } from '../../../shared/canvas/capability-view.ts'
 import { kindOf } from '../../../shared/canvas/kinds.ts'
-import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
+import { nodeRefOf } from '../../../shared/canvas/node-ref.ts'
 import { byCodeUnits } from '../../../shared/canvas/text-order.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import type { LiveDocument } from '../../canvas/index.ts'
@@ -23,17 +23,8 @@ export function connectedPages({ canvasName, doc }: LiveDocument, agentId: strin
     .filter((node) => neighbours?.has(node.id) && node.type === 'link' && kindOf(node) === 'page')
     .filter(({ id }) => admitPure(view, agentId, id, 'browser.automate')._tag === 'Granted')
     .flatMap((node) => {
-      const ref = refOf(canvasName, node.id)
+      const ref = nodeRefOf(canvasName, node.id)
       return ref === undefined ? [] : { ref, node }
     })
     .toSorted((a, b) => byCodeUnits(a.ref, b.ref))
-}
-
-/** A document may hold ids that no reference can name. */
-function refOf(canvasName: string, nodeId: string): string | undefined {
-  try {
-    return formatNodeRef({ canvasName, nodeId })
-  } catch {
-    return undefined
-  }
 }

@@ -265,7 +265,7 @@ test.each<[string, object, string, RegExp, CanvasDoc?]>([
     'an address that is no web page',
     ann,
     'not_connected',
-    /^missing edge/,
+    /^url not allowed .*: file:/,
     canvas([NODES[0]!, page('shop', { url: 'file:///etc/passwd' })], [SHOP]),
   ],
   [

@@ -81,6 +81,7 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
         expectedPrincipal: seat.principal!,
         principal,
         targetCount: scope.targets.length,
+        unusable: scope.unusable,
       }
     } catch (error) {
       if (!(error instanceof NotAdmitted)) throw error

@@ -1,3 +1,4 @@
+import { addressNotAllowed } from '../../../shared/browser/refused-address.ts'
 import { matchesProcessPrincipal } from '../../../shared/canvas/caller.ts'
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
@@ -24,6 +25,8 @@ export interface EdgeScope {
   readonly canvasName: string
   readonly agentId: string
   readonly targets: readonly CapabilityTarget[]
+  /** Pages that are joined to it as well, with an address that is none on the web. */
+  readonly unusable: readonly BrowserPageTarget[]
 }
 
 /** Why an agent gets no pages. */
@@ -53,16 +56,21 @@ export async function findEdgeScope(
     throw misplaced('connected page is not assigned to this physical station')
   }
 
-  const found = await Promise.all(pages.map(({ ref }) => findTarget(ref, sources)))
-  const targets = found.filter((target) => target !== undefined)
-  if (targets.length === 0) throw withoutEdge()
+  const found = (await Promise.all(pages.map(({ ref }) => findPage(ref, sources)))).filter(
+    (page) => page !== undefined,
+  )
+  const targets = found.flatMap((page) => targetOf(page) ?? [])
+  const unusable = found.filter((page) => !targetOf(page))
+  if (targets.length === 0) {
+    throw unusable[0] ? new NotAdmitted('not_connected', addressNotAllowed(unusable[0].url)) : withoutEdge()
+  }
   if (targets.some((target) => target.hostId !== hostId)) {
     throw misplaced('resolved page target is not hosted by this physical station')
   }
   // The wipe of one profile costs an agent only the pages that use it.
   const usable = targets.filter(({ profile }) => sources.profileGate.snapshot(profile))
   if (usable.length === 0) throw new NotAdmitted('not_connected', NOT_MINTED)
-  return { canvasName, agentId: agent.id, targets: usable }
+  return { canvasName, agentId: agent.id, targets: usable, unusable }
 }
 
 export const NOT_MINTED = 'could not mint edge-scoped browser authority'
@@ -108,16 +116,18 @@ function findAgentOn(document: LiveDocument, principal: ProcessPrincipal): Conne
   return pages.length > 0 ? { canvasName, agent, pages } : withoutEdge()
 }
 
-/** The one origin that the page node names is all that the agent gets of the web. */
-async function findTarget(
+async function findPage(
   ref: string,
   { resolvePageTarget }: EdgeScopeSources,
-): Promise<CapabilityTarget | undefined> {
+): Promise<BrowserPageTarget | undefined> {
   const page = await resolvePageTarget(ref)
   // Left out, it would be taken from the agent.
   if (!page.ok && page.code === 'failed') throw unreadable()
-  if (!page.ok || page.data.ref !== ref) return undefined
-  const { hostId, profile, url } = page.data
+  return page.ok && page.data.ref === ref ? page.data : undefined
+}
+
+/** The one origin that the page node names is all that the agent gets of the web. */
+function targetOf({ ref, hostId, profile, url }: BrowserPageTarget): CapabilityTarget | undefined {
   const origin = exactBrowserOrigin(url)
   return origin === undefined ? undefined : { ref, hostId, profile, exactOrigins: [origin] }
 }

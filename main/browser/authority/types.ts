@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net'
 import type { CanvasChangeDetail } from '../../canvas/index.ts'
 import type { ProcessPrincipal } from '../../process/index.ts'
+import type { BrowserPageTarget } from '../types.ts'
 import type { LeaseAbortReason } from './errors.ts'
 
 /** What an agent may do with its pages. The first three list things and name no page. */
@@ -45,6 +46,8 @@ export type EdgeGrantAdmission =
       readonly expectedPrincipal: CapabilityPrincipal
       readonly principal: ProcessPrincipal
       readonly targetCount: number
+      /** Pages that are joined to the agent, with an address that is none on the web. */
+      readonly unusable: readonly BrowserPageTarget[]
     }
   | { readonly ok: false; readonly denial: EdgeGrantDenial; readonly message: string }
 

@@ -3,6 +3,7 @@ import type {
   ControlPage,
   ControlPicture,
 } from '../../../shared/browser/control-protocol.ts'
+import { addressNotAllowed } from '../../../shared/browser/refused-address.ts'
 import { parseNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { BrowserProfileRow, BrowserStopReceipt } from '../../../shared/ipc/records/browser.ts'
 import type { BrowserLease, CapabilityTarget, CapabilityUseTarget } from '../authority/types.ts'
@@ -51,15 +52,14 @@ export class AgentPages {
     return sessions.filter(({ ref, sessionId }) => this.#openOn(lease, ref) === sessionId)
   }
 
-  async pages({ lease }: Use): Promise<readonly ControlPage[]> {
-    const pages = await Promise.all(lease.scope.map(({ ref }) => this.#options.resolvePageTarget(ref)))
-    return pages.flatMap((page): ControlPage[] => {
-      const node = page.ok && parseNodeRef(page.data.ref)
-      if (!node || !node.ok || !isInScope(lease.scope, page.data)) return []
-      const { ref, nodeId, hostId, url, profile } = page.data
-      const sessionId = this.#openOn(lease, ref) ?? null
-      return [{ ref, sessionId, canvas: node.value.canvasName, nodeId, hostId, url, profile }]
-    })
+  /** With those that cannot be opened, so that the agent learns why. */
+  async pages({ lease, unusable }: Use): Promise<readonly ControlPage[]> {
+    const found = await Promise.all(lease.scope.map(({ ref }) => this.#options.resolvePageTarget(ref)))
+    const usable = found.flatMap((page) => (page.ok && isInScope(lease.scope, page.data) ? page.data : []))
+    return [
+      ...usable.flatMap((page) => shownPage(page, this.#openOn(lease, page.ref))),
+      ...unusable.flatMap((page) => shownPage(page)),
+    ]
   }
 
   /** The session that the agent has open on a page, as long as the page is still where the agent left it. */
@@ -71,7 +71,9 @@ export class AgentPages {
   // ------------------------------------------------------------------------------------------ going somewhere
 
   async open({ ref }: { readonly ref: string }, use: Use): Promise<BrowserSessionInfo> {
-    const { lease } = use
+    const { lease, unusable } = use
+    const refused = unusable.find((page) => page.ref === ref)
+    if (refused) throw new ControlRefusal('forbidden', addressNotAllowed(refused.url))
     if (!lease.scope.some((target) => target.ref === ref)) throw denied()
     const resolve = () => this.#options.resolvePageTarget(ref)
     const target = taken(await resolve())
@@ -199,6 +201,12 @@ export class AgentPages {
   #snapshot({ auditId }: BrowserLease, sessionId: string): BrowserAuthorizationSnapshot {
     return taken(this.#sessions.authorizationSnapshotForOwner(auditId, sessionId))
   }
+}
+
+function shownPage(page: BrowserPageTarget, sessionId: string | null = null): ControlPage[] {
+  const { ref, nodeId, hostId, url, profile } = page
+  const node = parseNodeRef(ref)
+  return node.ok ? [{ ref, sessionId, canvas: node.value.canvasName, nodeId, hostId, url, profile }] : []
 }
 
 function taken<Data>(result: BrowserResult<Data>): Data {

@@ -21,7 +21,7 @@ import { isBrowserRequestId } from '../rules.ts'
 import { utf8ByteLength } from '../utf8.ts'
 import { AgentPages, type AgentPagesOptions } from './agent-pages.ts'
 import { ControlRefusal, type ControlReply, replyToRefusal, replyWith } from './envelope.ts'
-import { denied, refusalOf, underLease, type Use } from './lease.ts'
+import { denied, refusalOf, underLease } from './lease.ts'
 import { preparePictureFolder } from './pictures.ts'
 import { readBody } from './request-body.ts'
 import { routesTo } from './routes.ts'
@@ -148,7 +148,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     // What was granted after the end began would outlive it.
     if (control.closing) edgeGrant.clear()
     if (!grant.ok) throw new ControlRefusal(DENIALS[grant.denial] ?? 'forbidden', grant.message)
-    const { secret, expectedPrincipal } = grant
+    const { secret, expectedPrincipal, unusable } = grant
     const preflight = capabilities.preflight(secret, action, expectedPrincipal)
     if (!preflight.ok) throw denied(preflight.denial)
     const requestId = headers[CONTROL_REQUEST_ID_HEADER]
@@ -159,7 +159,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
       return underLease(
         () => capabilities.authorize(secret, { action }, { requestId, expectedPrincipal }),
         signal,
-        (use: Use) => control.retain('routeOperations', `route:${action}`, () => run(use)),
+        (lent) => control.retain('routeOperations', `route:${action}`, () => run({ ...lent, unusable })),
       )
     }
   }

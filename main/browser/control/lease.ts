@@ -1,18 +1,24 @@
 import { BrowserCapabilityDenied, BrowserCapabilityStateDenied, denialFor } from '../authority/errors.ts'
 import type { BrowserLease, LeaseOutcome } from '../authority/types.ts'
+import type { BrowserPageTarget } from '../types.ts'
 import { ControlRefusal } from './envelope.ts'
 
 /** What an agent may do at this moment, and the sign to stop: its tool has gone, its edge has, or the application ends. */
-export interface Use {
+export interface Lent {
   readonly lease: BrowserLease
   readonly signal: AbortSignal
+}
+
+export interface Use extends Lent {
+  /** Pages of the agent with an address that is none on the web. */
+  readonly unusable: readonly BrowserPageTarget[]
 }
 
 /** Does one thing for an agent. Throws a `ControlRefusal`, at once when it is called off. */
 export async function underLease<Data>(
   authorize: () => BrowserLease,
   request: AbortSignal,
-  run: (use: Use) => Promise<Data>,
+  run: (lent: Lent) => Promise<Data>,
 ): Promise<Data> {
   let lease: BrowserLease | undefined
   let signal = request

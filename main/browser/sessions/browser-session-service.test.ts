@@ -88,7 +88,9 @@ describe('opening', () => {
     await openPage(place, 'd')
     const open = await succeeded(service.listForOwner(OPERATOR))
     expect(open.map(({ nodeId }) => nodeId)).toEqual(['a', 'c', 'd'])
-    expect(await service.openForOwner(AGENT, pageTarget('e'))).toMatchObject({
+    // Only the page that shows counts against the agent's own two.
+    for (const name of ['e', 'f']) await openPage(place, name, AGENT)
+    expect(await service.openForOwner(AGENT, pageTarget('g'))).toMatchObject({
       code: 'resource_exhausted',
       message: expect.stringContaining('capacity reached (3)'),
     })
@@ -98,7 +100,7 @@ describe('opening', () => {
     const place = openSessions({ maxWarmSessions: 32 })
     const { service, views } = place
     const mine = await openPage(place, 'mine')
-    const agents = Array.from({ length: 31 }, (_, index) => `agent ${index}`)
+    const agents = Array.from({ length: 32 }, (_, index) => `agent ${index}`)
     const sessionIds = []
     for (const agent of agents) sessionIds.push((await openPage(place, 'shop', agent)).sessionId)
     for (const [index, agent] of agents.entries()) {
@@ -110,7 +112,7 @@ describe('opening', () => {
     await openPage(place, 'other')
     mine.view.navigate('https://mine.example.com/next')
     expect(mine.view.isDestroyed).toBe(false)
-    expect(views).toHaveLength(33)
+    expect(views).toHaveLength(34)
   })
 
   test('what changes while a page opens calls it off', async () => {

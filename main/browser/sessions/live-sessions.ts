@@ -46,9 +46,10 @@ export class LiveSessions {
     return this.all().filter((session) => session.owner === owner)
   }
 
-  /** Those that a page of this owner has to share with. Agents take nothing from the operator. */
+  /** Those that a page of this owner has to share with. Agents take nothing from the operator, but what he has closed. */
   besides(owner: string): readonly Session[] {
-    return owner === BROWSER_UI_SESSION_OWNER ? this.ofOwner(owner) : this.all()
+    if (owner === BROWSER_UI_SESSION_OWNER) return this.ofOwner(owner)
+    return this.all().filter((session) => session.owner !== BROWSER_UI_SESSION_OWNER || session.attached)
   }
 
   forRef(owner: string, ref: string): Session | undefined {

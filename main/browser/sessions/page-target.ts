@@ -1,4 +1,5 @@
 import { Effect } from 'effect'
+import { addressNotAllowed } from '../../../shared/browser/refused-address.ts'
 import { parseNodeRef } from '../../../shared/canvas/node-ref.ts'
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
@@ -78,5 +79,4 @@ export function validateTarget(target: BrowserPageTarget, isAllowedUrl: (url: st
   if (!isValidProfileId(profile)) throw invalid('resolved page target has an invalid browser profile')
 }
 
-export const urlNotAllowed = (url: string) =>
-  new BrowserOperationFailure('forbidden', `url not allowed (http/https only): ${url}`)
+export const urlNotAllowed = (url: string) => new BrowserOperationFailure('forbidden', addressNotAllowed(url))

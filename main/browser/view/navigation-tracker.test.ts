@@ -133,6 +133,13 @@ test('a load that never begins fails by its call', () => {
   expect(news()).toEqual([['fail', 'one', 'the browser did not start']])
 })
 
+test('a load whose first request is refused fails at once', () => {
+  const load = pages.expect(A, 'one')
+  pages.blocked('origin_mismatch')
+  pages.loadRejected(load, aborted)
+  expect(news()).toEqual([['fail', 'one', 'navigation blocked by browser policy (origin_mismatch)']])
+})
+
 test('the policy ends the load that it stops, which leaves the page where it was, and is silent when there is none', () => {
   open(A)
   pages.finished('A')

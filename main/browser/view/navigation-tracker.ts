@@ -25,6 +25,8 @@ export class NavigationTracker {
   /** Begun, but not ended. */
   #active: Navigation | undefined
   #currentSessionId: string | undefined
+  /** Why a load was stopped that had not begun. */
+  #refusal: string | undefined
 
   constructor(events: BrowserViewEvents, shownUrl: () => string) {
     this.#events = events
@@ -32,6 +34,7 @@ export class NavigationTracker {
   }
 
   expect(url: string, sessionId: string): RequestedLoad {
+    this.#refusal = undefined
     this.#expected = { url: normalizeUrl(url), sessionId }
     return this.#expected
   }
@@ -84,10 +87,15 @@ export class NavigationTracker {
 
   blocked(reason: string): void {
     const active = this.#active
-    if (!active) return
+    const message = `navigation blocked by browser policy (${reason})`
+    if (!active) {
+      // Perhaps the page's own wish. If it was the load that is expected, its call fails next.
+      this.#refusal = message
+      return
+    }
     this.#expected = undefined
     this.#currentSessionId = active.sessionId
-    this.#staysWhereItWas(active, `navigation blocked by browser policy (${reason})`)
+    this.#staysWhereItWas(active, message)
   }
 
   /**
@@ -98,6 +106,7 @@ export class NavigationTracker {
     const isActive = this.#active?.load === load
     const isExpected = this.#expected === load
     if (isExpected) this.#expected = undefined
+    if (isExpected && this.#refusal) return this.#staysWhereItWas(load, this.#refusal)
     if (isAbortedLoadError(error) || !(isActive || isExpected)) return
     if (isActive) this.#active = undefined
     if (this.#currentSessionId === load.sessionId) this.#currentSessionId = undefined
@@ -105,7 +114,7 @@ export class NavigationTracker {
   }
 
   /** What leads to no new page leaves the one before it in its place, with all that was typed into it. */
-  #staysWhereItWas({ sessionId }: Navigation, message: string): void {
+  #staysWhereItWas({ sessionId }: Pick<Navigation, 'sessionId'>, message: string): void {
     this.#active = undefined
     const url = this.#shownUrl()
     if (url !== '') this.#events.onNavigationUrl(sessionId, normalizeUrl(url))

@@ -1,5 +1,5 @@
 import { kindOf } from '../../../shared/canvas/kinds.ts'
-import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
+import { nodeRefOf } from '../../../shared/canvas/node-ref.ts'
 import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { messageOf } from '../../../shared/message-of.ts'
@@ -100,13 +100,9 @@ interface PageAction {
 
 function pageAction(canvasName: string, node: CanvasNode): PageAction[] {
   if (kindOf(node) !== 'page') return []
-  try {
-    const stop = resolveBrowserOnDelete(node.devev?.browser) === 'kill-session'
-    return [{ ref: formatNodeRef({ canvasName, nodeId: node.id }), stop }]
-  } catch {
-    // Without a reference the node never had a page in the dock.
-    return []
-  }
+  const ref = nodeRefOf(canvasName, node.id)
+  // Without a reference the node never had a page in the dock.
+  return ref ? [{ ref, stop: resolveBrowserOnDelete(node.devev?.browser) === 'kill-session' }] : []
 }
 
 async function stopPages(refs: readonly string[]): Promise<boolean> {

@@ -45,6 +45,15 @@ export function searchText(node: CanvasNode): string {
     .toLowerCase()
 }
 
+/** What is typed like an address of the web, but without its beginning, gets one. Anything else stays as it is. */
+export function completeAddress(typed: string): string {
+  // A port follows a colon as well.
+  if (/^[a-z][a-z\d+.-]*:(?!\d)/i.test(typed) || !/^[\p{L}\d][^\s@]*$/u.test(typed)) return typed
+  const hostname = URL.parse(`https://${typed}`)?.hostname
+  if (hostname === 'localhost' || /^[\d.]+$/.test(hostname ?? '')) return `http://${typed}`
+  return hostname?.includes('.') ? `https://${typed}` : typed
+}
+
 export function hostOf(url: string): string {
   return URL.parse(url)?.host || url.replace(/^https?:\/\//, '').split('/', 1)[0]!
 }

@@ -10,6 +10,7 @@ import type {
   GroupNode,
 } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
+import { completeAddress } from './node-text.ts'
 import { editNode, editNodes, nodeById, withDevev, withField } from './edit.ts'
 import { stripEmptyRegionDefaults } from './region-defaults.ts'
 
@@ -47,7 +48,7 @@ export function editFileDetails(id: string, file: string, subpath?: string): voi
 }
 
 export function editLink(id: string, url: string): void {
-  editTyped('link', id, (node) => ({ ...node, url }))
+  editTyped('link', id, (node) => ({ ...node, url: completeAddress(url) }))
 }
 
 export function setPageBinding(
