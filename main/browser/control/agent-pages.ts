@@ -80,13 +80,14 @@ export class AgentPages {
     if (target.ref !== ref) throw denied()
     lease.checkTarget(useOf(target, [target.url], lease.boundGenerationInScope(ref)))
 
-    const wasOpen = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref) !== undefined
+    const before = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref)
     const opened = await this.#sessions.openForOwner(lease.auditId, target, use.signal, resolve)
     if (!opened.ok) {
       // Without room for one more, the pages that there are do nobody harm.
       if (opened.code !== 'resource_exhausted') this.#end(lease, ref, 'browser open failed closed')
       return taken(opened)
     }
+    const wasOpen = opened.data.sessionId === before
     try {
       // A page that was there before a link led nowhere is still there.
       if (!wasOpen) mustHaveLoaded(await this.#settled(ref, use))

@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { canvas, edge } from '../../../shared/canvas/fixtures.ts'
-import { NEWS, NODES, refOf, SHOP } from '../authority/edge-grants.fixture.ts'
+import { NEWS, NODES, page, refOf, SHOP } from '../authority/edge-grants.fixture.ts'
 import { BROWSER_CONTROL_UNREAD_TIMEOUT_MS } from '../limits.ts'
 import { pageTarget, succeeded } from '../sessions/sessions.fixture.ts'
 import { startControl } from './control.fixture.ts'
@@ -67,6 +67,20 @@ describe('an agent', () => {
     const away = { sessionId: there.sessionId, url: 'https://news.example.com/' }
     expect(await send('POST /goto', away)).toMatchObject({ status: 403, error: { _tag: 'forbidden' } })
     expect(views[0]!.loads).toEqual(['https://shop.example.com/', gone.url])
+  })
+
+  test('gets a page afresh that has another address by now, or has gone blank', async () => {
+    const { open, succeed, draw, views } = await startControl()
+    await open('shop')
+    for (const url of ['https://shop.example.com/cart', 'https://store.example.com/']) {
+      draw(canvas([page('shop', { url }), ...NODES.filter(({ id }) => id !== 'shop')], [SHOP, NEWS]))
+      expect(await open('shop')).toMatchObject({ url, state: 'ready' })
+    }
+    views.at(-1)!.navigate('about:blank')
+    const { sessionId, url } = await open('shop')
+    expect(url).toBe('https://store.example.com/')
+    expect(await succeed('POST /eval', { sessionId, code: '1' })).toEqual({ result: null })
+    expect(views.map(({ isDestroyed }) => isDestroyed)).toEqual([true, true, true, false])
   })
 
   test('keeps its pages when a link leads nowhere, and when there is no room for one more', async () => {

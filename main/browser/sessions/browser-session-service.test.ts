@@ -60,8 +60,9 @@ describe('opening', () => {
     expect(await succeeded(open())).toMatchObject({ state: 'loading' })
     expect(views).toHaveLength(3)
 
-    await openPage(place, 'shop', AGENT)
-    expect(await open(AGENT)).toMatchObject({ message: expect.stringContaining('changed while') })
+    const agents = await openPage(place, 'shop', AGENT)
+    expect(await succeeded(open(AGENT))).toMatchObject({ url: moved.url })
+    expect(agents.view.isDestroyed).toBe(true)
   })
 
   test.each<[string, Partial<BrowserPageTarget>, object]>([

@@ -201,12 +201,14 @@ export class OpenAttempts {
   }
 }
 
-/** The operator gets his page afresh when it has another address on the canvas by now, or never came up. */
+/**
+ * A page is opened afresh when it has another address on the canvas by now. So is the operator's when it never came up,
+ * and an agent's when it has left its site, as for a blank page.
+ */
 function isOutdatedFor(target: BrowserPageTarget, warm: Session): boolean {
-  const isSame = sameTarget(warm.target, target)
-  if (warm.owner === BROWSER_UI_SESSION_OWNER) return !isSame || !(isNavigating(warm) || warm.view.hasPage())
-  if (!isSame) throw invalid('canonical page ref changed while its session is warm')
-  return false
+  if (!sameTarget(warm.target, target)) return true
+  if (warm.owner === BROWSER_UI_SESSION_OWNER) return !(isNavigating(warm) || warm.view.hasPage())
+  return warm.address.origin !== exactBrowserOrigin(target.url)
 }
 
 const invalid = (message: string) => new BrowserOperationFailure('invalid', message)
