@@ -1,6 +1,6 @@
 import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { FormEvent } from 'react'
+import type { FormEvent, ReactNode } from 'react'
 import { CANVAS_NAME_INPUT_PATTERN, CANVAS_NAME_MAX_LENGTH } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 import { canvasEditsRefused } from '../app/document/admission.ts'
@@ -98,38 +98,28 @@ function CreateDialog({ canvases, onCreate, onClose }: CreateDialogProps) {
     onClose()
   }
   return (
-    <FocusSurface
-      label="New canvas"
-      measure="form"
-      height="fit"
-      layer="detail"
-      panelClassName={css.dialog}
-      onClose={onClose}
-    >
-      <form className={dialog.dialog} onSubmit={submit}>
-        <h2>New canvas</h2>
-        <p>Choose a short name for this canvas.</p>
-        <FieldLabel>
-          name
-          <Input
-            autoFocus
-            aria-label="Canvas name"
-            placeholder="research"
-            spellCheck={false}
-            aria-invalid={refusal !== ''}
-            value={typed}
-            onChange={(event) => setTyped(event.target.value)}
-          />
-        </FieldLabel>
-        {refusal && <p role="alert">{refusal}</p>}
-        <footer>
-          <Button onClick={onClose}>cancel</Button>
-          <Button type="submit" variant="primary" disabled={!name}>
-            create
-          </Button>
-        </footer>
-      </form>
-    </FocusSurface>
+    <QuestionForm title="New canvas" onSubmit={submit} onClose={onClose}>
+      <p>Choose a short name for this canvas.</p>
+      <FieldLabel>
+        name
+        <Input
+          autoFocus
+          aria-label="Canvas name"
+          placeholder="research"
+          spellCheck={false}
+          aria-invalid={refusal !== ''}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      </FieldLabel>
+      {refusal && <p role="alert">{refusal}</p>}
+      <footer>
+        <Button onClick={onClose}>cancel</Button>
+        <Button type="submit" variant="primary" disabled={!name}>
+          create
+        </Button>
+      </footer>
+    </QuestionForm>
   )
 }
 
@@ -158,28 +148,43 @@ function DeleteDialog({ name, fate, onDelete, onClose }: DeleteDialogProps) {
     onClose()
   }
   return (
+    <QuestionForm title="Delete canvas" onSubmit={submit} onClose={onClose}>
+      <p>
+        Permanently delete <strong>{name}</strong>? This cannot be undone.
+      </p>
+      {fate && <p className={css.fate}>{fate}</p>}
+      <footer>
+        <Button autoFocus onClick={onClose}>
+          cancel
+        </Button>
+        <Button type="submit" variant="danger">
+          delete
+        </Button>
+      </footer>
+    </QuestionForm>
+  )
+}
+
+interface QuestionFormProps {
+  title: string
+  onSubmit: (event: FormEvent) => void
+  onClose: () => void
+  children: ReactNode
+}
+
+function QuestionForm({ title, onSubmit, onClose, children }: QuestionFormProps) {
+  return (
     <FocusSurface
-      label="Delete canvas"
+      label={title}
       measure="form"
       height="fit"
       layer="detail"
       panelClassName={css.dialog}
       onClose={onClose}
     >
-      <form className={dialog.dialog} onSubmit={submit}>
-        <h2>Delete canvas</h2>
-        <p>
-          Permanently delete <strong>{name}</strong>? This cannot be undone.
-        </p>
-        {fate && <p className={css.fate}>{fate}</p>}
-        <footer>
-          <Button autoFocus onClick={onClose}>
-            cancel
-          </Button>
-          <Button type="submit" variant="danger">
-            delete
-          </Button>
-        </footer>
+      <form className={dialog.dialog} onSubmit={onSubmit}>
+        <h2>{title}</h2>
+        {children}
       </form>
     </FocusSurface>
   )

@@ -13,6 +13,7 @@ import {
 } from './dropdown-model.ts'
 import type { DropdownOption, MenuBox } from './dropdown-model.ts'
 import css from './dropdown.module.css'
+import { keepInPlace } from './keep-in-place.ts'
 
 export type { DropdownOption } from './dropdown-model.ts'
 
@@ -80,15 +81,8 @@ export function Dropdown({
   }
 
   useLayoutEffect(() => {
-    if (!open) return
-    const measure = () => setBox(placeMenu(trigger.current!.getBoundingClientRect(), window, align))
-    measure()
-    window.addEventListener('resize', measure)
-    window.addEventListener('scroll', measure, true)
-    return () => {
-      window.removeEventListener('resize', measure)
-      window.removeEventListener('scroll', measure, true)
-    }
+    if (open)
+      return keepInPlace(() => setBox(placeMenu(trigger.current!.getBoundingClientRect(), window, align)))
   }, [open, align, options.length])
 
   useEffect(() => {

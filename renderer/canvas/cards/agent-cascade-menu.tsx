@@ -8,6 +8,7 @@ import { getOrlendApi } from '../../app/bridge.ts'
 import { sameValue } from '../../app/document/values.ts'
 import { PALETTE_SURFACE } from '../../cards/card-contract.ts'
 import type { AgentCascadeMenuProps, AgentSpawnChoice } from '../../cards/card-contract.ts'
+import { keepInPlace } from '../../ui/keep-in-place.ts'
 import css from './agent-cascade-menu.module.css'
 import { actorHostChoicesFromEnrollment, effortsOf, modelChoices, positionFor } from './agent-cascade.ts'
 import type { CascadeLists } from './agent-cascade.ts'
@@ -191,19 +192,12 @@ function useHarnessLists(harness: AgentCascadeMenuProps['harness']) {
 function usePlace(anchor: HTMLElement, columnCount: number) {
   const [place, setPlace] = useState(() => positionFor(anchor, columnCount))
   // Each time: the palette is drawn again when it moves.
-  useLayoutEffect(() => {
-    const measure = () => {
+  useLayoutEffect(() =>
+    keepInPlace(() => {
       const next = positionFor(anchor, columnCount)
       setPlace((now) => (sameValue(now, next) ? now : next))
-    }
-    measure()
-    window.addEventListener('resize', measure)
-    window.addEventListener('scroll', measure, true)
-    return () => {
-      window.removeEventListener('resize', measure)
-      window.removeEventListener('scroll', measure, true)
-    }
-  })
+    }),
+  )
   return place
 }
 

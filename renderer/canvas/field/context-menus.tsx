@@ -13,6 +13,7 @@ import { state$ } from '../../app/state.ts'
 import { useFocusReturn } from '../../ui/focus-return.ts'
 import { PALETTE_SURFACE } from '../../cards/card-contract.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
+import { keepInPlace } from '../../ui/keep-in-place.ts'
 import { makeAddActions } from './add-actions.ts'
 import { AddMenu } from './add-menu.tsx'
 import { pageSize, placeAtPointer, stationBarBottom, useMenuDismiss } from './menu-place.ts'
@@ -38,15 +39,14 @@ export function ContextAddMenu({ at, onClose }: MenuProps) {
   }))
   useMenuDismiss(true, onClose)
   useFocusReturn()
-  useLayoutEffect(() => {
-    const fit = () => {
-      const { offsetWidth: width, offsetHeight: height } = menu.current!
-      setPlace(placeAtPointer(at, { width, height }, pageSize(), stationBarBottom()))
-    }
-    fit()
-    window.addEventListener('resize', fit)
-    return () => window.removeEventListener('resize', fit)
-  }, [at])
+  useLayoutEffect(
+    () =>
+      keepInPlace(() => {
+        const { offsetWidth: width, offsetHeight: height } = menu.current!
+        setPlace(placeAtPointer(at, { width, height }, pageSize(), stationBarBottom()))
+      }),
+    [at],
+  )
   const actions = useMemo(() => {
     const { x, y } = rf.screenToFlowPosition(at)
     return makeAddActions(
