@@ -18,6 +18,7 @@ const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
   chatPrompt: CHAT_TURN_TIMEOUT_MS,
   hostsDeployRemote: 1_200_000,
   hostsConfigureRemote: 180_000,
+  hostsRemove: 120_000,
   boxCreate: 300_000,
   boxPrepareSsh: 180_000,
   boxStop: 180_000,

@@ -1,4 +1,6 @@
 import { Effect } from 'effect'
+import { movedToHost } from '../../shared/canvas/station-hosts.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type {
   HostConfigureResult,
   HostDeployResult,
@@ -12,26 +14,46 @@ import { OneAtATime } from '../base/one-at-a-time.ts'
 import type { Run } from '../base/subsystem.ts'
 import type { DeployNeeds } from '../deploy/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
+import { CanvasesService, runMainAuthoring } from '../canvas/index.ts'
+import { HostsService, RemoteHostsError, computeDeployCapabilities, hermesKeyFor } from '../hosts/index.ts'
+import { WorkRepository } from '../records/index.ts'
 import { SettingsService } from '../state/index.ts'
-import { StationFleetTargetRepository } from '../station/index.ts'
-import { HostsService, RemoteHostsError, computeDeployCapabilities } from '../hosts/index.ts'
+import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
+import type { StationFleetTarget, StatusResponse } from '../station/index.ts'
 import { peersToAdd } from './discovered-peers.ts'
 import type { NetworkPeer } from './discovered-peers.ts'
+import { questionOfRemoval, questionOfRenewal } from './farewell.ts'
+import { placeOf } from './known-machines.ts'
+import type { Place } from './known-machines.ts'
 import { HostOperationShutdownRefused } from './operation-gate.ts'
 import type { HostOperationGate } from './operation-gate.ts'
 
 export type HostCalls = Pick<CallsOf<FleetApi>, Extract<keyof FleetApi, `hosts${string}`>>
 
 interface Needs {
-  readonly run: Run<HostsService | SettingsService | StationFleetTargetRepository>
+  readonly run: Run<
+    | CanvasesService
+    | HostsService
+    | SettingsService
+    | StationFleetTargetRepository
+    | StationRepository
+    | WorkRepository
+  >
   readonly gate: HostOperationGate
   /** The machines of the operator's private network, or nothing when there is none. */
   readonly networkPeers: () => Promise<readonly NetworkPeer[] | undefined>
   readonly test: (host: RemoteHost) => Promise<Omit<HostTestResult, 'latencyMs'>>
-  /** Makes the machine a Remote of this one, and answers the identity that its station has. */
+  /**
+   * Makes the machine a Remote of this one, as the host that `admit` answers once its station has said who it is. Answers
+   * the identity of that station.
+   */
   readonly configure: (
     host: RemoteHost,
+    admit: (status: StatusResponse) => Promise<RemoteHost>,
   ) => Promise<HostConfigureResult & { readonly stationInstallationId?: string }>
+  /** Stops the work of a Remote before it is removed. */
+  readonly dismiss: (target: StationFleetTarget) => Promise<void>
+  readonly isConnected: (target: StationFleetTarget) => boolean
   /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
   readonly deploy: (
     request: unknown,
@@ -40,7 +62,8 @@ interface Needs {
 }
 
 /** What the operator can do with machines. */
-export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: Needs): HostCalls {
+export function hostCalls(needs: Needs): HostCalls {
+  const { run, gate, networkPeers, test, configure, dismiss, isConnected, deploy } = needs
   const hosts = () => run(HostsService)
   const targets = () => run(StationFleetTargetRepository)
   const role = () =>
@@ -100,12 +123,22 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
         return all
       }),
 
+    hostsRemovalQuestion: (_page, id) =>
+      gate.run('hosts.remove', async () => {
+        const host = await hostOf(id)
+        const target = await run((await targets()).get(id))
+        return questionOfRemoval(run, host, target, target !== undefined && isConnected(target))
+      }),
+
     hostsRemove: (_page, id) =>
       listAnswer('hosts.remove', async () => {
         await mustBeCenter(ONLY_A_CENTER)
         if (typeof id !== 'string' || id === '') throw refusal('validation', 'host id required')
         const fleet = await targets()
         const target = await run(fleet.get(id)).catch(failed('fleet target could not be removed'))
+        if (target && isConnected(target)) {
+          await dismiss(target).catch(failed('The machine could not be told to stop. Nothing was removed'))
+        }
         await run(fleet.remove(id)).catch(failed('fleet target could not be removed'))
         try {
           return await run((await hosts()).remove(id))
@@ -124,11 +157,15 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
         return { ...result, latencyMs: Math.round(performance.now() - start) }
       }),
 
-    hostsConfigureRemote: (_page, id) =>
-      detailed('hosts.configure-remote', async () => {
+    hostsConfigureRemote: (_page, id, anew) =>
+      detailed<HostConfigureResult>('hosts.configure-remote', async () => {
         await mustBeCenter('Configure as Remote is only available when this station is Ruvoded Center')
         const host = await hostOf(id)
-        return alone(host, () => enrol(host))
+        return alone(host, () => enrol(host, anew === true)).catch((error: unknown) => {
+          if (!(error instanceof GivesUpWork)) throw error
+          const { message } = error
+          return { ok: false, detail: message, question: message }
+        })
       }),
 
     hostsDeployCapabilities: () =>
@@ -151,9 +188,18 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
   }
 
   /** Makes the machine a Remote, and shares work with it from then on. */
-  async function enrol(host: RemoteHost): Promise<HostConfigureResult> {
+  async function enrol(host: RemoteHost, isAnew = false): Promise<HostConfigureResult> {
     const { id } = host
-    const { stationInstallationId, ...result } = await configure(host)
+    let place: Place = { hostId: id }
+    const { stationInstallationId, ...result } = await configure(host, async (status) => {
+      const { installationId: own } = await run(StationRepository)
+      const [bound, known] = [await run((await targets()).everBound), await run((await hosts()).list)]
+      place = placeOf(host, status, { own, bound, hosts: known })
+      if (place.gone !== undefined && !isAnew) {
+        throw new GivesUpWork({ code: 'conflict', message: await questionOfRenewal(run, host, place.gone) })
+      }
+      return place.hostId === id ? host : { ...host, id: place.hostId, hermesId: hermesKeyFor(host) }
+    })
     if (!result.ok) return result
     if (!stationInstallationId) {
       throw refusal('conflict', 'Remote configuration succeeded without a Station installation identity')
@@ -162,10 +208,18 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
     if (now.kind !== 'remote' || now.sshEndpoint === undefined) {
       throw refusal('conflict', `configured Station ${id} no longer has an enrolled Remote endpoint`)
     }
-    await run((await targets()).bind({ hostId: id, stationInstallationId })).catch((error: unknown) => {
+    const { hostId, gone } = place
+    if (hostId !== id) {
+      await run((await hosts()).rename(id, hostId))
+      await run((await targets()).remove(id))
+    }
+    await run((await targets()).bind({ hostId, stationInstallationId })).catch((error: unknown) => {
       throw refusal('conflict', `configured Station target could not be admitted: ${reasonOf(error)}`)
     })
-    return { ...result, message: result.message ?? result.detail }
+    if (hostId !== id) await moveCards(run, id, hostId)
+    if (gone !== undefined) await run((await run(WorkRepository)).giveUpItemsOf(gone))
+    const renamed = hostId !== id && { hostId }
+    return { ...result, ...renamed, message: result.message ?? result.detail }
   }
 
   async function forgetTargetsWithoutHost(all: readonly RemoteHost[]): Promise<void> {
@@ -177,6 +231,22 @@ export function hostCalls({ run, gate, networkPeers, test, configure, deploy }: 
     }
   }
 }
+
+/** What stood on the machine stands on it under its new id. */
+async function moveCards(run: Run<CanvasesService>, from: string, to: string): Promise<void> {
+  const canvases = await run(CanvasesService)
+  for (const { canvasName, doc } of await run(canvases.liveDocuments)) {
+    if (doc.nodes.every((node) => movedToHost(node, from, to) === node)) continue
+    const move = ({ nodes, ...rest }: CanvasDoc) => ({
+      ...rest,
+      nodes: nodes.map((node) => movedToHost(node, from, to)),
+    })
+    await runMainAuthoring('hosts.move-cards', () => run(canvases.mutate(canvasName, move)))
+  }
+}
+
+/** The message asks the operator whether he wants that. */
+class GivesUpWork extends RemoteHostsError {}
 
 const closed = (detail: string): HostDeployResult => ({
   ok: false,

@@ -1,5 +1,6 @@
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
+import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { CanvasesService, compileStationPortfolioBody } from '../canvas/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
@@ -16,14 +17,15 @@ type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepos
 export class ProjectionSource {
   readonly #run: Run<ProjectionServices>
   readonly #shown = new ShownProjections()
+  readonly #resting = new Set<InstallationId>()
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
 
   constructor(run: Run<ProjectionServices>) {
     this.#run = run
   }
 
-  /** Numbered above what a Remote shows from before a backup was restored here. */
-  async current(above = '0'): Promise<StationProjectionBody> {
+  /** Numbered above what the Remote shows from before a backup was restored here. */
+  async currentFor(remote: InstallationId, above = '0'): Promise<StationProjectionBody> {
     const run = this.#run
     const [station, canvases, pause, fleet] = await Promise.all([
       run(StationRepository),
@@ -41,7 +43,8 @@ export class ProjectionSource {
       ),
     ])
 
-    const play = (await run(canvases.list)).map(({ name }) => pause.stateFor(name))
+    const pauseOf = this.#resting.has(remote) ? () => PAUSED_CANVAS : pause.stateFor
+    const play = (await run(canvases.list)).map(({ name }) => pauseOf(name))
     const key = JSON.stringify([witness.generation, witness.contentSha256, play, ...homes])
     const known = this.#last?.key === key ? await this.#last.projection : undefined
     if (known && BigInt(known.generation) > BigInt(above)) return known
@@ -53,7 +56,7 @@ export class ProjectionSource {
             scope: 'full',
             sourceCanvasGeneration: generation,
             sourceIntentSha256: intentSha256,
-            body: compileStationPortfolioBody(documents, homes, pause.stateFor),
+            body: compileStationPortfolioBody(documents, homes, pauseOf),
             createdAt: new Date().toISOString(),
           },
           above,
@@ -66,6 +69,12 @@ export class ProjectionSource {
       this.#last = undefined
     })
     return projection
+  }
+
+  /** To a machine that is about to leave, everything is paused. */
+  rest(remote: InstallationId, isLeaving: boolean): void {
+    if (isLeaving) this.#resting.add(remote)
+    else this.#resting.delete(remote)
   }
 
   sent(remote: InstallationId, generation: string): void {

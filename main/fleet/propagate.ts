@@ -65,12 +65,12 @@ async function project(
   shown: Shown | undefined,
   source: ProjectionSource,
 ): Promise<Shown> {
-  let desired = await source.current()
+  let desired = await source.currentFor(stationInstallationId)
   if (shown?.generation === desired.generation && shown.contentSha256 === desired.contentSha256) return shown
   if (shown && BigInt(shown.generation) >= BigInt(desired.generation)) {
     // The Remote has it from before a backup was restored here.
     if (BigInt(shown.generation) - BigInt(desired.generation) > MOST_LOST) throw invariant('projection-stale')
-    desired = await source.current(shown.generation)
+    desired = await source.currentFor(stationInstallationId, shown.generation)
   }
   const { generation, contentSha256 } = desired
   source.sent(stationInstallationId, generation)

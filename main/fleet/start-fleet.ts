@@ -1,3 +1,4 @@
+import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { farSeats } from '../harness/index.ts'
@@ -14,10 +15,11 @@ import {
   connectedStations,
   stationControlOk,
 } from '../station/index.ts'
-import type { StationProtocolPeerDiagnostics } from '../station/index.ts'
+import type { StationFleetTargetIdentity, StationProtocolPeerDiagnostics } from '../station/index.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { ProjectionSource } from './projection-source.ts'
+import { endWorkOf } from './farewell.ts'
 import { exchangeReports, propagate } from './propagate.ts'
 import { selectPeersWithUnsentWork } from './unsent-work.ts'
 
@@ -130,6 +132,22 @@ export async function startFleet({ run, diagnostics }: Options) {
 
   return {
     supervisor,
+    /** Stops the work of a connected Remote before it is removed. Fails when it is not told. */
+    dismiss: async ({ hostId, stationInstallationId }: StationFleetTargetIdentity) => {
+      source.rest(stationInstallationId, true)
+      try {
+        await endWorkOf(run, stationInstallationId, async () => {
+          const result = await supervisor.synchronize(hostId)
+          if (!result.ok) throw result.error
+        })
+      } catch (error) {
+        source.rest(stationInstallationId, false)
+        supervisor.wake('all', hostId)
+        throw error
+      }
+    },
+    /** A machine that was removed may come back. */
+    welcome: (installation: InstallationId) => source.rest(installation, false),
     stop: async () => {
       for (const stop of unsubscribe) stop()
       clearTimeout(looking)

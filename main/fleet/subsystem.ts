@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import type { CanvasesService } from '../canvas/index.ts'
 import { tailscalePeerCache } from '../herdr/index.ts'
 import { hostsSnapshot, subscribeHostsSnapshot } from '../hosts/index.ts'
 import type { HostsService } from '../hosts/index.ts'
@@ -7,7 +8,12 @@ import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
 import type { WorkRepository } from '../records/index.ts'
 import { Ssh } from '../ssh/index.ts'
 import type { SettingsService, StateEngine } from '../state/index.ts'
-import { StationRepository, StationStatusService, ownDiagnostics } from '../station/index.ts'
+import {
+  StationRepository,
+  StationStatusService,
+  connectedStations,
+  ownDiagnostics,
+} from '../station/index.ts'
 import type {
   StationApiRequest,
   StationDeployRecord,
@@ -145,6 +151,7 @@ export const stationControl = {
 }
 
 type Services =
+  | CanvasesService
   | HostsService
   | SettingsService
   | Ssh
@@ -153,6 +160,7 @@ type Services =
   | StationFleetTargetRepository
   | StationRepository
   | StationStatusService
+  | WorkRepository
 
 /** What the operator does with machines: lists, tries, enrols and rents them. */
 export const machines = {
@@ -175,14 +183,21 @@ export const machines = {
             const { supervisor } = await run(StationFleet)
             return testHostConnection(await run(Ssh), supervisor, host, installationId)
           },
-          configure: async (host) => {
+          isConnected: ({ hostId, stationInstallationId }) =>
+            connectedStations.isLive(hostId, stationInstallationId),
+          dismiss: async (target) => (await run(StationFleet)).dismiss(target),
+          configure: async (host, admit) => {
             const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
-            return (await run(StationFleet)).supervisor.lend(host.id, () =>
+            const { supervisor, welcome } = await run(StationFleet)
+            const configured = await supervisor.lend(host.id, () =>
               configureRemoteHost(ssh, host, {
                 commandCenterInstallationId: installationId,
                 diagnostics: ownDiagnostics(installation.version),
+                admit,
               }),
             )
+            welcome(configured.stationInstallationId)
+            return configured
           },
           deploy: async (request, ways) => {
             // Most installations never need it.

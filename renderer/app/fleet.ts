@@ -1,6 +1,12 @@
-import type { HostsResult, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type {
+  HostConfigureResult,
+  HostsResult,
+  HostTestResult,
+  RemoteHost,
+} from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
+import { confirmDestructive } from './document/questions.ts'
 import { state$ } from './state.ts'
 import type { HostProbe } from './state.ts'
 
@@ -31,6 +37,25 @@ export async function addHost(host: RemoteHost): Promise<HostsResult> {
   return isTaken
     ? { ok: false, code: 'conflict', message: `duplicate host id: ${host.id}` }
     : hostsUpsert(host)
+}
+
+/** Makes the machine a Remote. When something would be given up for it, the operator is asked first. */
+export async function enrolHost(id: string): Promise<HostConfigureResult> {
+  const configure = getOrlendApi()?.hostsConfigureRemote
+  if (!configure) throw new Error('Configure Remote API unavailable.')
+  const answer = await configure(id)
+  if (answer.ok || !answer.question) return answer
+  if (!confirmDestructive(answer.question)) return { ok: false, detail: 'Nothing was changed.' }
+  const renewed = await configure(id, true)
+  // Its cards went over to its new id.
+  if (renewed.hostId) await refreshFleet()
+  return renewed
+}
+
+/** What removing the machine means, for the operator to decide. */
+export async function removalQuestion(id: string): Promise<string> {
+  const ask = getOrlendApi()?.hostsRemovalQuestion
+  return (await ask?.(id).catch(() => undefined)) ?? `Remove remote host “${id}”?`
 }
 
 /** Whether a machine can be reached; the answer lands in `state$.fleetProbe`. */

@@ -122,6 +122,7 @@ export const IPC_CHANNELS = {
   hostsList: 'orlend:hosts-list',
   hostsDiscoverPeers: 'orlend:hosts-discover-peers',
   hostsUpsert: 'orlend:hosts-upsert',
+  hostsRemovalQuestion: 'orlend:hosts-removal-question',
   hostsRemove: 'orlend:hosts-remove',
   hostsTest: 'orlend:hosts-test',
   hostsConfigureRemote: 'orlend:hosts-configure-remote',

@@ -265,9 +265,11 @@ export interface FleetApi {
   hostsList(): Promise<HostsResult>
   hostsDiscoverPeers(): Promise<DiscoveredPeers>
   hostsUpsert(host: RemoteHost): Promise<HostsResult>
+  /** What the operator has to know before. */
+  hostsRemovalQuestion(id: string): Promise<string>
   hostsRemove(id: string): Promise<HostsResult>
   hostsTest(id: string): Promise<HostTestResult>
-  hostsConfigureRemote(id: string): Promise<HostConfigureResult>
+  hostsConfigureRemote(id: string, anew?: boolean): Promise<HostConfigureResult>
   hostsDeployRemote(input: HostDeployInput): Promise<HostDeployResult>
   hostsDeployCapabilities(): Promise<DeployCapabilities>
   machineLinks(): Promise<readonly MachineLink[]>

@@ -28,22 +28,33 @@ export async function startTwoStations(machines: Options = {}) {
   let remote: RunningApplication = started.use(await startRemote(machines.remote))
   const server = started.use(await startSshServer({ home: remote.home }))
   started.defer(async () => void (await remote.stop()))
-  const center = started.use(
-    await startApplication({
+  const startCenter = (home = machines.center?.home) =>
+    startApplication({
       ...machines.center,
-      env: { ...machines.center?.env, ORLEND_SSH: server.program },
-    }),
-  )
+      ...(home && { home }),
+      env: { ORLEND_SSH: server.program, ...machines.center?.env },
+    })
+  let center = started.use(await startCenter())
+  started.defer(async () => void (await center.stop()))
   const all = started.move()
   return {
-    center,
     server,
+    get center() {
+      return center
+    },
+    /** The operator quits, and starts again once something was done to the files. */
+    async restartCenter(meanwhile: () => void) {
+      await center.stop()
+      meanwhile()
+      center = await startCenter(center.home)
+    },
     get remote() {
       return remote
     },
     /** Starts the other installation again, once it has ended. */
-    async restartRemote() {
+    async restartRemote(meanwhile = () => {}) {
       await remote.exited
+      meanwhile()
       remote = await startRemote({ ...machines.remote, home: remote.home })
     },
     /** Makes the other machine a Remote of this Ruvoded Center. */

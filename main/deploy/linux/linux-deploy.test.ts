@@ -11,13 +11,16 @@ import { HostOperationGate } from '../../fleet/operation-gate.ts'
 import { createAppProcessPlane } from '../../process/app-process-plane.ts'
 import { makeReleaseBundle, RELEASED_AT } from '../../release/release-bundle.fixture.ts'
 import { SshTransport } from '../../ssh/ssh-transport.ts'
+import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { becomeCenter, openStation } from '../../fleet/api/stations.fixture.ts'
 import { startStationControlServer } from '../../fleet/control/control-server.ts'
 import { configureRemoteHost } from '../../fleet/peer/configure-remote.ts'
+import { WorkRepository } from '../../records/work-repository.ts'
 import { CURRENT_STATION_PROTOCOL_SUPPORT } from '../../station/protocol/preface.ts'
 import { SettingsLive, SettingsService } from '../../state/settings-service.ts'
 import { StateEngine } from '../../state/state-engine.ts'
 import { StationFleetTargetRepository } from '../../station/state/fleet-targets.ts'
+import { StationRepository } from '../../station/state/station-repository.ts'
 import { StationStatusLive, StationStatusService } from '../../station/state/station-status.ts'
 import { startTermControlServer } from '../../terminal/control-server.ts'
 import { LocalSessionHost } from '../../terminal/session-host.ts'
@@ -88,6 +91,9 @@ async function centerAndUbuntu() {
       SettingsLive,
       StationStatusLive,
       Layer.succeed(StationFleetTargetRepository)(center.targets),
+      Layer.succeed(StationRepository)(center.station),
+      Layer.succeed(CanvasesService)(center.canvases),
+      Layer.succeed(WorkRepository)(center.repository),
     ).pipe(Layer.provide(Layer.succeed(StateEngine)(center.state))),
   )
   const run = services.runPromise.bind(services)
@@ -98,8 +104,10 @@ async function centerAndUbuntu() {
     gate: new HostOperationGate(),
     networkPeers: async () => undefined,
     test: async () => ({ ok: true, detail: '' }),
-    configure: (host) =>
-      configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics }),
+    configure: (host, admit) =>
+      configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics, admit }),
+    dismiss: async () => {},
+    isConnected: () => false,
     deploy: (request, ways) =>
       deployRemote(request, {
         ...ways,

@@ -11,6 +11,7 @@ import type {
   RemoteHostRegistration,
   StationApiRequest,
   StationProtocolPeerDiagnostics,
+  StatusResponse,
 } from '../../station/index.ts'
 import { OpenSshStationBootstrapError } from '../session/failures.ts'
 import { bootstrapOpenSshStationStatus } from './bootstrap-status.ts'
@@ -22,6 +23,8 @@ const STATUS_PAUSE_MS = 700
 interface Options {
   readonly commandCenterInstallationId: InstallationId
   readonly diagnostics: StationProtocolPeerDiagnostics
+  /** Asked before anything is changed over there. Answers as which host the machine is taken up, or throws. */
+  readonly admit?: (status: StatusResponse) => Promise<RemoteHost>
 }
 
 export interface RemoteConfigured extends HostConfigureResult {
@@ -31,32 +34,35 @@ export interface RemoteConfigured extends HostConfigureResult {
 /** Makes the station of another machine a Remote of this one. What it has accepted by then stays when a step fails. */
 export async function configureRemoteHost(
   ssh: SshTransport,
-  host: RemoteHost,
-  { commandCenterInstallationId, diagnostics }: Options,
+  given: RemoteHost,
+  { commandCenterInstallationId, diagnostics, admit = () => Promise.resolve(given) }: Options,
 ): Promise<RemoteConfigured> {
-  const { id, label, capabilities, hermesId } = host
-  const route = routeTo(host)
-  const configuration = {
-    role: 'remote',
-    hostId: id,
-    agentHostId: hermesKeyFor(host),
-    commandCenterInstallationId,
-    supervisedPreferred: true,
-  } as const
-  for (const key of [configuration.hostId, configuration.agentHostId]) {
+  const { label } = given
+  const route = routeTo(given)
+  for (const key of [given.id, hermesKeyFor(given)]) {
     if (!isValidStationHostId(key)) throw refusal('validation', `invalid host id: ${JSON.stringify(key)}`)
-  }
-  const registration: RemoteHostRegistration = {
-    id,
-    label,
-    kind: 'remote',
-    capabilities,
-    ...(hermesId && { hermesId }),
   }
 
   try {
     const platform = await resolveRemotePackagedPlatform(ssh, route)
-    const { installationId } = await statusOnceFree(ssh, route, platform)
+    const status = await statusOnceFree(ssh, route, platform)
+    const { installationId } = status
+    const host = await admit(status)
+    const { id, capabilities, hermesId } = host
+    const configuration = {
+      role: 'remote',
+      hostId: id,
+      agentHostId: hermesKeyFor(host),
+      commandCenterInstallationId,
+      supervisedPreferred: true,
+    } as const
+    const registration: RemoteHostRegistration = {
+      id,
+      label,
+      kind: 'remote',
+      capabilities,
+      ...(hermesId && { hermesId }),
+    }
     const protocol = STATION_API_PROTOCOL
     const pair = checked({
       protocol,

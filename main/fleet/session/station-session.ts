@@ -159,7 +159,9 @@ export class StationSession {
     if (isOfPeer && decideStationSessionCorrelation(pending.frame, frame)._tag === 'correlated') {
       return pending.answer.resolve(envelope)
     }
-    const message = 'Station peer response does not exactly match its request'
+    const message = isOfPeer
+      ? 'Station peer response does not exactly match its request'
+      : 'it was set up anew, and is not the installation any more that worked for this Ruvoded Center: configure it once more'
     pending.answer.reject(
       new StationPeerSessionProtocolError({
         peerInstallationId: this.#peer,

@@ -75,6 +75,10 @@ export interface StationProtocolDiagnostics {
 export interface HostConfigureResult {
   readonly ok: boolean
   readonly detail: string
+  /** Something would be given up. With the operator's consent the same call does it. */
+  readonly question?: string
+  /** Under which id the machine is known from now on, when it is another one. */
+  readonly hostId?: string
   readonly station?: StationSettings
   readonly code?: string
   readonly message?: string

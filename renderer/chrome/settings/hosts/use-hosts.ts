@@ -3,7 +3,8 @@ import type { HostsResult, RemoteHost } from '../../../../shared/ipc/records/hos
 import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import type { PageBridge } from '../../../app/bridge.ts'
-import { addHost } from '../../../app/fleet.ts'
+import { confirmDestructive } from '../../../app/document/questions.ts'
+import { addHost, enrolHost, removalQuestion } from '../../../app/fleet.ts'
 import type { SectionNotice } from '../notes.tsx'
 import { presentDeployResult } from './deploy-answer.ts'
 import type { DeployPresentation } from './deploy-answer.ts'
@@ -92,9 +93,10 @@ export function useHosts() {
     },
 
     enroll(id: string): void {
-      const call = getOrlendApi()?.hostsConfigureRemote
-      if (call) void alone(() => ask(id, ENROLL, call))
-      else fail('Configure Remote API unavailable.')
+      void alone(async () => {
+        await ask(id, ENROLL, enrolHost)
+        take(await answerOf(getOrlendApi()?.hostsList?.()), 'Could not load hosts.')
+      })
     },
 
     deploy(id: string): Promise<DeployPresentation> {
@@ -118,7 +120,7 @@ export function useHosts() {
 
     async remove(id: string): Promise<boolean> {
       const call = getOrlendApi()?.hostsRemove
-      if (!call || !window.confirm(`Remove remote host “${id}”?`)) return false
+      if (!call || !confirmDestructive(await removalQuestion(id))) return false
       const isRemoved = take(await alone(() => answerOf(call(id))), 'Remove failed.')
       if (isRemoved) succeed(`Removed ${id}.`)
       return isRemoved

@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla'
 import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { plainReason } from '../../../app/document/values.ts'
-import { refreshFleet } from '../../../app/fleet.ts'
+import { enrolHost, refreshFleet } from '../../../app/fleet.ts'
 
 export type HostOperation = 'configure' | 'deploy' | 'remove'
 
@@ -52,8 +52,7 @@ export async function runHostOperation(id: string, operation: HostOperation): Pr
 /** Each answers what the operator is told when it went well. */
 const OPERATIONS: { readonly [Name in HostOperation]: (id: string) => Promise<string> } = {
   async configure(id) {
-    const answer = await getOrlendApi()?.hostsConfigureRemote?.(id)
-    if (!answer) return ''
+    const answer = await enrolHost(id)
     if (!answer.ok) throw new Error(answer.detail || answer.message || 'configure failed')
     return answer.detail || 'configured as a Remote'
   },

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../ui/button.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
+import { removalQuestion } from '../../../app/fleet.ts'
 import { DetailNote, DetailSection } from '../detail-parts.tsx'
 import { runHostOperation, useHostWork } from './host-operations.ts'
 import type { HostOperation } from './host-operations.ts'
@@ -15,6 +16,7 @@ type Removal = 'unasked' | 'asked' | 'confirmable'
 export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployAnswer }) {
   const { busy, line, failed } = useHostWork(hostId)
   const [removal, setRemoval] = useState<Removal>('unasked')
+  const [question, setQuestion] = useState('')
   useEffect(() => {
     if (removal !== 'asked') return undefined
     const timer = setTimeout(() => setRemoval('confirmable'), SECOND_THOUGHT_MS)
@@ -28,7 +30,12 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
   const start = (operation: HostOperation) =>
     void runHostOperation(hostId, operation).then(() => setRemoval('unasked'))
   const remove = () => {
-    if (removal === 'unasked') setRemoval('asked')
+    if (removal === 'unasked') {
+      void removalQuestion(hostId).then((text) => {
+        setQuestion(text)
+        setRemoval('asked')
+      })
+    }
     if (removal === 'confirmable') start('remove')
   }
   const removeLabel = removal === 'unasked' ? 'Remove host' : `Confirm remove ${hostId}`
@@ -52,6 +59,7 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
           {busy === 'remove' ? 'removing…' : removeLabel}
         </Button>
       </div>
+      {removal !== 'unasked' && <DetailNote>{question}</DetailNote>}
       {!deploy.isEnabled && deploy.refusal && <DetailNote>{deploy.refusal}</DetailNote>}
       <p ref={said} role="status" className={css.line} data-failed={failed}>
         {line}
