@@ -2,8 +2,12 @@ import { expect, test } from 'vitest'
 import { revisionOf } from '../main/canvas/generations.ts'
 import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
+import type { FramletApi } from '../shared/ipc/page-api.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { drag, rest, spotOf } from './harness/canvas.ts'
+import { addNote, becomeCenter, drag, rest, spotOf } from './harness/canvas.ts'
+import { startTwoStations } from './harness/second-station.ts'
+
+declare const framlet: FramletApi
 
 const NOTE = {
   id: 'note',
@@ -67,4 +71,28 @@ test('a Remote shows its canvases, takes no edits, says who does, and can be qui
 
   await app.closeWindow()
   expect(await app.exited).toEqual({ code: 0, signal: null })
+})
+
+test('a Remote with a window knows what it is, and opens the first canvas that arrives', async () => {
+  await using stations = await startTwoStations()
+  const { center, server } = stations
+  await becomeCenter(center.page)
+  await addNote(center.page, 'from the center')
+  await stations.configure()
+  server.line.cut()
+  await stations.remote.exited
+  await using remote = await startApplication({ home: stations.remote.home })
+  const { page } = remote
+  await page.getByRole('status').getByText('This machine is a Remote.').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+  await page.getByRole('button', { name: 'Open fleet manager' }).click()
+  const fleet = page.getByRole('dialog', { name: 'Fleet manager' })
+  await fleet.getByText('waits for its Ruvoded Center').waitFor()
+  server.line.mend()
+  await fleet.getByText('connected with its Ruvoded Center').waitFor()
+  expect(await fleet.getByRole('button', { name: 'Add host' }).count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.getByRole('group', { name: 'from the center' }).waitFor()
+  const { services } = await page.evaluate(() => framlet.doctor())
+  expect(services.find(({ id }) => id === 'remote-hosts')!.status).not.toBe('error')
 })

@@ -48,6 +48,7 @@ function Field() {
   const isOpen = usePageState((state) => state.canvasName !== '')
   const booting = usePageState((state) => state.booting || state.canvasLoading)
   const failed = usePageState(({ canvases, error }) => canvases.length === 0 && error !== '')
+  const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
   if (isOpen) return <Placed at="field" fallback={<Opening />} />
   if (booting) return <Opening />
   if (failed) {
@@ -55,6 +56,14 @@ function Field() {
       <div className={css.notice}>
         <p>No canvas could be opened.</p>
         <small>The message above says why. Nothing was changed.</small>
+      </div>
+    )
+  }
+  if (isRemote) {
+    return (
+      <div className={css.notice} role="status">
+        <p>This machine is a Remote.</p>
+        <small>The canvases of its Ruvoded Center show here as soon as they arrive.</small>
       </div>
     )
   }

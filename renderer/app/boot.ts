@@ -50,8 +50,10 @@ export function startPage(): () => void {
     ...listedSubsystems().map(({ start }) => start?.()),
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
     api.onCanvasChanged?.((name) => {
-      const { canvasName, canvases } = state$.getState()
+      const { canvasName, canvases, booting } = state$.getState()
       if (name === canvasName) void canvasExternalReload.changed(name)
+      // The first that a Remote gets from its Ruvoded Center.
+      else if (canvasName === '' && !booting) void openFirstCanvas().catch(setError)
       // An agent made it. Without this it could not be picked.
       else if (!canvases.some((canvas) => canvas.name === name)) refreshList().catch(() => undefined)
     }),
@@ -90,13 +92,16 @@ async function boot(): Promise<void> {
   }
 }
 
-/** For a page that shows no canvas yet: the first by name, or a new one. */
+/** For a page that shows no canvas yet: the first by name, or a new one. A Remote waits for those of its Ruvoded Center. */
 export async function openFirstCanvas(): Promise<void> {
   await refreshList()
   // A node reference opens its own.
   if (nodeRefNavigation.hasReceived()) return
   const [first] = state$.getState().canvases
-  await (first ? openCanvas(first.name) : createCanvas(SEED_CANVAS_NAME))
+  if (first) return openCanvas(first.name)
+  const answer = await getOrlendApi()?.settingsGet?.()
+  const isRemote = answer?.ok && answer.settings.station.role === 'remote'
+  if (!isRemote) await createCanvas(SEED_CANVAS_NAME)
 }
 
 /** Asked for before the window closes, and also after a quit was given up: the page is in use again. */

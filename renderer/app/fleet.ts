@@ -8,7 +8,7 @@ import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
 import { confirmDestructive } from './document/questions.ts'
 import { state$ } from './state.ts'
-import type { HostProbe } from './state.ts'
+import type { HostProbe, PageState } from './state.ts'
 
 /** Reads the machines anew. What cannot be read stays as it was. */
 export async function refreshFleet(): Promise<void> {
@@ -26,6 +26,10 @@ export async function refreshFleet(): Promise<void> {
     state$.setState({ fleetLoading: false })
   }
 }
+
+/** The Remotes of this Ruvoded Center. A Remote knows none: the one in its list is itself. */
+export const remotesOf = ({ fleetHosts, settings }: Pick<PageState, 'fleetHosts' | 'settings'>) =>
+  settings.station.role === 'remote' ? [] : fleetHosts.filter(({ kind }) => kind === 'remote')
 
 /** For a new machine. The registry would put it in the place of another one that has its id. */
 export async function addHost(host: RemoteHost): Promise<HostsResult> {
@@ -66,13 +70,27 @@ export async function probeHost(id: string): Promise<void> {
   setProbe(id, await answerOf(test(id)))
 }
 
+const NEW_REMOTE_STARTS_MS = 60_000
+const LOOK_FOR_IT_MS = 1000
+
+/** A machine that has just become a Remote starts anew, and answers once it has. */
+export async function probeNewRemote(id: string): Promise<void> {
+  const test = getOrlendApi()?.hostsTest
+  if (!test) return
+  setProbe(id, { status: 'probing' })
+  for (const start = performance.now(); ;) {
+    const probe = await answerOf(test(id))
+    const isLate = performance.now() - start > NEW_REMOTE_STARTS_MS
+    if (probe.status === 'reachable' || isLate) return setProbe(id, probe)
+    await new Promise((done) => setTimeout(done, LOOK_FOR_IT_MS))
+  }
+}
+
 /** Looks at all machines again. Until it has an answer, each of them shows the last one. */
 export async function probeHostsAgain(): Promise<void> {
   const test = getOrlendApi()?.hostsTest
-  const { fleetHosts, fleetProbe } = state$.getState()
-  const settled = fleetHosts.filter(
-    ({ id, kind }) => kind === 'remote' && fleetProbe[id]?.status !== 'probing',
-  )
+  const state = state$.getState()
+  const settled = remotesOf(state).filter(({ id }) => state.fleetProbe[id]?.status !== 'probing')
   if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id)))))
 }
 

@@ -1,7 +1,7 @@
 import { Cloud, Plus, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { refreshFleet } from '../app/fleet.ts'
+import { refreshFleet, remotesOf } from '../app/fleet.ts'
 import { patchSettings } from '../app/settings.ts'
 import { usePageState } from '../app/state.ts'
 import type { PageState } from '../app/state.ts'
@@ -11,10 +11,11 @@ import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { activateOnPointerUp } from './activate.ts'
 import css from './fleet-overlay.module.css'
 import { FleetMap } from './map/fleet-map.tsx'
-import { COMMAND_CENTER_ID, ghostNodeId, stationNodeId } from './map/layout.ts'
+import { COMMAND_CENTER_ID, firstOfEachName, ghostNodeId, stationNodeId } from './map/layout.ts'
 import { FleetBoxPanel } from './panels/fleet-box-panel.tsx'
 import { FleetDetailPanel } from './panels/fleet-detail-panel.tsx'
 import { FleetHostForm } from './panels/fleet-host-form.tsx'
+import { FleetOfRemote } from './fleet-of-remote.tsx'
 import type { FleetSelection } from './selection.ts'
 
 interface HostRequest {
@@ -24,6 +25,11 @@ interface HostRequest {
 
 /** All machines that this station works with, on one map. */
 export function FleetOverlay({ onClose }: { onClose: () => void }) {
+  const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
+  return isRemote ? <FleetOfRemote onClose={onClose} /> : <FleetOfCenter onClose={onClose} />
+}
+
+function FleetOfCenter({ onClose }: { onClose: () => void }) {
   const hosts = usePageState((state) => state.fleetHosts)
   const peers = usePageState((state) => state.fleetPeers)
   const probes = usePageState((state) => state.fleetProbe)
@@ -101,8 +107,9 @@ function FleetHeader(on: { onBox: () => void; onAddHost: () => void; onClose: ()
 }
 
 /** "3 enrolled · 2/3 reachable · 1 discovered" */
-export function fleetStatus({ fleetHosts, fleetPeers, fleetProbe, fleetLoading }: PageState): string {
-  const remotes = fleetHosts.filter(({ kind }) => kind === 'remote')
+export function fleetStatus(state: PageState): string {
+  const { fleetPeers, fleetProbe, fleetLoading } = state
+  const remotes = remotesOf(state)
   const states = remotes.map(({ id }) => fleetProbe[id]?.status)
   const reachable = states.filter((state) => state === 'reachable').length
   const tested = reachable + states.filter((state) => state === 'unreachable').length
@@ -112,7 +119,8 @@ export function fleetStatus({ fleetHosts, fleetPeers, fleetProbe, fleetLoading }
       : tested === 0
         ? 'routes untested'
         : `${reachable}/${remotes.length} reachable`
-  const discovered = fleetPeers.length > 0 ? [`${fleetPeers.length} discovered`] : []
+  const seen = firstOfEachName(fleetPeers).length
+  const discovered = seen > 0 ? [`${seen} discovered`] : []
   return [`${remotes.length} enrolled`, routes, ...discovered].join(' · ')
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ComponentType } from 'react'
 import { setError } from '../app/navigation.ts'
-import { probeHost, probeHostsAgain, refreshFleet } from '../app/fleet.ts'
+import { probeHost, probeHostsAgain, refreshFleet, remotesOf } from '../app/fleet.ts'
 import { state$, usePageState } from '../app/state.ts'
 import css from './open-fleet.module.css'
 
@@ -33,7 +33,7 @@ export async function openFleet(): Promise<void> {
   prefetchFleetChunk()
   state$.setState({ fleetOpen: true })
   await refreshFleet()
-  for (const { id, kind } of state$.getState().fleetHosts) if (kind === 'remote') void probeHost(id)
+  for (const { id } of remotesOf(state$.getState())) void probeHost(id)
 }
 
 export function closeFleet(): void {

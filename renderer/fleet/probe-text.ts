@@ -1,3 +1,4 @@
+import type { HostStep } from '../../shared/ipc/records/hosts.ts'
 import type { HostProbe } from '../app/state.ts'
 
 /** What the last test of a machine said: in short on its card, in full on its pip. */
@@ -5,7 +6,7 @@ export function probeLabel(probe: HostProbe | undefined): string {
   if (!probe) return 'route untested'
   if (probe.status === 'probing') return 'checking route'
   if (probe.status === 'unreachable') return 'unreachable'
-  return outdated(probe) ?? reachable(probe)
+  return missing(probe) ?? outdated(probe) ?? reachable(probe)
 }
 
 export function probePipTitle(probe: HostProbe | undefined): string {
@@ -13,7 +14,7 @@ export function probePipTitle(probe: HostProbe | undefined): string {
   if (probe.status === 'probing') return 'probing link'
   if (probe.status === 'unreachable') return probe.detail ? `unreachable — ${probe.detail}` : 'unreachable'
   if (probe.protocol?.compatibility === 'update-required') return 'reachable — Station update required'
-  const fault = outdated(probe)
+  const fault = missing(probe) ?? outdated(probe)
   return fault ? `reachable — ${fault}` : reachable(probe)
 }
 
@@ -29,12 +30,23 @@ export function reachabilityLine(probe: HostProbe | undefined): Reachability {
   if (probe.status === 'probing') return { text: 'probing link…', tone: 'cyan' }
   const detail = probe.detail ? { detail: probe.detail } : {}
   if (probe.status === 'unreachable') return { text: 'unreachable', ...detail, tone: 'crimson' }
+  const need = missing(probe)
+  if (need) return { text: need, tone: 'amber' }
   const fault = outdated(probe)
   if (fault) return { text: `reachable · ${fault}`, ...detail, tone: 'amber' }
   return { text: reachable(probe), ...detail, tone: 'green' }
 }
 
 type Tested = Exclude<HostProbe, { readonly status: 'probing' }>
+
+/** What keeps a machine that answers from being worked with. */
+const missing = ({ next }: Tested): string | undefined => next && MISSING[next]
+
+const MISSING: { readonly [Step in HostStep]: string } = {
+  install: 'Orlend is not installed there',
+  start: 'Orlend does not run there',
+  configure: 'not set up yet',
+}
 
 /** Why the application on that machine should be replaced by a newer one. */
 function outdated({ protocol }: Tested): string | undefined {

@@ -57,8 +57,8 @@ export async function startTwoStations(machines: Options = {}) {
       meanwhile()
       remote = await startRemote({ ...machines.remote, home: remote.home })
     },
-    /** Makes the other machine a Remote of this Ruvoded Center. */
-    async enrol() {
+    /** Makes the other machine a Remote of this Ruvoded Center. It ends then, for a new start. */
+    async configure() {
       const result = await center.page.evaluate(async () => {
         const capabilities = ['terminal', 'hermes'] as const
         const box = { id: 'box', label: 'Box', kind: 'remote', sshEndpoint: 'box', capabilities } as const
@@ -66,7 +66,9 @@ export async function startTwoStations(machines: Options = {}) {
         return added.ok ? orlend.hostsConfigureRemote('box') : added
       })
       if (!result.ok) throw new Error(`The other machine was not enrolled: ${JSON.stringify(result)}`)
-      // Everything else over there finds its place at a new start.
+    },
+    async enrol() {
+      await this.configure()
       await this.restartRemote()
     },
     [Symbol.asyncDispose]: () => all.disposeAsync(),

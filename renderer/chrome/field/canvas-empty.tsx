@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { clearGraphFilters } from '../../app/state.ts'
+import { clearGraphFilters, usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import css from './canvas-empty.module.css'
@@ -12,6 +12,7 @@ interface CanvasEmptyProps {
 }
 
 export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyProps) {
+  const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
   if (reason === 'search') {
     return (
       <Notice caption="no matching node" title="canvas quiet">
@@ -35,6 +36,15 @@ export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyPro
         No nodes matched
         <br />
         <strong>{filterLabel}</strong>.
+      </Notice>
+    )
+  }
+  if (isRemote) {
+    return (
+      <Notice title="empty canvas">
+        What is drawn on the Ruvoded Center
+        <br />
+        shows here a moment later.
       </Notice>
     )
   }

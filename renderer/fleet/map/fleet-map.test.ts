@@ -1,10 +1,13 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { StoreApi } from 'zustand/vanilla'
 import { findBrowser } from '../../../platform/index.ts'
+import type { PageState } from '../../app/state.ts'
 import type { FakeStation } from '../../dev/fake-bridge.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 
 declare const station: FakeStation
+declare const state$: StoreApi<PageState>
 
 let page: Page
 let errors: readonly string[]
@@ -86,6 +89,44 @@ test('all machines are in sight, until the operator has a place of his own', asy
   expect(await place()).toEqual(before)
   await show(hosts)
   expect(await place()).toEqual(before)
+})
+
+test('a hundred machines of others leave room for his own, also beside a panel, and all letters can be read', async () => {
+  await page.getByRole('button', { name: 'Close fleet' }).click()
+  await page.getByLabel('Open fleet manager').click()
+  const peers = await page.evaluate(() => state$.getState().fleetPeers)
+  const show = (fleetPeers: typeof peers) =>
+    page.evaluate((all) => state$.setState({ fleetPeers: all }), fleetPeers)
+  const cut = () =>
+    page.locator(':is([data-kind=center], [data-kind=station])').evaluateAll((cards) => {
+      const field = document.querySelector('[data-distance]')!.getBoundingClientRect()
+      const boxes = cards.map((one) => one.getBoundingClientRect())
+      return boxes.filter(({ left, right, width }) => width < 80 || left < field.left || right > field.right)
+        .length
+    })
+  await show(Array.from({ length: 100 }, (_, i) => ({ ...peers[0]!, name: `seen-${i}` })))
+  await page.getByText('100 visible').waitFor()
+  await expect.poll(cut).toBe(0)
+  await card('lighthouse, enrolled machine').press('Enter')
+  await expect.poll(() => detail().count()).toBe(1)
+  await expect.poll(cut).toBe(0)
+
+  const smallest = () =>
+    page.locator('[data-distance]').evaluate((field) => {
+      const zoom = field.querySelector('[data-kind=center]')!.getBoundingClientRect().width / 244
+      const texts = [...field.querySelectorAll('[data-machine] *, [aria-hidden] *')].filter(
+        (one) =>
+          one.checkVisibility() && [...one.childNodes].some(({ nodeType }) => nodeType === Node.TEXT_NODE),
+      )
+      return Math.min(...texts.map((one) => Number.parseFloat(getComputedStyle(one).fontSize) * zoom))
+    })
+  await page.mouse.move(400, 450)
+  for (let turn = 0; turn < 14; turn++) {
+    await page.mouse.wheel(0, 60)
+    await page.waitForTimeout(40)
+    expect(await smallest()).toBeGreaterThanOrEqual(10)
+  }
+  await show(peers)
 })
 
 test('the dither switch changes that setting alone', async () => {

@@ -1,6 +1,7 @@
 import { ReactFlow, ReactFlowProvider, ViewportPortal } from '@xyflow/react'
+import type { FitViewOptions } from '@xyflow/react'
 import '@xyflow/react/base.css'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import type { MouseEvent, PointerEvent } from 'react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { PageState } from '../../app/state.ts'
@@ -22,6 +23,7 @@ interface FleetMapProps {
   peers: readonly DiscoveredPeer[]
   probes: PageState['fleetProbe']
   ccHostId: string
+  isRemote?: boolean
   /** Empty when nothing is selected. */
   selectedId: string
   onSelect: (id: string) => void
@@ -41,29 +43,41 @@ export function FleetMap(props: FleetMapProps) {
       <ReactFlowProvider>
         <Field {...props} remotes={remotes} peers={peers} />
       </ReactFlowProvider>
-      {remotes.length + peers.length === 0 && (
-        <p className={css.alone}>
-          <span>No other machine works with this one yet. Add a host, or rent one with Box.</span>
-        </p>
+      {props.isRemote && (
+        <Remark>Machines are looked after on the Ruvoded Center, in its Ruvoded Fleet.</Remark>
       )}
-      <div className={css.context}>
-        <Eyebrow>Ruvoded Center routes</Eyebrow>
-        <span>
-          {remotes.length} enrolled · {peers.length} discovered
-        </span>
-      </div>
+      {remotes.length + peers.length === 0 && (
+        <Remark>No other machine works with this one yet. Add a host, or rent one with Box.</Remark>
+      )}
+      {!props.isRemote && (
+        <div className={css.context}>
+          <Eyebrow>Ruvoded Center routes</Eyebrow>
+          <span>
+            {remotes.length} enrolled · {peers.length} discovered
+          </span>
+        </div>
+      )}
       <DitherSwitch level={props.ditherLevel} onChange={props.onDitherLevelChange} />
       <Legend />
-      <p className={css.hint}>drag to pan · scroll to zoom · select a machine to inspect</p>
+      {!props.isRemote && (
+        <p className={css.hint}>drag to pan · scroll to zoom · select a machine to inspect</p>
+      )}
     </div>
   )
 }
+
+const Remark = ({ children }: { children: string }) => (
+  <p className={css.alone}>
+    <span>{children}</span>
+  </p>
+)
 
 function Field({
   remotes,
   peers,
   probes,
   ccHostId,
+  isRemote = false,
   selectedId,
   onSelect,
   ditherLevel,
@@ -71,18 +85,18 @@ function Field({
 }: FleetMapProps & { remotes: readonly RemoteHost[] }) {
   const [isDrawn, setDrawn] = useState(false)
   const field = useRef<HTMLDivElement>(null)
-  const { nodes, machines, center, links } = useMemo(
-    () => fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }),
-    [remotes, peers, probes, ccHostId, selectedId, isDrawn],
+  const { nodes, machines, center, links, inSight } = useMemo(
+    () => fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn }),
+    [remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn],
   )
-  const everything = useMemo(
-    () => ({ padding: '10%', maxZoom: remotes.length < 2 ? 1 : 1.2 }) as const,
-    [remotes.length],
-  )
-  const onMoveStart = useOwnPlace(field, machines, everything)
+  const everything: FitViewOptions = {
+    padding: '10%',
+    maxZoom: remotes.length < 2 ? 1 : 1.2,
+    ...(inSight && { nodes: inSight }),
+  }
   const distance = useDistance()
   const bringIntoSight = useInSight(field)
-  useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
+  const onMoveStart = useOwnPlace(field, machines, everything, bringIntoSight)
   return (
     <div
       ref={field}

@@ -25,6 +25,7 @@ import {
   discoveryLayout,
   discoveryStart,
   ghostNodeId,
+  haveRoomFor,
   orbitPositions,
   stationNodeId,
 } from './layout.ts'
@@ -45,6 +46,8 @@ export interface MachineCardData extends Record<string, unknown> {
   /** How the route to it is; the Ruvoded Center has none. */
   readonly route?: RouteStatus
   readonly routeTitle?: string
+  /** Something is to be done there before work can go to it. */
+  readonly isIncomplete?: boolean
   readonly capabilities?: readonly string[]
 }
 
@@ -60,6 +63,8 @@ interface Fleet {
   readonly peers: readonly DiscoveredPeer[]
   readonly probes: PageState['fleetProbe']
   readonly ccHostId: string
+  /** This machine is one of the Remotes, and not the Ruvoded Center. */
+  readonly isRemote: boolean
   readonly selectedId: string
   /** Whether the moving machines are there. */
   readonly isDrawn: boolean
@@ -68,7 +73,7 @@ interface Fleet {
 const CENTER_BOX: Box = { x: 0, y: 0, width: CENTER_WIDTH, height: CARD_HEIGHT }
 
 /** Everything that the map draws, from what is known of the fleet. */
-export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDrawn }: Fleet) {
+export function fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn }: Fleet) {
   const places = orbitPositions(remotes.map(({ id }) => id))
   const startX = discoveryStart(places.values())
   const ghostPlaces = discoveryLayout(
@@ -77,9 +82,12 @@ export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDra
   )
 
   const cards = [
-    card(COMMAND_CENTER_ID, CENTER_BOX, centerData(ccHostId)),
+    card(COMMAND_CENTER_ID, CENTER_BOX, centerData(ccHostId, isRemote)),
     ...remotes.map((host) =>
-      card(stationNodeId(host.id), places.get(host.id)!, stationData(host, probes[host.id])),
+      card(stationNodeId(host.id), places.get(host.id)!, {
+        ...stationData(host, probes[host.id]),
+        ...(isRemote && { place: host.id, signal: 'this machine' }),
+      }),
     ),
     ...peers.map((peer) => card(ghostNodeId(peer.name), ghostPlaces.get(peer.name)!, ghostData(peer))),
   ]
@@ -104,7 +112,11 @@ export function fleetNodes({ remotes, peers, probes, ccHostId, selectedId, isDra
     isEmphasized: selectedId === COMMAND_CENTER_ID || selectedId === stationNodeId(id),
   }))
 
+  const boxes = cards.map(({ position, width, height }) => ({ ...position, width, height }))
+  const own = remotes.length + 1
   return {
+    /** What the map shows by itself. */
+    inSight: haveRoomFor(boxes.slice(0, own), boxes.slice(own)) ? undefined : cards.slice(0, own),
     nodes: peers.length > 0 ? [bandNode([...ghostPlaces.values()], startX), ...cards] : cards,
     machines: cards.map(({ id, position, width, data }): ShownMachine => {
       const isGhost = data.kind === 'ghost'
@@ -146,14 +158,14 @@ const motionSeed = (nodeId: string, ccHostId: string) =>
     ? `command:${ccHostId}`
     : nodeId.replace(/^station:/, '').replace(/^ghost:/, 'peer:')
 
-const centerData = (hostId: string) => ({
+const centerData = (hostId: string, isElsewhere: boolean) => ({
   kind: 'center' as const,
   model: 'command-core' as const,
   color: HUE.amber,
   name: hostId ? `Ruvoded Center, host ${hostId}` : 'Ruvoded Center',
   title: 'Ruvoded Center',
-  place: hostId || 'local',
-  signal: 'this machine',
+  place: isElsewhere ? 'works with this machine' : hostId || 'local',
+  signal: isElsewhere ? '' : 'this machine',
 })
 
 function stationData(host: RemoteHost, probe: HostProbe | undefined) {
@@ -168,6 +180,7 @@ function stationData(host: RemoteHost, probe: HostProbe | undefined) {
     signal: probeLabel(probe),
     route: probe?.status ?? ('unknown' as const),
     routeTitle: probePipTitle(probe),
+    isIncomplete: probe !== undefined && 'next' in probe,
     capabilities: host.capabilities,
   }
 }

@@ -103,6 +103,34 @@ export function discoveryBand(ghosts: readonly Point[], startX: number): Box {
   }
 }
 
+/** As wide as it is high, a map shows this much more. */
+const ASPECT = 1.6
+/** All of so much can be read on the smallest map. */
+const ROOM = 1200
+const WORTH = 0.7
+
+/** Whether the others can be shown beside the operator's own machines without making these much smaller. */
+export function haveRoomFor(own: readonly Box[], others: readonly Box[]): boolean {
+  const all = extentOf([...own, ...others])
+  return all <= ROOM || extentOf(own) / all >= WORTH
+}
+
+function extentOf(boxes: readonly Box[]): number {
+  const across = (start: (box: Box) => number, size: (box: Box) => number) =>
+    Math.max(...boxes.map((box) => start(box) + size(box))) - Math.min(...boxes.map(start))
+  const [width, height] = [
+    across(
+      ({ x }) => x,
+      (box) => box.width,
+    ),
+    across(
+      ({ y }) => y,
+      (box) => box.height,
+    ),
+  ]
+  return Math.max(width, height * ASPECT)
+}
+
 /** Phones often share a name: the first one stands for all. */
 export const firstOfEachName = (peers: readonly DiscoveredPeer[]): readonly DiscoveredPeer[] =>
   [...new Map(peers.toReversed().map((peer) => [peer.name, peer])).values()].toReversed()

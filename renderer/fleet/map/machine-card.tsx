@@ -21,6 +21,7 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
     signal,
     route,
     routeTitle,
+    isIncomplete,
     capabilities = [],
   } = data
   const nameId = useId()
@@ -49,7 +50,7 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
       <span className={css.text}>
         <strong>{title}</strong>
         <small>{place}</small>
-        <em data-probe={kind === 'station' ? route : undefined}>{signal}</em>
+        <em data-probe={kind === 'station' ? (isIncomplete ? 'incomplete' : route) : undefined}>{signal}</em>
         {capabilities.length > 0 && (
           <span className={css.tags} aria-label={`Capabilities: ${capabilities.join(', ')}`}>
             {capabilities.slice(0, 3).map((capability) => (

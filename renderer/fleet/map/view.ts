@@ -1,30 +1,29 @@
-import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react'
+import { useReactFlow, useReactFlowStoreApi, useViewportStore } from '@xyflow/react'
 import type { FitViewOptions, OnMoveStart, Viewport } from '@xyflow/react'
-import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import type { RefObject } from 'react'
 import type { ShownMachine } from '../machines/machine-show.ts'
 
 type Field = RefObject<HTMLElement | null>
 
 /**
- * All machines are in sight until the operator moves the map or selects one. From then on he keeps his place: whoever
- * comes or goes moves others, but the machine that he looks at stays where it is on his screen. The answer must hear of
- * each move of the map.
+ * The machines are in sight until the operator moves the map, also beside a panel that opens. From then on he keeps his
+ * place: whoever comes or goes moves others, but the machine that he looks at stays where it is on his screen. The answer
+ * must hear of each move of the map.
  */
 export function useOwnPlace(
   field: Field,
   machines: readonly ShownMachine[],
   everything: FitViewOptions,
+  bringIntoSight: (id: string) => void,
 ): OnMoveStart {
   const { fitView, getViewport, setViewport } = useReactFlow()
+  const size = useViewportStore(({ width, height }) => `${width}×${height}`)
   const hasMoved = useRef(false)
   const known = useRef(machines)
-  useEffect(() => {
-    const before = known.current
-    known.current = machines
-    if (idsOf(before) === idsOf(machines)) return
-    if (!hasMoved.current && !before.some(({ isSelected }) => isSelected)) return void fitView(everything)
+  const selectedId = machines.find(({ isSelected }) => isSelected)?.id ?? ''
 
+  const keepPlace = useEffectEvent((before: readonly ShownMachine[]) => {
     const { x, y, zoom } = getViewport()
     const { clientWidth, clientHeight } = field.current!
     const [middleX, middleY] = [(clientWidth / 2 - x) / zoom, (clientHeight / 2 - y) / zoom]
@@ -35,7 +34,20 @@ export function useOwnPlace(
     const [seen] = before.filter(({ id }) => places.has(id)).toSorted((a, b) => distance(a) - distance(b))
     const now = places.get(seen!.id)!
     void setViewport({ x: x + (seen!.x - now.x) * zoom, y: y + (seen!.y - now.y) * zoom, zoom })
-  }, [field, machines, everything, fitView, getViewport, setViewport])
+  })
+  const showAll = useEffectEvent(() => {
+    if (!hasMoved.current) void fitView(everything).then(() => bringIntoSight(selectedId))
+  })
+  useEffect(() => {
+    const before = known.current
+    known.current = machines
+    if (idsOf(before) === idsOf(machines)) return
+    if (hasMoved.current) keepPlace(before)
+    else showAll()
+  }, [machines])
+  useEffect(() => showAll(), [size])
+  useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
+
   return useCallback((event) => {
     // Without one it was the page that moved the map.
     if (event) hasMoved.current = true
@@ -84,7 +96,7 @@ export function useDistance(): number {
   const { viewportStore } = useReactFlowStoreApi()
   const distance = () => {
     const zoom = viewportStore.getState().transform[2]
-    return [0.8, 0.58, 0.42].filter((least) => zoom < least).length
+    return [0.92, 0.72, 0.5].filter((least) => zoom < least).length
   }
   return useSyncExternalStore(viewportStore.subscribe, distance)
 }

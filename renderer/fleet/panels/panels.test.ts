@@ -188,6 +188,8 @@ test.each<[string, string, HostProbe | undefined]>([
   ['probing link…', 'cyan', { status: 'probing' }],
   ['reachable · 0 ms', 'green', { status: 'reachable', latencyMs: 0, protocol }],
   ['reachable', 'green', { status: 'reachable' }],
+  ['not set up yet', 'amber', { status: 'reachable', next: 'configure' }],
+  ['Orlend is not installed there', 'amber', { status: 'reachable', next: 'install' }],
   [
     'reachable · protocol 3 deprecated',
     'amber',

@@ -5,6 +5,7 @@ import { agentSeat$ } from './agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import { closeWorkbenchSurface, terminalSurfaceId } from '../../app/dock.ts'
+import { usePlace } from '../../app/machines.ts'
 import { isTextEntry } from '../../app/page-keys.ts'
 import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { useTwoStep } from '../../cards/two-step.ts'
@@ -47,6 +48,10 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   const attached = status === 'control'
   const isLost = status === OUT_OF_REACH
   const runs = attached || isLost || status === ATTACHING
+  const place = usePlace(node)
+  /** The machine that it runs on starts it. */
+  const isFarAgent = binding?.kind === 'native' && binding.harness !== undefined && place?.isHere === false
+  const said = isFarAgent && !runs && status !== 'exited' ? 'not started yet' : status
   return (
     <TerminalFrame
       label="Terminal"
@@ -56,9 +61,9 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
       mark={{
         mode: attached ? 'static' : 'wave',
         tone: status === 'exited' ? 'crimson' : 'amber',
-        label: status,
+        label: said,
       }}
-      status={[status, geometry].filter(Boolean).join(' · ')}
+      status={[said, geometry].filter(Boolean).join(' · ')}
       actions={attached && <KillButton onKill={kill} />}
       host={host}
       onFocus={() => view.current?.focus()}
@@ -73,7 +78,13 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
           again.
         </TerminalNotice>
       )}
-      {!runs && (
+      {!runs && isFarAgent && (
+        <TerminalNotice role="status">
+          {status === 'exited' && 'The program has ended. '}
+          This agent starts on {place.machine} by itself, as soon as its canvas plays.
+        </TerminalNotice>
+      )}
+      {!runs && !isFarAgent && (
         <TerminalNotice>
           {status === 'exited' ? 'The program has ended.' : 'This terminal cannot be shown.'} Close this view
           and open the terminal from its card to start again.

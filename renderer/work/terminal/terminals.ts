@@ -7,6 +7,7 @@ import { nodeTitle } from '../../app/document/node-text.ts'
 import { saveOf } from '../../app/document/saves.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
+import { placeOf } from '../../app/machines.ts'
 import { state$ } from '../../app/state.ts'
 import { withoutKey } from '../../app/without-key.ts'
 import { startFailure } from './terminal-failure.ts'
@@ -66,6 +67,8 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
     rememberTerminalSession(bindingId, found)
     return { ok: true }
   }
+  // The machine that an agent runs on starts it. The view waits for that.
+  if (harness && isElsewhere(node)) return { ok: true }
   const { canvasName } = state$.getState()
   // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
   const isStored = saveOf(canvasName).stored?.nodes.some(({ id }) => id === node.id)
@@ -95,6 +98,8 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
     return { ok: false, message: messageOf(cause) || 'start failed' }
   }
 }
+
+const isElsewhere = (node: CanvasNode): boolean => placeOf(state$.getState(), node)?.isHere === false
 
 const isShown = (node: CanvasNode): boolean => state$.getState().doc.nodes.some(({ id }) => id === node.id)
 

@@ -10,12 +10,14 @@ import { activateOnPointerUp } from '../../activate.ts'
 import { reachabilityLine } from '../../probe-text.ts'
 import { DetailSection, Facts } from '../detail-parts.tsx'
 import type { Fact } from '../detail-parts.tsx'
+import { ConfigureButton, OperationLine } from './operation-parts.tsx'
 import css from './connectivity.module.css'
 
 /** What the last test of the line to a Remote has told, and a new one. */
 export function Connectivity({ hostId, probe }: { hostId: string; probe: HostProbe | undefined }) {
   const { text, detail, tone } = reachabilityLine(probe)
   const isProbing = probe?.status === 'probing'
+  const step = probe && 'next' in probe ? probe.next : undefined
   const protocol = probe && 'protocol' in probe ? probe.protocol : undefined
   return (
     <DetailSection title="Connectivity">
@@ -23,16 +25,25 @@ export function Connectivity({ hostId, probe }: { hostId: string; probe: HostPro
         <StatusDot tone={tone} pulse={isProbing} />
         {text}
       </p>
+      {step === 'configure' && (
+        <p>This machine answers. One step makes it a Remote of this Ruvoded Center.</p>
+      )}
+      {step === 'install' && <p>Install Orlend there first, then test the link again.</p>}
+      {step === 'start' && <p>Start Orlend there, then test the link again.</p>}
       {detail && (
-        <details className={css.detail}>
+        <details className={css.detail} open={probe?.status === 'unreachable'}>
           <summary>Probe detail</summary>
           <p>{detail}</p>
         </details>
       )}
       {protocol && <Facts facts={protocolFacts(protocol)} />}
-      <Button disabled={isProbing} {...activateOnPointerUp(() => void probeHost(hostId))}>
-        {isProbing ? 'probing…' : 'Test link'}
-      </Button>
+      <div className={css.buttons}>
+        {step === 'configure' && <ConfigureButton hostId={hostId} isFirstTime />}
+        <Button disabled={isProbing} {...activateOnPointerUp(() => void probeHost(hostId))}>
+          {isProbing ? 'probing…' : 'Test link'}
+        </Button>
+      </div>
+      <OperationLine hostId={hostId} of={['configure']} />
     </DetailSection>
   )
 }

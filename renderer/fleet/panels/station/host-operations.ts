@@ -5,18 +5,21 @@ import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { plainReason } from '../../../app/document/values.ts'
 import { enrolHost, refreshFleet } from '../../../app/fleet.ts'
+import { probeNewRemote } from '../../../app/fleet.ts'
 
 export type HostOperation = 'configure' | 'deploy' | 'remove'
 
-interface HostWork {
+export interface HostWork {
   /** Empty when nothing runs. */
   readonly busy: HostOperation | ''
+  /** What the line is about. */
+  readonly about: HostOperation | 'appearance'
   /** The last that was said to the operator, and whether it is bad news. */
   readonly line: string
   readonly failed: boolean
 }
 
-const AT_REST: HostWork = { busy: '', line: '', failed: false }
+const AT_REST: HostWork = { busy: '', about: 'appearance', line: '', failed: false }
 
 /** By host id. An operation takes minutes and outlives the panel that started it. */
 const hostWork$ = createStore<{ readonly [hostId: string]: HostWork }>()(() => ({}))
@@ -24,7 +27,8 @@ const hostWork$ = createStore<{ readonly [hostId: string]: HostWork }>()(() => (
 const change = (id: string, work: Partial<HostWork>) =>
   hostWork$.setState((all) => ({ [id]: { ...(all[id] ?? AT_REST), ...work } }))
 
-export const tellFailure = (id: string, line: string): void => change(id, { line, failed: line !== '' })
+export const tellFailure = (id: string, line: string, about: HostWork['about']): void =>
+  change(id, { about, line, failed: line !== '' })
 
 /** For the panel that shows the machine. What has ended is forgotten with it. */
 export function useHostWork(id: string): HostWork {
@@ -39,11 +43,11 @@ export function useHostWork(id: string): HostWork {
 
 export async function runHostOperation(id: string, operation: HostOperation): Promise<void> {
   const line = operation === 'deploy' ? 'deploying Orlend Remote — this can take a while…' : ''
-  change(id, { busy: operation, line, failed: false })
+  change(id, { busy: operation, about: operation, line, failed: false })
   try {
     change(id, { line: await OPERATIONS[operation](id) })
   } catch (cause) {
-    tellFailure(id, plainReason(messageOf(cause)))
+    tellFailure(id, plainReason(messageOf(cause)), operation)
   } finally {
     change(id, { busy: '' })
   }
@@ -54,6 +58,7 @@ const OPERATIONS: { readonly [Name in HostOperation]: (id: string) => Promise<st
   async configure(id) {
     const answer = await enrolHost(id)
     if (!answer.ok) throw new Error(answer.detail || answer.message || 'configure failed')
+    void probeNewRemote(id)
     return answer.detail || 'configured as a Remote'
   },
 

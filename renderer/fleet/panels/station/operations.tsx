@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button } from '../../../ui/button.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
 import { removalQuestion } from '../../../app/fleet.ts'
 import { DetailNote, DetailSection } from '../detail-parts.tsx'
 import { runHostOperation, useHostWork } from './host-operations.ts'
 import type { HostOperation } from './host-operations.ts'
+import { ConfigureButton, OperationLine } from './operation-parts.tsx'
 import css from './operations.module.css'
 import type { DeployAnswer } from './use-deploy-answer.ts'
 
@@ -13,8 +14,15 @@ const SECOND_THOUGHT_MS = 400
 
 type Removal = 'unasked' | 'asked' | 'confirmable'
 
-export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployAnswer }) {
-  const { busy, line, failed } = useHostWork(hostId)
+interface OperationsProps {
+  hostId: string
+  deploy: DeployAnswer
+  /** It has a button of its own above. */
+  isNew: boolean
+}
+
+export function Operations({ hostId, deploy, isNew }: OperationsProps) {
+  const { busy } = useHostWork(hostId)
   const [removal, setRemoval] = useState<Removal>('unasked')
   const [question, setQuestion] = useState('')
   useEffect(() => {
@@ -22,11 +30,6 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
     const timer = setTimeout(() => setRemoval('confirmable'), SECOND_THOUGHT_MS)
     return () => clearTimeout(timer)
   }, [removal])
-  const said = useRef<HTMLParagraphElement>(null)
-  // It stands at the very end of the panel.
-  useEffect(() => {
-    if (line) void said.current!.scrollIntoView({ block: 'nearest' })
-  }, [line])
   const start = (operation: HostOperation) =>
     void runHostOperation(hostId, operation).then(() => setRemoval('unasked'))
   const remove = () => {
@@ -42,9 +45,7 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
   return (
     <DetailSection title="Operations">
       <div className={css.buttons}>
-        <Button disabled={busy !== ''} {...activateOnPointerUp(() => start('configure'))}>
-          {busy === 'configure' ? 'configuring…' : 'Configure Remote'}
-        </Button>
+        {!isNew && <ConfigureButton hostId={hostId} />}
         {/* A disabled button takes no pointer: its tooltip needs somebody else. */}
         <span title={deploy.refusal}>
           <Button
@@ -61,9 +62,7 @@ export function Operations({ hostId, deploy }: { hostId: string; deploy: DeployA
       </div>
       {removal !== 'unasked' && <DetailNote>{question}</DetailNote>}
       {!deploy.isEnabled && deploy.refusal && <DetailNote>{deploy.refusal}</DetailNote>}
-      <p ref={said} role="status" className={css.line} data-failed={failed}>
-        {line}
-      </p>
+      <OperationLine hostId={hostId} of={['deploy', 'remove', 'appearance']} />
     </DetailSection>
   )
 }

@@ -35,8 +35,12 @@ export function StationDetail({ host, probe }: { host: RemoteHost; probe: HostPr
       </DetailSection>
       <Connectivity hostId={id} probe={probe} />
       <SoftwareUpdate probe={probe} deploy={deploy} />
-      <Signature host={host} onError={(message) => tellFailure(id, message)} />
-      <Operations hostId={id} deploy={deploy} />
+      <Signature host={host} onError={(message) => tellFailure(id, message, 'appearance')} />
+      <Operations
+        hostId={id}
+        deploy={deploy}
+        isNew={probe !== undefined && 'next' in probe && probe.next === 'configure'}
+      />
     </>
   )
 }
