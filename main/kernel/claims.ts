@@ -47,6 +47,15 @@ const NO_TASKS: readonly Task[] = []
 export const isClaimableTaskSink = (node: CanvasNode): boolean =>
   roleOfNode(node) === 'sink' && specOfNode(node).offers.has('tasks.claim')
 
+/** Whether an agent may take the tasks of a queue: by its edge, and by its role. */
+export function mayClaim(doc: CanvasDoc, agent: CanvasNode, sink: CanvasNode): boolean {
+  const [role, own] = [workRoleOf(sink), workRoleOf(agent)]
+  if (role && own && role !== own) return false
+  const view = views.get(doc) ?? canvasDocToCapabilityView(doc)
+  views.set(doc, view)
+  return admitPure(view, agent.id, sink.id, 'tasks.claim')._tag === 'Granted'
+}
+
 interface Selection {
   readonly doc: CanvasDoc
   readonly canvasName: string
@@ -66,8 +75,6 @@ export function selectFactoryClaims(selection: Selection): readonly FactoryClaim
     .toSorted((a, b) => compare(a.id, b.id))
   if (sinks.length === 0) return []
 
-  const view = views.get(doc) ?? canvasDocToCapabilityView(doc)
-  views.set(doc, view)
   const busy = new Set(selection.busy)
   const agents = doc.nodes
     .filter((node) => roleOfNode(node) === 'actor')
@@ -78,12 +85,7 @@ export function selectFactoryClaims(selection: Selection): readonly FactoryClaim
     .toSorted((a, b) => compare(a.node.id, b.node.id))
 
   return sinks.flatMap((sink) => {
-    const role = workRoleOf(sink)
-    const free = agents.filter(({ node, actor }) => {
-      const own = workRoleOf(node)
-      const fits = !busy.has(actor.seatId) && (!role || !own || role === own)
-      return fits && admitPure(view, node.id, sink.id, 'tasks.claim')._tag === 'Granted'
-    })
+    const free = agents.filter(({ node, actor }) => !busy.has(actor.seatId) && mayClaim(doc, node, sink))
     const claims: FactoryClaim[] = []
     for (const task of boardOf(sink).open) {
       if (free.length === 0) break

@@ -28,23 +28,23 @@ export class Factory {
   snapshots: SnapshotState = { bundles: [] }
   station = UNCONFIGURED
   actors = new ActorRegistry([])
-  readonly #pauseOf: (canvasName: string) => PauseState
+  readonly pauseOf: (canvasName: string) => PauseState
   readonly #graphs = new WeakMap<
     CanvasDoc,
     { readonly actors: ActorRegistry; readonly graph: ExecutionGraph }
   >()
 
   constructor(pauseOf: (canvasName: string) => PauseState) {
-    this.#pauseOf = pauseOf
+    this.pauseOf = pauseOf
   }
 
   plays(canvasName: string): boolean {
-    return this.#pauseOf(canvasName).playing
+    return this.pauseOf(canvasName).playing
   }
 
   isPaused(canvasName: string, nodeId: string): boolean {
     const doc = this.docs.get(canvasName)
-    return doc === undefined || seatPaused(this.#pauseOf(canvasName), doc, nodeId)
+    return doc === undefined || seatPaused(this.pauseOf(canvasName), doc, nodeId)
   }
 
   /** Derived once for each document. */

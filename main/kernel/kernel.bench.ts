@@ -51,6 +51,9 @@ async function measureCycle() {
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: () => true,
       runOf: () => 'run',
+      stateOf: () => 'idle',
+      troubleOf: () => undefined,
+      onState: () => {},
       // Nobody takes a prompt: every task stays open or undelivered, which is the most that a cycle can find.
       type: async () => false,
       onWake: (listener) => void (wake = listener),

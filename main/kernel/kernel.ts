@@ -24,6 +24,7 @@ import { ClaimRound } from './claim-round.ts'
 import { createCycles } from './cycles.ts'
 import { Deliveries } from './deliveries.ts'
 import { Factory, factoryKey, splitFactoryKey, UNCONFIGURED } from './factory.ts'
+import { HeldUpWork } from './held-up/held-up.ts'
 import { DEBUG_PULSE_RING_SIZE, KernelStateRepository } from './kernel-state.ts'
 import { PausePlane } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
@@ -85,6 +86,7 @@ export class Kernel {
   readonly #timers: Timers
   readonly #claims: ClaimRound
   readonly #deliveries: Deliveries
+  readonly #heldUp: HeldUpWork
   readonly #cycles = createCycles(() => this.#runCycle())
   readonly #subscribers = new Subscribers<KernelSnapshot>('[kernel] snapshot listener failed:')
   readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
@@ -115,6 +117,7 @@ export class Kernel {
     const seatHomes = new SeatHomes(factory, services.seats)
     this.#claims = new ClaimRound(factory, services, seatHomes)
     this.#deliveries = new Deliveries(factory, services, seatHomes)
+    this.#heldUp = new HeldUpWork({ factory, ...services }, () => this.#publish())
   }
 
   get doctor(): DoctorResult {
@@ -153,6 +156,7 @@ export class Kernel {
     pause.subscribe(this.#cycles.schedule)
     seats.onWake(this.#cycles.schedule)
     remotes.onActivated(this.#cycles.schedule)
+    seats.onState(() => this.#heldUp.lookSoon())
     setInterval(() => {
       for (const name of this.#unread) this.#changed.add(name)
       this.#cycles.schedule()
@@ -232,6 +236,7 @@ export class Kernel {
       pulseLog: this.#pulses.log,
       ...(this.#armingFault !== undefined && { fault: this.#armingFault }),
       ...(orphanedArming.length > 0 && { orphanedArming }),
+      ...(this.#heldUp.list && { heldUp: this.#heldUp.list }),
     }
   }
 
@@ -267,6 +272,7 @@ export class Kernel {
       await this.#readChanged()
       await this.#deliveries.deliver()
     }
+    this.#heldUp.look()
     this.#publish()
   }
 

@@ -3,6 +3,7 @@ import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import {
   ensureManagedSeatRunning,
+  farSeats,
   isManagedSeatRuntimeLocal,
   managedPulseDeliver,
   seatStateRuntime,
@@ -10,6 +11,7 @@ import {
   unsentLines,
 } from '../harness/index.ts'
 import type { SeatHost, SeatRuntimeAuthority } from '../harness/index.ts'
+import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import { termPlane, terminalObserverPlane } from '../terminal/index.ts'
 
 /** A new run of a seat, for whatever reason. */
@@ -20,6 +22,11 @@ const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigure
  * by itself, or every second look would come a moment too early.
  */
 const RESTART_PAUSE_MS = 25_000
+
+export type SeatTrouble =
+  | { readonly kind: 'needs-operator'; readonly reason: string; readonly question?: string }
+  | { readonly kind: 'ends-at-start'; readonly lastLine: string; readonly runs: number }
+  | { readonly kind: 'cannot-start'; readonly why: string }
 
 /** What the kernel does with the seats of agents. */
 export class KernelSeats extends Context.Service<
@@ -40,6 +47,12 @@ export class KernelSeats extends Context.Service<
     readonly canTakeTask: (bindingId: string) => boolean
     /** Names the run of the program in a seat; nothing while none runs. */
     readonly runOf: (bindingId: string) => string | undefined
+    /** What the agent does, here or on another machine; nothing while none is known there. */
+    readonly stateOf: (bindingId: string) => SeatState | undefined
+    /** What keeps the agent from its work, as long as only the operator can change it. */
+    readonly troubleOf: (bindingId: string) => SeatTrouble | undefined
+    /** Called whenever one of these two may have changed. */
+    readonly onState: (listener: () => void) => void
     /** Types into a seat that is free at this moment. */
     readonly type: (bindingId: string, text: string) => Promise<boolean>
     /** Called whenever a seat may take something new. */
@@ -54,6 +67,8 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
   /** The last run of each seat in which it was ready for a prompt, also where its screen does not say so. */
   const runs = new Map<string, string>()
   subscribeManagedPulseReady(({ bindingId, epoch }) => runs.set(bindingId, epoch))
+
+  const farSeat = (bindingId: string) => farSeats.latest().find((seat) => seat.bindingId === bindingId)
 
   return {
     ensureRunning(canvasName, doc, node, authority) {
@@ -74,6 +89,15 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
     },
     runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
+    stateOf: (bindingId) => seatStateRuntime.getState(bindingId) ?? farSeat(bindingId)?.state,
+    troubleOf: (bindingId) => {
+      const seat = seatStateRuntime.machine.getSlot(bindingId) ?? farSeat(bindingId)
+      return seat?.state === 'attention' ? { kind: 'needs-operator', reason: seat.reason } : undefined
+    },
+    onState(listener) {
+      seatStateRuntime.subscribe(listener)
+      farSeats.subscribe(listener)
+    },
     type: managedPulseDeliver,
     onWake(listener) {
       subscribeManagedPulseReady(listener)

@@ -3,6 +3,7 @@ import { messageOf } from '../../shared/message-of.ts'
 import { ownValue } from '../../shared/canvas/own-value.ts'
 import type {
   ExecutionSnapshot,
+  HeldUp,
   KernelCanvasEntry,
   KernelSnapshot,
   PulseOutlook,
@@ -24,6 +25,8 @@ export interface KernelState {
   readonly executionRev: number
   readonly pulseLog: readonly PulseRecord[]
   readonly fault: string
+  /** Over all canvases; nothing as long as nobody has looked. */
+  readonly heldUp: readonly HeldUp[] | undefined
   /** `canvas::region` keys over all canvases. */
   readonly orphaned: readonly string[]
 }
@@ -37,6 +40,7 @@ export const kernel$ = createStore<KernelState>()(() => ({
   executionRev: 0,
   pulseLog: [],
   fault: '',
+  heldUp: undefined,
   orphaned: [],
 }))
 
@@ -72,7 +76,7 @@ function project(canvasName: string): void {
   const entry = ownValue(last.canvases, canvasName) ?? EMPTY_CANVAS_ENTRY
   const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
   const { outlooks = {} } = entry
-  const { fault = '', orphanedArming: orphaned = [] } = last
+  const { fault = '', heldUp, orphanedArming: orphaned = [] } = last
   const now = kernel$.getState()
   const executionChanged = textOf(entry.execution) !== textOf(now.execution)
   const next: Partial<KernelState> = {
@@ -85,6 +89,7 @@ function project(canvasName: string): void {
     ...(executionChanged && { execution: entry.execution ?? null, executionRev: now.executionRev + 1 }),
     ...(!sameList(now.pulseLog, pulseLog, (pulse) => pulse.id) && { pulseLog }),
     ...(now.fault !== fault && { fault }),
+    ...(textOf(now.heldUp) !== textOf(heldUp) && { heldUp }),
     ...(!sameList(now.orphaned, orphaned, (key) => key) && { orphaned }),
   }
   if (Object.keys(next).length > 0) kernel$.setState(next)
@@ -112,8 +117,7 @@ function keepUnchanged<Value extends object>(now: ById<Value>, next: ById<Value>
 const sameList = <Item>(a: readonly Item[], b: readonly Item[], key: (item: Item) => string): boolean =>
   a.length === b.length && a.every((item, index) => key(item) === key(b[index]!))
 
-const textOf = (execution: ExecutionSnapshot | null | undefined): string =>
-  execution ? JSON.stringify(execution) : ''
+const textOf = (value: object | null | undefined): string => (value ? JSON.stringify(value) : '')
 
 type ArmResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
 

@@ -58,13 +58,20 @@ interface CardLineProps {
   tip?: string
   /** Said more quietly. */
   dim?: boolean
+  /** The operator has to do something about it. */
+  needsYou?: boolean
   /** How many lines it may take. */
   lines?: 1 | 2
 }
 
-export function CardLine({ children, tip, dim = false, lines = 1 }: CardLineProps) {
+export function CardLine({ children, tip, dim = false, needsYou = false, lines = 1 }: CardLineProps) {
   return (
-    <p className={lines === 1 ? css.line : css.lines} data-dim={dim || undefined} data-tooltip={tip}>
+    <p
+      className={lines === 1 ? css.line : css.lines}
+      data-dim={dim || undefined}
+      data-needs-you={needsYou || undefined}
+      data-tooltip={tip}
+    >
       {children}
     </p>
   )

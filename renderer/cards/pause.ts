@@ -1,11 +1,6 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import { PAUSED_CANVAS, pausedBy } from '../../shared/canvas/factory-pause.ts'
-import { roleOfNode } from '../../shared/canvas/kinds.ts'
-import { cardTitle } from '../../shared/canvas/node-title.ts'
-import { isGroup } from '../../shared/canvas/regions.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
-import { areConnected, findNode } from '../../shared/canvas/work-target.ts'
+import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import type { PauseScope, PauseState } from '../../shared/ipc/records/factory.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from '../app/bridge.ts'
@@ -81,20 +76,6 @@ export const nodePausedIn = ({ pausedNodes }: PauseState, nodeId: string): boole
 
 export const regionPausedIn = ({ pausedRegions }: PauseState, regionId: string): boolean =>
   pausedRegions.includes(regionId)
-
-/** What the operator has to resume before agents take the tasks of a queue, as long as the canvas itself plays. */
-export function pauseOfQueue(state: PauseState, doc: CanvasDoc, queueId: string): string | undefined {
-  if (state.pausedNodes.length + state.pausedRegions.length === 0) return undefined
-  const agents = doc.nodes.filter(
-    (node) => roleOfNode(node) === 'actor' && areConnected(doc, queueId, node.id),
-  )
-  const pauses = agents.map(({ id }) => pausedBy(state, doc, id))
-  const id = pausedBy(state, doc, queueId) ?? (pauses.includes(undefined) ? undefined : pauses[0])
-  const paused = findNode(doc, id ?? '')
-  if (!paused) return undefined
-  if (id === queueId) return 'the queue'
-  return isGroup(paused) ? `the region “${cardTitle(paused)}”` : `“${cardTitle(paused)}”`
-}
 
 export const useNodePaused = (nodeId: string): boolean =>
   useStore(pause$, ({ state }) => nodePausedIn(state, nodeId))

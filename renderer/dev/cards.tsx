@@ -199,6 +199,28 @@ kernel$.setState({
   watchers: { watch: { status: 'pending', detail: 'main has 2 failing checks', lastFiredAt: now - 300_000 } },
   nextFire: { timer: now + 34 * 60_000 },
   armed: { region: true },
+  heldUp: [
+    {
+      id: 'question',
+      kind: 'asks',
+      canvasName: 'factory',
+      nodeId: 'inbox',
+      agentId: 'scout',
+      who: 'scout',
+      what: 'asks: Which of the two schemas is right?',
+      todo: 'Answer it.',
+    },
+    {
+      id: 'dialog',
+      kind: 'asks',
+      canvasName: 'factory',
+      nodeId: 'attention',
+      agentId: 'attention',
+      who: 'attention',
+      what: 'asks something on its screen',
+      todo: 'Answer in its terminal.',
+    },
+  ],
 })
 chatCoarse$.setState({ 'scout-key': { status: 'live', turnBusy: true, hasBusyTools: false } })
 terminal$.setState({ sessionByBindingId: { 'dev server': session('dev server') } })

@@ -232,16 +232,10 @@ describe('the fields', () => {
   })
 })
 
-test('the bar names a request that waits, and leads to it', async () => {
-  const asked = { id: 'r1', state: 'input-required', history: [] } as const
-  await page.evaluate((asked) => {
-    const { doc, docVersion } = state$.getState()
-    const nodes = doc.nodes.map((node) =>
-      node.id === 'inbox' ? { ...node, devev: { ...node.devev, requests: { items: [asked] } } } : node,
-    )
-    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
-  }, asked)
-  await key('1 request waits for you').click()
+test('the bar names who asks, and leads to the question', async () => {
+  await bar()
+    .getByRole('button', { name: /^scout asks: Which/ })
+    .click()
   const inbox = page.getByRole('dialog', { name: 'Input requests' })
   await inbox.waitFor()
   expect(await selected()).toBe('inbox')
@@ -253,14 +247,13 @@ describe('without the mouse', () => {
     await select([])
     const focused = () => page.evaluate(() => document.activeElement!.getAttribute('data-id'))
     const visits = []
-    for (let step = 0; step < 4; step++) {
+    for (let step = 0; step < 5; step++) {
       await page.keyboard.press('Space')
       visits.push(await selected())
       await expect.poll(focused).toBe(visits.at(-1))
     }
-    expect(visits).toEqual(['attention', 'shell', 'blocker', 'attention'])
-    // Two of them hold up nobody: the bar must not say that all is well.
-    await bar().getByText('3 need you').waitFor()
+    expect(visits).toEqual(['attention', 'inbox', 'blocker', 'pane', 'attention'])
+    await bar().getByText('4 need you').waitFor()
 
     const reached: (string | null)[] = []
     for (let step = 0; step < 14; step++) {

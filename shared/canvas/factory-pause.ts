@@ -1,7 +1,9 @@
 import type { PauseState } from '../ipc/records/factory.ts'
+import { roleOfNode } from './kinds.ts'
+import { cardTitle } from './node-title.ts'
 import { isFullyContained, isGroup } from './regions.ts'
 import type { CanvasDoc } from './types.ts'
-import { findNode } from './work-target.ts'
+import { areConnected, findNode } from './work-target.ts'
 
 /** How a canvas stands that nobody has played yet. */
 export const PAUSED_CANVAS: PauseState = {
@@ -29,4 +31,18 @@ export function pausedBy(
   return doc.nodes.find(
     (region) => isGroup(region) && pausedRegions.includes(region.id) && isFullyContained(region, node),
   )?.id
+}
+
+/** What the operator has to resume before agents take the tasks of a queue, as long as the canvas itself plays. */
+export function pauseOfQueue(state: PauseState, doc: CanvasDoc, queueId: string): string | undefined {
+  if (state.pausedNodes.length + state.pausedRegions.length === 0) return undefined
+  const agents = doc.nodes.filter(
+    (node) => roleOfNode(node) === 'actor' && areConnected(doc, queueId, node.id),
+  )
+  const pauses = agents.map(({ id }) => pausedBy(state, doc, id))
+  const id = pausedBy(state, doc, queueId) ?? (pauses.includes(undefined) ? undefined : pauses[0])
+  const paused = findNode(doc, id ?? '')
+  if (!paused) return undefined
+  if (id === queueId) return 'the queue'
+  return isGroup(paused) ? `the region “${cardTitle(paused)}”` : `“${cardTitle(paused)}”`
 }

@@ -11,6 +11,7 @@ import { accentColor } from '../../ui/palette.ts'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
 import { MachineTag } from '../../cards/machine-tag.tsx'
+import { StatusLine } from '../../cards/held-up.tsx'
 import css from './entity-card.module.css'
 
 const MAX_BADGES = 3
@@ -58,9 +59,11 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
           ))}
         </div>
       )}
-      <CardLine dim lines={2} tip={live || undefined}>
-        {foot}
-      </CardLine>
+      <StatusLine nodeId={node.id}>
+        <CardLine dim lines={2} tip={live || undefined}>
+          {foot}
+        </CardLine>
+      </StatusLine>
     </CardBody>
   )
 }

@@ -32,7 +32,11 @@ function Missed({ nodeId }: { nodeId: string }) {
   if (!outlook) return null
   const { reachesNobody, why } = outlook
   const text = `${reachesNobody ? 'reaches nobody' : 'not everybody'}: ${why}`
-  return <CardLine tip={text}>{text}</CardLine>
+  return (
+    <CardLine needsYou={reachesNobody} dim={!reachesNobody} tip={text}>
+      {text}
+    </CardLine>
+  )
 }
 
 export function TimerCard({ node }: { node: CanvasNode }) {

@@ -2,8 +2,7 @@ import { expect, test } from 'vitest'
 import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
 import { agent, canvas, edge, note, queue, region, task } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import type { PauseState } from '../../../shared/ipc/records/factory.ts'
-import type { Task } from '../../../shared/work/types.ts'
+import type { HeldUp, PauseState } from '../../../shared/ipc/records/factory.ts'
 import { nextStep } from './next-step.ts'
 
 const joined = [edge('q', 'a')]
@@ -11,6 +10,7 @@ const joined = [edge('q', 'a')]
 test.each<[string, CanvasDoc, RegExp | undefined]>([
   ['notes alone', canvas([note('n')]), undefined],
   ['one agent', canvas([agent('a')]), /^Add tasks/],
+  ['one agent in a region', canvas([region('r'), agent('a')]), /^Add tasks/],
   ['agents that are used by hand', canvas([agent('a'), agent('b')]), undefined],
   ['tasks alone', canvas([queue('q'), region('r')]), /^Add an agent/],
   ['both', canvas([agent('a'), queue('q')], [edge('a', 'n')]), /^Connect/],
@@ -23,17 +23,38 @@ test.each<[string, CanvasDoc, RegExp | undefined]>([
   else expect(said).toBeUndefined()
 })
 
-test('a playing canvas needs somebody only while no agent takes any of its tasks', () => {
-  const doc = (...tasks: Task[]) => canvas([agent('a'), queue('q', tasks)], joined)
-  expect(nextStep(doc(task('1', 'submitted')), PLAYING_CANVAS)).toMatch(/^1 task waits for an agent/)
-  expect(nextStep(doc(task('1', 'submitted'), task('2', 'working', 'a')), PLAYING_CANVAS)).toBeUndefined()
+test('each queue of a playing canvas whose agents stand still says so, whatever the others do', () => {
+  const heldUp = (nodeId: string, agentId?: string): HeldUp => ({
+    id: nodeId,
+    kind: 'stands',
+    canvasName: 'factory',
+    nodeId,
+    agentId,
+    who: agentId ?? '1 task',
+    what: 'has stopped',
+    todo: 'Help.',
+  })
+  const doc = canvas(
+    [
+      agent('a'),
+      queue('q', [task('1', 'working', 'a'), task('2', 'submitted')]),
+      agent('b'),
+      agent('c'),
+      queue('r', [task('3', 'submitted')]),
+    ],
+    [...joined, edge('r', 'b'), edge('r', 'c')],
+  )
+  const step = (...stoppages: HeldUp[]) => nextStep(doc, PLAYING_CANVAS, stoppages)
+  expect(step()).toBeUndefined()
+  expect(step(heldUp('b', 'b'))).toBeUndefined()
+  expect(step(heldUp('b', 'b'), heldUp('c', 'c'))).toBe('1 task waits: b has stopped. Help.')
+  expect(step(heldUp('r'))).toBe('1 task has stopped. Help.')
 })
 
 test.each<[string, Partial<PauseState>, RegExp]>([
   ['the region around the queue', { pausedRegions: ['r'] }, /: resume the region “Search”\.$/],
   ['the queue', { pausedNodes: ['q'] }, /: resume the queue\.$/],
   ['its only agent', { pausedNodes: ['a'] }, /: resume “a”\.$/],
-  ['an agent of another queue', { pausedNodes: ['b'] }, /for an agent/],
 ])('tasks that wait because the operator paused %s say what to resume', (_name, paused, step) => {
   const place = { x: 10, y: 10 }
   const nodes = [

@@ -1,47 +1,63 @@
+import { pauseOfQueue } from '../../../shared/canvas/factory-pause.ts'
 import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import { isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
-import type { PauseState } from '../../../shared/ipc/records/factory.ts'
-import { isClaimedState } from '../../../shared/work/task-states.ts'
+import { areConnected } from '../../../shared/canvas/work-target.ts'
+import type { HeldUp, PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { Task } from '../../../shared/work/types.ts'
-import { pauseOfQueue } from '../../cards/pause.ts'
 
-/** What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. */
-export function nextStep(doc: CanvasDoc, pause: PauseState): string | undefined {
-  const { nodes, edges } = doc
+/**
+ * What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. `heldUp` is
+ * what stands still on this canvas.
+ */
+export function nextStep(
+  doc: CanvasDoc,
+  pause: PauseState,
+  heldUp: readonly HeldUp[] = [],
+): string | undefined {
+  // Regions are ground: whoever begins with one has all steps before him.
+  const nodes = doc.nodes.filter((node) => !isGroup(node))
   const queues = nodes.filter((node) => kindOf(node) === 'task')
-  const agents = new Set(nodes.filter((node) => roleOfNode(node) === 'actor').map(({ id }) => id))
+  const agents = nodes.filter((node) => roleOfNode(node) === 'actor')
   if (queues.length === 0) {
     // Several agents without tasks are how somebody wants it.
-    return agents.size === 1 && nodes.length === 1 ? 'Add tasks, for the agent to work through.' : undefined
+    return agents.length === 1 && nodes.length === 1 ? 'Add tasks, for the agent to work through.' : undefined
   }
   const isFirst = queues.length === 1
-  if (agents.size === 0) return isFirst ? 'Add an agent, to work through the tasks.' : undefined
+  if (agents.length === 0) return isFirst ? 'Add an agent, to work through the tasks.' : undefined
 
-  const served = new Set(
-    edges.flatMap(({ fromNode, toNode }) =>
-      agents.has(fromNode) ? [toNode] : agents.has(toNode) ? [fromNode] : [],
-    ),
-  )
-  const reached = queues.filter(({ id }) => served.has(id))
+  const agentsAt = ({ id }: CanvasNode) => agents.filter((agent) => areConnected(doc, id, agent.id))
+  const reached = queues.filter((queue) => agentsAt(queue).length > 0)
   if (isFirst && reached.length === 0) {
     return 'Connect agent and tasks: point at one card, and drag from a ring on its edge to the other.'
   }
   if (isFirst && itemsOf(queues[0]!).length === 0) {
     return 'Double-click the tasks card to write the first task.'
   }
-  const tasks = reached.flatMap(itemsOf)
-  const waiting = tasks.filter(isWaiting).length
-  if (waiting === 0) return undefined
-  const tasksWait = waiting === 1 ? '1 task waits' : `${waiting} tasks wait`
-  if (!pause.playing) return `${tasksWait}: press “paused” at the top to play.`
-  if (tasks.some(({ state }) => isClaimedState(state))) return undefined
-  const pauses = reached.map((queue) => itemsOf(queue).some(isWaiting) && pauseOfQueue(pause, doc, queue.id))
-  const paused = pauses.find(Boolean)
-  return paused ? `${tasksWait}: resume ${paused}.` : `${tasksWait}${NOBODY_COMES}`
+  const waiting = reached.filter((queue) => itemsOf(queue).some(isWaiting))
+  if (waiting.length === 0) return undefined
+  if (!pause.playing) return `${tasksWaitAt(waiting)}: press “paused” at the top to play.`
+
+  const stoppages = heldUp.filter(({ kind }) => kind !== 'rests')
+  for (const queue of waiting) {
+    const paused = pauseOfQueue(pause, doc, queue.id)
+    if (paused) return `${tasksWaitAt([queue])}: resume ${paused}.`
+    const own = stoppages.find(({ nodeId, agentId }) => nodeId === queue.id && !agentId)
+    if (own) return `${own.who} ${own.what}. ${own.todo}`
+    const theirs = agentsAt(queue).map(({ id }) => stoppages.find(({ agentId }) => agentId === id))
+    const [first] = theirs
+    // As long as one of them is well, it comes some time.
+    if (first && !theirs.includes(undefined)) {
+      return `${tasksWaitAt([queue])}: ${first.who} ${first.what}. ${first.todo}`
+    }
+  }
+  return undefined
 }
 
-/** True as well for the moment before an agent takes a new task. */
-export const NOBODY_COMES = ' for an agent: double-click a connected one to see whether it runs.'
+function tasksWaitAt(queues: readonly CanvasNode[]): string {
+  const { length } = queues.flatMap(itemsOf).filter(isWaiting)
+  return length === 1 ? '1 task waits' : `${length} tasks wait`
+}
 
 const isWaiting = ({ state }: Task) => state === 'submitted'
 

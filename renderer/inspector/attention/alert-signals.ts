@@ -1,26 +1,24 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import type { ExecutionSnapshot, RegionRollup } from '../../../shared/ipc/records/factory.ts'
-import { chatAgentKeyOf } from '../../chat/index.ts'
-import type { ChatCoarseByKey } from '../../chat/index.ts'
+import type { ExecutionSnapshot, HeldUp, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 import type { HerdrFacts } from '../../herdr/index.ts'
-import { terminalStatusByNodeIdFromSeats } from '../../work/terminal/index.ts'
-import type { AgentSeatState } from '../../work/terminal/index.ts'
 import type { AlertKind, AlertSignal } from './alert-queue.ts'
 
 export interface AlertSources {
   readonly doc: CanvasDoc
   readonly rollups: readonly RegionRollup[]
   readonly execution: ExecutionSnapshot | null
-  readonly chats: ChatCoarseByKey
-  readonly seats: AgentSeatState['byBindingId']
+  readonly heldUp: readonly HeldUp[]
+  readonly canvasName: string
   readonly panes: HerdrFacts['byNodeId']
   /** `canvas::region` keys. */
   readonly orphaned: readonly string[]
 }
 
+const KIND_OF = { asks: 'permission', stands: 'blocked' } as const
+
 /** Everything that wants the operator now, each reason once. */
 export function collectAlertSignals(sources: AlertSources): readonly AlertSignal[] {
-  const { doc, rollups, execution, chats, seats, panes, orphaned } = sources
+  const { doc, rollups, execution, heldUp, canvasName, panes, orphaned } = sources
   const nodeIds = new Set(doc.nodes.map(({ id }) => id))
   const signals = new Map<string, AlertSignal>()
   const add = (kind: AlertKind, subject: string, nodeId: string | undefined) => {
@@ -34,13 +32,11 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
   const inRegions = new Set(members.map(({ nodeId }) => nodeId))
   for (const id of execution?.blocked ?? []) if (!inRegions.has(id)) add('blocked', id, id)
 
-  for (const [key, chat] of Object.entries(chats)) {
-    if (chat?.pendingPermissionId === undefined) continue
-    add('permission', key, doc.nodes.find((node) => chatAgentKeyOf(node) === key)?.id)
-  }
-  // An agent in a terminal asks on its screen.
-  for (const [id, status] of Object.entries(terminalStatusByNodeIdFromSeats(doc.nodes, seats))) {
-    if (status.harness === 'attention') add('permission', id, id)
+  for (const { kind, canvasName: where, nodeId, who } of heldUp) {
+    const isHere = where === canvasName
+    // It may be known for a blocked one already.
+    if (kind === 'rests' || (isHere && signals.has(`${KIND_OF[kind]}:${nodeId}`))) continue
+    add(KIND_OF[kind], `${where}::${nodeId || who}`, isHere ? nodeId : undefined)
   }
   for (const [id, pane] of Object.entries(panes)) {
     if (pane?.agentStatus?.toLowerCase() === 'done') add('herdr-done', id, id)

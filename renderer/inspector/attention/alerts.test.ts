@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { agent, canvas, region } from '../../../shared/canvas/fixtures.ts'
-import type { MemberSeverity, MemberStatus, RegionRollup } from '../../../shared/ipc/records/factory.ts'
+import type {
+  HeldUp,
+  MemberSeverity,
+  MemberStatus,
+  RegionRollup,
+} from '../../../shared/ipc/records/factory.ts'
 import { playAlert } from '../../app/alert-sounds.ts'
 import { state$ } from '../../app/state.ts'
 import { collectAlertSignals } from './alert-signals.ts'
@@ -89,10 +94,17 @@ const rollup = (regionId: string, ...members: MemberStatus[]): RegionRollup => (
 })
 
 test('every reason to call the operator is found once', () => {
-  const seat = { bindingId: 'seat', epoch: 'e', reason: 'asks', confidence: 'high', at: 1 } as const
-  const terminal = { bindingId: 'seat', harness: 'claude' } as const
+  const heldUp = (kind: HeldUp['kind'], canvasName: string, nodeId: string): HeldUp => ({
+    id: `${kind} ${nodeId}`,
+    kind,
+    canvasName,
+    nodeId,
+    who: nodeId,
+    what: 'waits',
+    todo: 'Go there.',
+  })
   const sources: AlertSources = {
-    doc: canvas([region('r'), agent('in'), agent('out'), agent('asks', { terminal })]),
+    doc: canvas([region('r'), agent('in'), agent('out'), agent('asks')]),
     rollups: [
       rollup('r', member('in', 'blocked')),
       rollup('r2', member('in', 'blocked'), member('x', 'idle')),
@@ -104,16 +116,22 @@ test('every reason to call the operator is found once', () => {
       blockedEdgeIds: [],
       reasonsByNodeId: {},
     },
-    chats: { 'local:out': { status: 'live', turnBusy: true, hasBusyTools: false, pendingPermissionId: 'p' } },
-    seats: { seat: { ...seat, state: 'attention' } },
+    canvasName: 'factory',
+    heldUp: [
+      heldUp('asks', 'factory', 'asks'),
+      heldUp('asks', 'shop', 'till'),
+      heldUp('stands', 'factory', 'out'),
+      heldUp('stands', 'factory', 'in'),
+      heldUp('rests', 'factory', 'out'),
+    ],
     panes: { pane: { agentStatus: 'Done' }, other: { agentStatus: 'working' } },
     orphaned: ['factory::r', 'old::gone'],
   }
   expect(collectAlertSignals(sources)).toEqual([
     { id: 'blocked:in', kind: 'blocked', nodeId: 'in' },
     { id: 'blocked:out', kind: 'blocked', nodeId: 'out' },
-    { id: 'permission:local:out', kind: 'permission', nodeId: 'out' },
-    { id: 'permission:asks', kind: 'permission', nodeId: 'asks' },
+    { id: 'permission:factory::asks', kind: 'permission', nodeId: 'asks' },
+    { id: 'permission:shop::till', kind: 'permission' },
     { id: 'herdr-done:pane', kind: 'herdr-done' },
     { id: 'orphan:factory::r', kind: 'orphan', nodeId: 'r' },
     { id: 'orphan:old::gone', kind: 'orphan' },

@@ -3,12 +3,11 @@ import { isCovered, isInPanel, isTextEntry } from '../../app/page-keys.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
-import { chatCoarse$ } from '../../chat/index.ts'
 import { herdrFacts$ } from '../../herdr/index.ts'
-import { agentSeat$ } from '../../work/terminal/index.ts'
 import { cycleNext, observeSignals } from './alert-queue.ts'
 import type { AlertKind, AlertQueue, AlertSignal } from './alert-queue.ts'
 import { collectAlertSignals } from './alert-signals.ts'
+import { heldUp$ } from './held-up.ts'
 import { playAlert } from '../../app/alert-sounds.ts'
 import { regionRollups$ } from './region-rollups.ts'
 import { whenQuiet } from './when-quiet.ts'
@@ -28,9 +27,13 @@ export function followAlerts(): () => void {
   const observe = () => observeAlertSignals(currentSignals())
   const observation = whenQuiet(GATHER_MS, observe)
   const stops = [
-    ...[regionRollups$, chatCoarse$, agentSeat$, herdrFacts$].map((store) =>
-      store.subscribe(observation.ask),
-    ),
+    regionRollups$.subscribe(observation.ask),
+    herdrFacts$.subscribe(observation.ask),
+    heldUp$.subscribe((_, before) => {
+      // What the kernel finds at its first look is old news.
+      if (!before) resetAlertQueue()
+      observation.ask()
+    }),
     kernel$.subscribe((now, before) => {
       if (now.orphaned !== before.orphaned || now.execution !== before.execution) observation.ask()
     }),
@@ -51,8 +54,8 @@ const currentSignals = (): readonly AlertSignal[] =>
     doc: state$.getState().doc,
     rollups: regionRollups$.getState(),
     execution: kernel$.getState().execution,
-    chats: chatCoarse$.getState(),
-    seats: agentSeat$.getState().byBindingId,
+    heldUp: heldUp$.getState() ?? [],
+    canvasName: state$.getState().canvasName,
     panes: herdrFacts$.getState().byNodeId,
     orphaned: kernel$.getState().orphaned,
   })

@@ -21,6 +21,7 @@ import { focusNode, selectionOf } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
 import { openWorkDetail } from '../../cards/card-requests.ts'
 import { isHerdrCanvasNode } from '../../cards/node-look.ts'
+import { useHeldUp } from '../../cards/held-up.tsx'
 import { useNodeFacts } from '../../cards/occupancy.ts'
 import { accentColor } from '../../ui/palette.ts'
 import swatches from '../../ui/swatches.module.css'
@@ -65,6 +66,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
       <strong className={css.title} data-tooltip={title}>
         {title}
       </strong>
+      <Stoppage nodeId={id} />
       <AccentSwatches node={node} />
       <KeyRow aria-label="Node actions" className={css.keys}>
         {isExecutable && <PauseScopeKey key={id} scope={{ kind: 'node', id }} />}
@@ -128,6 +130,19 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
         </PopOver>
       )}
     </BarPanel>
+  )
+}
+
+/** Why it stands still, and what helps. */
+function Stoppage({ nodeId }: { nodeId: string }) {
+  const heldUp = useHeldUp(nodeId)
+  if (!heldUp) return null
+  const { agentId, who, what, todo } = heldUp
+  const text = `${agentId === nodeId ? '' : `${who} `}${what}. ${todo}`
+  return (
+    <p className={css.stoppage} data-tooltip={text}>
+      {text}
+    </p>
   )
 }
 

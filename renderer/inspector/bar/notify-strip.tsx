@@ -5,11 +5,11 @@ import { focusNode } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow, Kbd } from '../../ui/captions.tsx'
-import { openWorkDetail } from '../../cards/card-requests.ts'
 import { alertQueue$, cycleAlertFocus } from '../attention/alerts.ts'
 import { stoppages$ } from '../attention/stoppages.ts'
 import type { Stoppage } from '../attention/stoppages.ts'
 import { BarPanel } from './bar-panel.tsx'
+import { HeldUpList } from './held-up-list.tsx'
 import css from './notify-strip.module.css'
 import { PulseTray } from './pulse-tray.tsx'
 
@@ -21,7 +21,7 @@ export function NotifyStrip() {
     <BarPanel label="notify" role="group" aria-label="Notifications">
       <div className={css.lasting}>
         <Calls />
-        <Requests />
+        <HeldUpList />
         <OrphanNotices />
         <StoppageRank />
       </div>
@@ -30,32 +30,12 @@ export function NotifyStrip() {
   )
 }
 
-/** Whoever asks the operator something holds up nobody else, and is in no list below. */
 function Calls() {
   const count = useStore(alertQueue$, (queue) => queue?.items.filter(({ nodeId }) => nodeId).length ?? 0)
-  if (count === 0) return <p className={css.quiet}>Nothing is held up.</p>
+  if (count === 0) return null
   return (
     <button type="button" className={css.calls} onClick={cycleAlertFocus}>
       {count} {count === 1 ? 'needs' : 'need'} you <Kbd>Space</Kbd>
-    </button>
-  )
-}
-
-/** Whoever has asked in writing waits, too, without a sign of it on his own card. */
-function Requests() {
-  const nodes = usePageState((state) => state.doc.nodes)
-  const pending = nodes.flatMap(({ id, devev }) =>
-    (devev?.requests?.items ?? []).filter(({ state }) => state === 'input-required').map(() => id),
-  )
-  const [first] = pending
-  if (first === undefined) return null
-  const answer = () => {
-    focusNode(first)
-    openWorkDetail(first)
-  }
-  return (
-    <button type="button" className={css.calls} onClick={answer}>
-      {pending.length} {pending.length === 1 ? 'request waits' : 'requests wait'} for you
     </button>
   )
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { CommandBarProps } from '../../cards/card-contract.ts'
 import { followAlerts } from '../attention/alerts.ts'
+import { followHeldUp } from '../attention/held-up.ts'
 import { followRegionRollups } from '../attention/region-rollups.ts'
 import { followStoppages } from '../attention/stoppages.ts'
 import { KindSurface } from '../forms/kind-surface.tsx'
@@ -14,7 +15,7 @@ import css from './rts-bottom-bar.module.css'
 /** The operator's console: where to go, what needs him, what is selected and what can be done with it. */
 export function RtsBottomBar({ minimap, tools }: CommandBarProps) {
   useEffect(() => {
-    const stops = [followRegionRollups(), followStoppages(), followAlerts()]
+    const stops = [followRegionRollups(), followStoppages(), followHeldUp(), followAlerts()]
     return () => stops.forEach((stop) => stop())
   }, [])
   return (

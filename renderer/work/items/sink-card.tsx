@@ -17,6 +17,8 @@ interface SinkCardProps {
   captionTip?: string
   glance: string
   needsYou?: boolean
+  /** Why nobody works on it. */
+  stoppage?: string
   /** The first few are shown. */
   rows: readonly SinkRow[]
   nothing?: string
@@ -30,6 +32,7 @@ export function SinkCard({
   captionTip = caption,
   glance,
   needsYou = false,
+  stoppage,
   rows,
   nothing,
   hint,
@@ -44,9 +47,14 @@ export function SinkCard({
         </span>
       }
     >
+      {stoppage && (
+        <CardLine needsYou tip={stoppage}>
+          {stoppage}
+        </CardLine>
+      )}
       {rows.length > 0 && (
         <ul className={css.rows}>
-          {rows.slice(0, ROWS).map(({ id, from, text, hue }) => (
+          {rows.slice(0, stoppage ? ROWS - 1 : ROWS).map(({ id, from, text, hue }) => (
             <li key={id}>
               {hue && <span style={{ color: hue }}>● </span>}
               {from}

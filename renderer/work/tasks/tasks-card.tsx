@@ -5,6 +5,7 @@ import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { SinkCard } from '../items/sink-card.tsx'
+import { useHeldUp } from '../../cards/held-up.tsx'
 import { stateHue } from '../items/lanes.ts'
 
 /** A queue on the canvas: what moves in it, or else what comes next. */
@@ -12,6 +13,7 @@ export function TasksCard({ node }: EntityBodyProps) {
   const tasks = node.devev?.tasks?.items ?? []
   const role = workRoleOf(node)
   const { inFlight, needsInput } = sinkGlance(tasks)
+  const heldUp = useHeldUp(node.id)
   const open = tasks.filter(({ state }) => !isTerminalTaskState(state))
   const hot = open.filter(({ state }) => state !== 'submitted')
   return (
@@ -19,6 +21,7 @@ export function TasksCard({ node }: EntityBodyProps) {
       caption={role ? `tasks · ${role}` : 'tasks'}
       glance={`${inFlight} in flight${needsInput > 0 ? ` · ${needsInput} need input` : ''}`}
       needsYou={needsInput > 0}
+      stoppage={heldUp?.kind === 'stands' ? `${heldUp.who} ${heldUp.what}` : undefined}
       rows={(hot.length > 0 ? hot : open).map((task) => ({
         id: task.id,
         text: taskBrief(task),

@@ -10,6 +10,24 @@ export interface KernelSnapshot {
   readonly fault?: string
   /** `canvas::region` keys of armed regions that are gone. */
   readonly orphanedArming?: readonly string[]
+  /** Missing until the kernel has looked. */
+  readonly heldUp?: readonly HeldUp[]
+}
+
+/** Work on any canvas that does not go on by itself: "Scout" "is signed out" "Sign it in, in its terminal." */
+export interface HeldUp {
+  /** The same as long as the reason stands. */
+  readonly id: string
+  /** Somebody asks the operator; something has come to a stop; or it rests because he has paused it. */
+  readonly kind: 'asks' | 'stands' | 'rests'
+  readonly canvasName: string
+  /** Where the operator deals with it. */
+  readonly nodeId: string
+  /** The agent that waits, when there is a card of one. */
+  readonly agentId?: string
+  readonly who: string
+  readonly what: string
+  readonly todo: string
 }
 
 export interface KernelCanvasEntry {

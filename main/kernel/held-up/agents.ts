@@ -1,0 +1,107 @@
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import type { ActorSeatId } from '../../../shared/work/types.ts'
+import { cardTitle } from '../../../shared/canvas/node-title.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import type { SeatTrouble } from '../seats.ts'
+import { agentInSeat, agentsOn, itemsInWork } from './canvas-work.ts'
+import type { Known } from './held-up.ts'
+
+/** Agents that do not start, or stand at something that only the operator can deal with. */
+export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
+  return [...factory.docs].flatMap(([canvasName, doc]) =>
+    agentsOn(doc).flatMap(({ node, name, surface: { bindingId } }) => {
+      const trouble = seats.troubleOf(bindingId)
+      const isStarted = trouble?.kind === 'needs-operator' || !factory.isPaused(canvasName, node.id)
+      if (!trouble || !isStarted) return []
+      return {
+        id: `agent:${bindingId}`,
+        kind: trouble.kind === 'needs-operator' ? 'asks' : 'stands',
+        canvasName,
+        nodeId: node.id,
+        agentId: node.id,
+        who: name,
+        ...sentencesFor(trouble),
+      }
+    }),
+  )
+}
+
+type Sentences = Pick<HeldUp, 'what' | 'todo'>
+
+const LOOK = 'Look at its terminal.'
+
+/** By the reason of the seat's state; any other one is a dialog. */
+const NEEDS: { readonly [reason: string]: Sentences } = {
+  'rule:home_folder_trust': {
+    what: 'asks whether it may trust the home folder',
+    todo: 'Answer in its terminal. In a region with a folder it would ask only once.',
+  },
+  'rule:signed_out': { what: 'is signed out', todo: 'Sign it in, in its terminal.' },
+  'rule:failed_for_good': {
+    what: 'gets no answer from its service',
+    todo: `${LOOK} Key or credit may be gone.`,
+  },
+  unsent_text: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
+  stands_still: { what: 'shows something that only you can read', todo: LOOK },
+  'prompt-stalled': { what: 'did not take what it was told', todo: LOOK },
+}
+
+function sentencesFor(trouble: SeatTrouble): Sentences {
+  switch (trouble.kind) {
+    case 'needs-operator': {
+      const { reason, question } = trouble
+      const asks = question ? `asks: ${question}` : 'asks something on its screen'
+      return NEEDS[reason] ?? { what: asks, todo: 'Answer in its terminal.' }
+    }
+    case 'ends-at-start': {
+      const said = trouble.lastLine ? `: “${trouble.lastLine}”` : ''
+      return { what: `ends at each start${said}`, todo: `${LOOK} It is started again by itself.` }
+    }
+    case 'cannot-start':
+      return { what: `cannot start: ${trouble.why}`, todo: 'Mend that. It is started again by itself.' }
+  }
+}
+
+/** Tasks in work beside which their agent sits idle, or whose agent is gone. */
+export function tasksLeftAlone({ factory, seats }: Known): readonly HeldUp[] {
+  const asking = new Set<ActorSeatId | undefined>(
+    [...factory.docs.values()].flatMap(({ nodes }) =>
+      nodes.flatMap((sink) =>
+        sink.devev?.requests ? itemsInWork(sink).map(({ claimedBy }) => claimedBy) : [],
+      ),
+    ),
+  )
+  return [...factory.docs].flatMap(([canvasName, doc]) =>
+    doc.nodes.flatMap((sink) => {
+      if (!sink.devev?.tasks || !factory.plays(canvasName)) return []
+      return itemsInWork(sink).flatMap((task): HeldUp | [] => {
+        if (task.state !== 'working' || asking.has(task.claimedBy)) return []
+        const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
+        const common = {
+          id: `left:${task.id}`,
+          kind: 'stands',
+          canvasName,
+        } as const
+        if (!agent) {
+          return {
+            ...common,
+            nodeId: sink.id,
+            who: `“${taskBrief(task)}”`,
+            what: 'is in work, and its agent is gone',
+            todo: 'Settle the task.',
+          }
+        }
+        const bindingId = agent.devev?.terminal?.bindingId ?? ''
+        if (seats.stateOf(bindingId) !== 'idle' || factory.isPaused(canvasName, agent.id)) return []
+        return {
+          ...common,
+          nodeId: agent.id,
+          agentId: agent.id,
+          who: cardTitle(agent),
+          what: `has stopped, and “${taskBrief(task)}” is not done`,
+          todo: 'Tell it to go on, or settle the task.',
+        }
+      })
+    }),
+  )
+}

@@ -1,0 +1,170 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
+import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../../shared/canvas/fixtures.ts'
+import type { CanvasDoc, DevevNodeExtension } from '../../../shared/canvas/types.ts'
+import type { PauseState } from '../../../shared/ipc/records/factory.ts'
+import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
+import { ActorRegistry } from '../actor-registry.ts'
+import { Factory } from '../factory.ts'
+import type { SeatTrouble } from '../seats.ts'
+import { HeldUpWork } from './held-up.ts'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] }))
+afterEach(() => void vi.useRealTimers())
+
+interface Case {
+  readonly docs: Readonly<Record<string, CanvasDoc>>
+  readonly pause?: Partial<PauseState>
+  readonly seats?: Readonly<Record<string, SeatState | SeatTrouble>>
+  readonly live?: readonly string[]
+}
+
+function open({ docs, pause, seats = {}, live = [] }: Case, onNews = () => {}) {
+  const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
+  const homes = new Map([
+    ['local', 'center-1'],
+    ['box', 'box-1'],
+  ])
+  factory.station = { installationId: 'center-1', hostId: 'local', role: 'command-center', homes }
+  for (const [name, doc] of Object.entries(docs)) factory.docs.set(name, doc)
+  const refs = Object.entries(docs).flatMap(([name, { nodes }]) => nodes.map(({ id }) => seatOf(id, name)))
+  factory.actors = new ActorRegistry(refs)
+  const known = (bindingId: string) => seats[bindingId]
+  return new HeldUpWork(
+    {
+      factory,
+      seats: {
+        stateOf: (id) => {
+          const seat = known(id)
+          return typeof seat === 'string' ? seat : id === 'busy' ? 'working' : 'idle'
+        },
+        troubleOf: (id) => {
+          const seat = known(id)
+          return typeof seat === 'object' ? seat : undefined
+        },
+      },
+      remotes: { isLive: (hostId) => live.includes(hostId) },
+    },
+    onNews,
+  )
+}
+
+const seat = (id: string, devev: DevevNodeExtension = {}) =>
+  agent(id, { host: 'local', terminal: { bindingId: id, harness: 'claude' }, ...devev })
+const waiting = task('1', 'submitted')
+
+/** One busy agent silences nobody else. */
+const besides = {
+  nodes: [seat('busy'), queue('other', [task('0', 'working', 'busy')])],
+  edges: [edge('busy', 'other')],
+}
+const beside = (nodes: CanvasDoc['nodes'], edges: CanvasDoc['edges'] = []) =>
+  canvas([...besides.nodes, ...nodes], [...besides.edges, ...edges])
+const served = (devev?: DevevNodeExtension, ...tasks: Parameters<typeof queue>[1] & object) =>
+  beside([seat('Scout', devev), queue('q', tasks.length > 0 ? tasks : [waiting])], [edge('Scout', 'q')])
+
+test.each<[string, Case, readonly string[]]>([
+  ['goes on by itself', { docs: { factory: besides } }, []],
+  [
+    'is a question on another canvas',
+    {
+      docs: {
+        factory: besides,
+        shop: canvas([seat('Scout'), inbox('ask', [task('1', 'input-required', 'Scout')])]),
+      },
+    },
+    ['Scout asks: Do 1 · Answer it.'],
+  ],
+  [
+    'is a task that needs input, also while its canvas rests',
+    { docs: { factory: served({}, task('1', 'input-required', 'Scout')) }, pause: PAUSED_CANVAS },
+    ['Scout needs input for “Do 1” · Answer it.'],
+  ],
+  [
+    'ends at each start',
+    {
+      docs: { factory: served() },
+      seats: { Scout: { kind: 'ends-at-start', lastLine: 'No network', runs: 3 } },
+    },
+    ['Scout ends at each start: “No network” · Look at its terminal. It is started again by itself.'],
+  ],
+  [
+    'asks on its screen',
+    {
+      docs: { factory: served() },
+      seats: { Scout: { kind: 'needs-operator', reason: 'rule:x', question: 'Yes?' } },
+    },
+    ['Scout asks: Yes? · Answer in its terminal.'],
+  ],
+  [
+    'is on a machine that does not answer',
+    { docs: { factory: beside([seat('Scout', { host: 'box' }), seat('Miner', { host: 'box' })]) } },
+    ['box does not answer: Scout and 1 more cannot go on · See the fleet for the reason.'],
+  ],
+  ['is on a machine that answers', { docs: { factory: served({ host: 'box' }) }, live: ['box'] }, []],
+  [
+    'is a task that its agent has left',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) } },
+    ['Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task.'],
+  ],
+  [
+    'is a task whose agent is gone',
+    { docs: { factory: served({}, { ...task('1', 'working'), claimedBy: 'seat_gone' }) } },
+    ['“Do 1” is in work, and its agent is gone · Settle the task.'],
+  ],
+  [
+    'is a queue without an agent',
+    { docs: { factory: beside([queue('q', [waiting, task('2', 'submitted')])]) } },
+    ['2 tasks wait: no agent is connected · Connect an agent.'],
+  ],
+  [
+    'is a queue of another role',
+    {
+      docs: {
+        factory: beside(
+          [
+            seat('Scout', { workRole: 'joiner' }),
+            { ...queue('q', [waiting]), devev: { ...queue('q', [waiting]).devev, workRole: 'painter' } },
+          ],
+          [edge('Scout', 'q')],
+        ),
+      },
+    },
+    ['1 task waits: no connected agent has the role “painter” · Give an agent this role.'],
+  ],
+  [
+    'is a queue that nobody serves',
+    { docs: { factory: served() } },
+    ['1 task waits: no agent takes them · Look at the connected agents.'],
+  ],
+  ['waits for an agent at work', { docs: { factory: served() }, seats: { Scout: 'working' } }, []],
+  [
+    'rests with its region',
+    {
+      docs: {
+        factory: beside(
+          [region('r', { label: 'Yard' }), seat('Scout'), queue('q', [waiting])],
+          [edge('Scout', 'q')],
+        ),
+      },
+      pause: { pausedRegions: ['r'] },
+    },
+    ['1 task waits: the region “Yard” is paused · Resume the region “Yard”.'],
+  ],
+])('work that %s', (_, known, lines) => {
+  const work = open(known)
+  work.look()
+  vi.advanceTimersByTime(60_000)
+  expect(work.list!.map(({ who, what, todo }) => `${who} ${what} · ${todo}`)).toEqual(lines)
+})
+
+test('what may still go on by itself is told when it has not', () => {
+  const onNews = vi.fn()
+  const work = open({ docs: { factory: served({}, task('1', 'working', 'Scout')) } }, onNews)
+  work.look()
+  vi.advanceTimersByTime(59_000)
+  expect(work.list).toEqual([])
+  vi.advanceTimersByTime(1000)
+  expect(work.list).toMatchObject([{ who: 'Scout', nodeId: 'Scout' }])
+  expect(onNews).toHaveBeenCalledTimes(1)
+})

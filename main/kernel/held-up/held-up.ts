@@ -1,0 +1,93 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import type { LivePeerRegistry } from '../../station/index.ts'
+import type { Factory } from '../factory.ts'
+import type { KernelSeats } from '../seats.ts'
+import { agentsInTrouble, tasksLeftAlone } from './agents.ts'
+import { silentMachines } from './machines.ts'
+import { questions } from './questions.ts'
+import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
+
+/** What a reason may look at. */
+export interface Known {
+  readonly factory: Factory
+  readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'troubleOf'>
+  readonly remotes: Pick<LivePeerRegistry, 'isLive'>
+}
+
+interface Reason {
+  readonly find: (known: Known) => readonly HeldUp[]
+  /** So long it may still go on by itself. */
+  readonly patienceMs: number
+}
+
+/** Why work may stand still, the most urgent first. To name one more: write it, and add it here. */
+const REASONS: readonly Reason[] = [
+  { find: questions, patienceMs: 0 },
+  { find: agentsInTrouble, patienceMs: 0 },
+  // While the end of a task is being reported, its agent is idle as well.
+  { find: tasksLeftAlone, patienceMs: 60_000 },
+  // A line that was cut comes back by itself, most of the time.
+  { find: silentMachines, patienceMs: 20_000 },
+  { find: tasksWithoutAgents, patienceMs: 0 },
+  // An agent that has ended takes that long to come up again.
+  { find: tasksNobodyTakes, patienceMs: 60_000 },
+  { find: restingTasks, patienceMs: 0 },
+]
+
+/** Changes that belong together are looked at once. */
+const GATHER_MS = 100
+
+/** All work that does not go on by itself, over all canvases. */
+export class HeldUpWork {
+  readonly #known: Known
+  readonly #onNews: () => void
+  /** When each was first found. */
+  #since: ReadonlyMap<string, number> = new Map()
+  #list: readonly HeldUp[] | undefined
+  #next: { readonly at: number; readonly timer: NodeJS.Timeout } | undefined
+
+  /** `onNews` is called when a look that nobody asked for has found a change. */
+  constructor(known: Known, onNews: () => void) {
+    this.#known = known
+    this.#onNews = onNews
+  }
+
+  /** Nothing before the first look; then the same object as long as nothing changes. */
+  get list(): readonly HeldUp[] | undefined {
+    return this.#list
+  }
+
+  /** Something may have changed, and more will in a moment. */
+  lookSoon(delayMs = GATHER_MS): void {
+    const at = performance.now() + delayMs
+    if (this.#next && this.#next.at <= at) return
+    clearTimeout(this.#next?.timer)
+    const look = () => {
+      this.#next = undefined
+      const before = this.#list
+      this.look()
+      if (this.#list !== before) this.#onNews()
+    }
+    this.#next = { at, timer: setTimeout(look, delayMs).unref() }
+  }
+
+  look(): void {
+    const now = performance.now()
+    const since = new Map<string, number>()
+    const list: HeldUp[] = []
+    for (const { find, patienceMs } of REASONS) {
+      for (const heldUp of find(this.#known)) {
+        // An agent that stands on two canvases is one agent.
+        if (since.has(heldUp.id)) continue
+        const first = this.#since.get(heldUp.id) ?? now
+        since.set(heldUp.id, first)
+        const waitMs = first + patienceMs - now
+        if (waitMs <= 0) list.push(heldUp)
+        else this.lookSoon(waitMs)
+      }
+    }
+    this.#since = since
+    if (!isDeepStrictEqual(list, this.#list)) this.#list = list
+  }
+}

@@ -1,0 +1,44 @@
+import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { boardOf } from '../claims.ts'
+import { agentsOn } from './canvas-work.ts'
+import type { Known } from './held-up.ts'
+
+/** Machines that cannot be reached while agents or tasks are there. */
+export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
+  const { role, hostId: own, homes } = factory.station
+  if (role !== 'command-center') return []
+  const isAway = (hostId: string) => {
+    const home = homes.get(hostId)
+    return hostId !== own && (home === undefined || !remotes.isLive(hostId, home))
+  }
+  const stuck = [...factory.docs].flatMap(([canvasName, doc]) => {
+    if (!factory.plays(canvasName)) return []
+    const agents = agentsOn(doc).map(({ node, name, surface: { hostId } }) => ({
+      nodeId: node.id,
+      name,
+      hostId,
+    }))
+    const queues = doc.nodes
+      .filter((node) => boardOf(node).open.length > 0)
+      .map((node) => ({ nodeId: node.id, name: 'its tasks', hostId: resolveNodeHostId(node) }))
+    return [...agents, ...queues].map((one) => ({ ...one, canvasName }))
+  })
+  const away = Map.groupBy(
+    stuck.filter(({ hostId }) => isAway(hostId)),
+    ({ hostId }) => hostId,
+  )
+  return Array.from(away, ([hostId, [first, ...others]]): HeldUp => {
+    const more = others.length > 0 ? ` and ${others.length} more` : ''
+    const isKnown = homes.has(hostId)
+    return {
+      id: `machine:${hostId}`,
+      kind: 'stands',
+      canvasName: first!.canvasName,
+      nodeId: first!.nodeId,
+      who: hostId,
+      what: `${isKnown ? 'does not answer' : 'is not enrolled'}: ${first!.name}${more} cannot go on`,
+      todo: isKnown ? 'See the fleet for the reason.' : 'Enrol it in the fleet, or place them elsewhere.',
+    }
+  })
+}

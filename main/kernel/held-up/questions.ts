@@ -1,0 +1,30 @@
+import { cardTitle } from '../../../shared/canvas/node-title.ts'
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import { isAttentionState } from '../../../shared/work/task-states.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { agentInSeat, itemsInWork } from './canvas-work.ts'
+import type { Known } from './held-up.ts'
+
+/** What agents have asked in writing. */
+export function questions({ factory }: Known): readonly HeldUp[] {
+  const todo = factory.station.role === 'remote' ? 'Answer on the Ruvoded Center.' : 'Answer it.'
+  return [...factory.docs].flatMap(([canvasName, doc]) =>
+    doc.nodes.flatMap((sink) =>
+      itemsInWork(sink)
+        .filter(({ state }) => isAttentionState(state))
+        .map((item): HeldUp => {
+          const agent = agentInSeat(factory, canvasName, doc, item.claimedBy)
+          return {
+            id: `question:${item.id}`,
+            kind: 'asks',
+            canvasName,
+            nodeId: sink.id,
+            ...(agent && { agentId: agent.id }),
+            who: agent ? cardTitle(agent) : 'An agent',
+            what: sink.devev?.requests ? `asks: ${taskBrief(item)}` : `needs input for “${taskBrief(item)}”`,
+            todo,
+          }
+        }),
+    ),
+  )
+}

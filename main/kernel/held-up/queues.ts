@@ -1,0 +1,93 @@
+import { pauseOfQueue } from '../../../shared/canvas/factory-pause.ts'
+import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
+import { areConnected } from '../../../shared/canvas/work-target.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { boardOf, isClaimableTaskSink, mayClaim } from '../claims.ts'
+import { type Agent, agentsOn, itemsInWork } from './canvas-work.ts'
+import type { Known } from './held-up.ts'
+
+/** Tasks that no agent may take. */
+export const tasksWithoutAgents = (known: Known): readonly HeldUp[] =>
+  playingQueues(known)
+    .filter(({ agents }) => agents.length === 0)
+    .map((queue) => waits(queue, 'stands', ...whyNobodyMay(queue)))
+
+function whyNobodyMay({ doc, sink }: Queue): readonly [why: string, todo: string] {
+  const role = workRoleOf(sink)
+  if (!agentsOn(doc).some(({ node }) => areConnected(doc, node.id, sink.id))) {
+    return ['no agent is connected', 'Connect an agent.']
+  }
+  return role
+    ? [`no connected agent has the role “${role}”`, 'Give an agent this role.']
+    : ['no connected agent may take them', 'Allow “tasks.claim” on an edge.']
+}
+
+/** Tasks beside agents that have nothing else to do. All others are at work, or are named themselves. */
+export function tasksNobodyTakes(known: Known): readonly HeldUp[] {
+  const { factory, seats } = known
+  const sinks = [...factory.docs.values()].flatMap(({ nodes }) => nodes.filter(({ devev }) => devev?.tasks))
+  const busy = new Set(sinks.flatMap(itemsInWork).map(({ claimedBy }) => claimedBy))
+  const isFree = (canvasName: string, { node, surface: { bindingId, hostId } }: Agent) =>
+    hostId === factory.station.hostId &&
+    !busy.has(factory.actors.resolve({ canvasName, nodeId: node.id })?.seatId) &&
+    seats.stateOf(bindingId) !== 'working' &&
+    !seats.troubleOf(bindingId)
+  return playingQueues(known)
+    .filter(({ canvasName, agents }) => agents.some((agent) => isFree(canvasName, agent)))
+    .map((queue) => waits(queue, 'stands', 'no agent takes them', 'Look at the connected agents.'))
+}
+
+/** Tasks that wait because the operator has paused something. */
+export const restingTasks = (known: Known): readonly HeldUp[] =>
+  waitingQueues(known).flatMap((queue) =>
+    queue.paused ? waits(queue, 'rests', `${queue.paused} is paused`, `Resume ${queue.paused}.`) : [],
+  )
+
+const waits = (
+  { canvasName, sink, count }: Queue,
+  kind: HeldUp['kind'],
+  why: string,
+  todo: string,
+): HeldUp => ({
+  id: `queue:${canvasName}:${sink.id}:${why}`,
+  kind,
+  canvasName,
+  nodeId: sink.id,
+  who: count === 1 ? '1 task' : `${count} tasks`,
+  what: `${count === 1 ? 'waits' : 'wait'}: ${why}`,
+  todo,
+})
+
+interface Queue {
+  readonly canvasName: string
+  readonly doc: CanvasDoc
+  readonly sink: CanvasNode
+  /** How many tasks nobody has. */
+  readonly count: number
+  /** What the operator has to resume first. */
+  readonly paused: string | undefined
+}
+
+/** With the agents that may take their tasks. */
+const playingQueues = (known: Known) =>
+  waitingQueues(known)
+    .filter(({ paused }) => !paused)
+    .map((queue) => ({
+      ...queue,
+      agents: agentsOn(queue.doc).filter(({ node }) => mayClaim(queue.doc, node, queue.sink)),
+    }))
+
+/** The queues of this station with tasks that nobody has. */
+function waitingQueues({ factory }: Known): readonly Queue[] {
+  return [...factory.docs].flatMap(([canvasName, doc]) => {
+    const pause = factory.pauseOf(canvasName)
+    return doc.nodes.flatMap((sink) => {
+      const count = isClaimableTaskSink(sink) ? boardOf(sink).open.length : 0
+      if (count === 0 || resolveNodeHostId(sink) !== factory.station.hostId) return []
+      const paused = pause.playing ? pauseOfQueue(pause, doc, sink.id) : `“${canvasName}”`
+      return { canvasName, doc, sink, count, paused }
+    })
+  })
+}

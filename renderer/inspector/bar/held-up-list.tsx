@@ -1,0 +1,73 @@
+import { useStore } from 'zustand'
+import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { followNodeRef } from '../../app/node-ref-navigation.ts'
+import { focusNode } from '../../app/selection.ts'
+import { state$, usePageState } from '../../app/state.ts'
+import { nodePart } from '../../app/subsystem-parts.ts'
+import { openWorkDetail } from '../../cards/card-requests.ts'
+import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
+import { heldUp$ } from '../attention/held-up.ts'
+import css from './held-up-list.module.css'
+
+const MAX_SHOWN = 20
+
+/** What stands still on any canvas, and what to do about it. Says so when nothing does. */
+export function HeldUpList() {
+  const heldUp = useStore(heldUp$)
+  if (!heldUp) return null
+  if (heldUp.length === 0) return <p className={css.nothing}>Nothing is held up.</p>
+  const more = heldUp.length - MAX_SHOWN
+  return (
+    <ul aria-label="Held up" className={css.list}>
+      {heldUp.slice(0, MAX_SHOWN).map((one) => (
+        <HeldUpRow key={one.id} heldUp={one} />
+      ))}
+      {more > 0 && <li>+{more} more</li>}
+    </ul>
+  )
+}
+
+function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
+  const { kind, canvasName, who, what, todo } = heldUp
+  const isElsewhere = usePageState((state) => state.canvasName !== canvasName)
+  return (
+    <li>
+      <button
+        type="button"
+        className={css.row}
+        data-kind={kind}
+        data-tooltip={`${who} ${what}. ${todo}`}
+        onClick={() => void goTo(heldUp)}
+      >
+        <span>
+          <strong>{who}</strong> {what}
+        </span>
+        <small>
+          {isElsewhere && `${canvasName} · `}
+          {todo}
+        </small>
+      </button>
+    </li>
+  )
+}
+
+/** To the place where the operator deals with it, and opens it there. */
+async function goTo({ kind, canvasName, nodeId, agentId }: HeldUp): Promise<void> {
+  if (canvasName === state$.getState().canvasName) focusNode(nodeId)
+  else {
+    const ref = formatNodeRef({ canvasName, nodeId })
+    try {
+      await followNodeRef({ ref, canvasName, nodeId })
+    } catch {
+      // It is on show.
+      return
+    }
+  }
+  const node = state$.getState().doc.nodes.find(({ id }) => id === nodeId)
+  if (!node) return
+  if (agentId !== nodeId) return kind === 'asks' ? openWorkDetail(nodeId) : undefined
+  if (chatAgentKeyOf(node)) openChatSurface(node)
+  else nodePart(kindOf(node)).open?.(node)
+}
