@@ -42,8 +42,8 @@ describe('globals', () => {
   test('hold every operation of the page', () => {
     const { framlet, orlend } = load()
     expect(Object.keys(framlet)).toHaveLength(5)
-    expect(Object.keys(orlend)).toHaveLength(129)
-    expect(CALLS).toHaveLength(115)
+    expect(Object.keys(orlend)).toHaveLength(131)
+    expect(CALLS).toHaveLength(116)
   })
 
   test.each([

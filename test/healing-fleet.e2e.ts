@@ -1,11 +1,15 @@
-import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { canvas, note } from '../shared/canvas/fixtures.ts'
+import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { HomeWithAgents } from './harness/agents.ts'
+import { startApplication } from './harness/application.ts'
 import type { RunningApplication } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
-import { startTwoStations } from './harness/second-station.ts'
+import { startRemote, startTwoStations } from './harness/second-station.ts'
+import { startSshServer } from './harness/ssh-server.ts'
+import type { SshServer } from './harness/ssh-server.ts'
 
 declare const orlend: OrlendRendererApi
 
@@ -19,10 +23,9 @@ function backupOf(app: RunningApplication) {
   const db = app.openDatabase()
   db.exec(`VACUUM INTO '${copy}'`)
   db.close()
-  return () => {
-    for (const file of ['orlend.db-wal', 'orlend.db-shm'])
-      rmSync(join(stateOf(app.home), file), { force: true })
-    copyFileSync(copy, join(stateOf(app.home), 'orlend.db'))
+  return (home = app.home) => {
+    for (const file of ['orlend.db-wal', 'orlend.db-shm']) rmSync(join(stateOf(home), file), { force: true })
+    copyFileSync(copy, join(stateOf(home), 'orlend.db'))
   }
 }
 
@@ -107,3 +110,124 @@ test('two machines live through backups, a new disk and a removal', async () => 
   await order('friday')
   await expect.poll(() => textsIn(stations.remote)).toEqual(['friday submitted', 'thursday submitted'])
 })
+
+test('a machine that is removed stops its agents, and belongs to one Ruvoded Center only', async () => {
+  using there = new HomeWithAgents()
+  const env = { STAND_IN_LOG: join(there.path, 'log'), STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3600000' }
+  await using stations = await startTwoStations({ remote: { home: there.path, env } })
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+
+  await using other = await startApplication({ env: { ORLEND_SSH: stations.server.program } })
+  await becomeCenter(other.page)
+  const refusal = await other.page.evaluate(async () => {
+    await orlend.hostsUpsert({
+      id: 'mine',
+      label: 'Mine',
+      kind: 'remote',
+      sshEndpoint: 'box',
+      capabilities: ['terminal'],
+    })
+    return orlend.hostsConfigureRemote('mine')
+  })
+  expect(refusal).toMatchObject({
+    ok: false,
+    detail: expect.stringMatching(/belongs to another Ruvoded Center/),
+  })
+
+  const launch = { kind: 'harness', argv: ['claude'], cwd: there.path } as const
+  const terminal = { bindingId: 'b-scout', harness: 'claude', label: 'scout', launch } as const
+  const scout = agent('scout', { host: 'box', terminal }, { x: 400, width: 260, height: 110 })
+  await writeAside(page, canvas([queue('q'), scout], [edge('scout', 'q')]))
+  await page.evaluate(async () => {
+    await orlend.factoryPauseSet('factory', { kind: 'canvas' }, false)
+    await orlend.workTaskCreate('factory', 'q', 'do the roof')
+    await orlend.workTaskCreate('factory', 'q', 'do the walls')
+  })
+  const removalQuestion = () => page.evaluate(() => orlend.hostsRemovalQuestion('box'))
+  await expect.poll(removalQuestion).toContain('At work there: scout on “do the ')
+  expect(await page.evaluate(() => orlend.hostsRemove('box'))).toMatchObject({ ok: true })
+  const ends = ['canceled', 'submitted']
+  const states = async (app: RunningApplication) =>
+    (await textsIn(app)).map((text) => text.split(' ').at(-1)).toSorted()
+  expect(await states(stations.center)).toEqual(ends)
+  expect(await states(stations.remote)).toEqual(['canceled'])
+  // It is paused there, as its own window would show.
+  const paused = stations.remote.openDatabase()
+  const projection = paused
+    .prepare(
+      `SELECT body ->> '$.paused.canvases' AS canvases FROM station_projection_versions
+        JOIN station_projection_head USING (generation, content_sha256)`,
+    )
+    .get()
+  paused.close()
+  expect(projection).toEqual({ canvases: '["factory"]' })
+})
+
+test('two machines with one disk are told apart, and a thousand edits fill neither', async () => {
+  await using stations = await startTwoStations()
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+
+  await using copy = await startRemote()
+  copy.process.kill('SIGTERM')
+  await copy.exited
+  backupOf(stations.remote)(copy.home)
+  await using server = await startSshServer({ home: copy.home })
+  const settingsOf = ({ program }: SshServer) => join(program, '..', 'ssh_config')
+  const way = readFileSync(settingsOf(server), 'utf8').replace('Host box', 'Host copy')
+  appendFileSync(settingsOf(stations.server), way)
+  const configure = async () => {
+    await using _ = await startRemote({ home: copy.home })
+    return await page.evaluate(() => orlend.hostsConfigureRemote('copy'))
+  }
+  await page.evaluate(() =>
+    orlend.hostsUpsert({
+      id: 'copy',
+      label: 'Copy',
+      kind: 'remote',
+      sshEndpoint: 'copy',
+      capabilities: ['terminal'],
+    }),
+  )
+  expect(await configure()).toMatchObject({
+    ok: false,
+    detail: expect.stringMatching(
+      /^Copy: it has the same identity as “Box”.*move the folder ~\/.orlend\/state/,
+    ),
+  })
+  rmSync(stateOf(copy.home), { recursive: true })
+  expect(await configure()).toMatchObject({ ok: true, station: { hostId: 'copy' } })
+  expect(await page.evaluate(() => orlend.hostsTest('box'))).toMatchObject({ reachability: 'reachable' })
+
+  await page.evaluate(async () => {
+    const text = 'x'.repeat(20_000)
+    for (let edit = 1; edit <= 1000; edit++) {
+      const note = {
+        id: 'note',
+        type: 'text',
+        x: 0,
+        y: 0,
+        width: 100,
+        height: 50,
+        text: text + edit,
+      } as const
+      await orlend.writeCanvas('factory', { nodes: [note], edges: [] })
+    }
+  })
+  const shown = async () =>
+    (await stations.remote.canvas()).nodes.map((one) => one.type === 'text' && one.text.slice(-5))
+  await expect.poll(shown).toEqual(['x1000'])
+  for (const app of [stations.center, stations.remote]) {
+    const db = app.openDatabase()
+    const counts = db.prepare(COUNT_PROJECTIONS).get()!
+    db.close()
+    expect(counts.sent).toBeGreaterThan(40)
+    expect(counts.kept).toBeLessThan(30)
+  }
+})
+
+const COUNT_PROJECTIONS = `SELECT count(*) AS sent, count(*) FILTER (WHERE octet_length(body) > 1000) AS kept
+  FROM station_projection_versions`

@@ -54,3 +54,23 @@ it.each([
     await expect(connectAgain()).rejects.toMatchObject({ reason: 'remote-restored' })
   }
 })
+
+it('a Remote of an older version, which sends nothing again, is said to need an update', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  await create(remote, 'monday')
+  await connect()
+  await connect()
+  await center.close()
+  await create(remote, 'tuesday')
+
+  const older: OpenStation = {
+    ...remote,
+    answer: async (request) => {
+      if (request.op !== 'report') return remote.answer(request)
+      const { acknowledged } = await remote.run(remote.station.cursorsWith(center.id))
+      return remote.answer({ ...request, batch: { ...request.batch, acknowledge: acknowledged } })
+    },
+  }
+  await expect(joined(await restore(), older).connect()).rejects.toMatchObject({ reason: 'remote-outdated' })
+})

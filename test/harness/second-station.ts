@@ -75,7 +75,8 @@ export async function startTwoStations(machines: Options = {}) {
   }
 }
 
-async function startRemote({ home, env }: Machine = {}): Promise<RunningApplication> {
+/** An installation without a window, as a service manager starts it. */
+export async function startRemote({ home, env }: Machine = {}): Promise<RunningApplication> {
   // What a service manager gives to the programs that it runs.
   const runtimeFolder = mkdtempSync('/tmp/os-')
   mkdirSync(join(runtimeFolder, 'orlend-remote'))
