@@ -1,6 +1,7 @@
 import headless from '@xterm/headless'
 import type { IBuffer, IDisposable, IFunctionIdentifier, Terminal } from '@xterm/headless'
 import { messageOf } from '../../../shared/message-of.ts'
+import { limitEmulator } from '../../../shared/terminal/emulator-limits.ts'
 import { Subscribers } from '../../base/subscribers.ts'
 import { ScrolledLines } from './scrolled-lines.ts'
 import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
@@ -96,6 +97,7 @@ export class SessionObserver {
       allowProposedApi: true,
       logLevel: 'off',
     })
+    limitEmulator(this.#terminal)
     selectWidthTables(this.#terminal, unicodeVersion ?? DEFAULT_UNICODE)
     this.#installHooks()
     if (onReply) this.#hooks.push(this.#terminal.onData(onReply))

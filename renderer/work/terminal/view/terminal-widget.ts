@@ -2,6 +2,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import type { ITerminalInitOnlyOptions, ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { limitEmulator } from '../../../../shared/terminal/emulator-limits.ts'
 import { GridFitting } from '../grid-fitting.ts'
 import type { Grid } from '../grid-size.ts'
 import { OutputFeed } from '../output-feed.ts'
@@ -49,6 +50,7 @@ export function openTerminalWidget(
     linkHandler: { activate: (_, url) => openLink(url) },
     ...settings,
   })
+  limitEmulator(widget)
   widget.loadAddon(new Unicode11Addon())
   widget.unicode.activeVersion = '11'
   host.replaceChildren()
