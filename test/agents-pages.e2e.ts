@@ -1,20 +1,19 @@
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { edge, note } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter, showAll, writeAside } from './harness/canvas.ts'
+import { openSite } from './harness/site.ts'
 
 declare const orlend: OrlendRendererApi
 
 /** News to read, a form to fill, and three rooms that lead to each other. */
-async function openSite() {
-  const server = createServer(({ url = '/' }, response) => {
+const openNews = () =>
+  openSite('news.example.com', ({ url = '/' }, response) => {
     const { pathname, searchParams } = new URL(url, 'http://site')
     response.setHeader('content-type', 'text/html; charset=utf-8')
     response.end(
@@ -24,10 +23,6 @@ async function openSite() {
        <a href="/next">next</a>`,
     )
   })
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  onTestFinished(() => server.close().closeAllConnections())
-  return `http://news.example.com:${(server.address() as AddressInfo).port}`
-}
 
 const webPage = (id: string, url: string, x: number): CanvasNode => ({
   id,
@@ -41,11 +36,11 @@ const webPage = (id: string, url: string, x: number): CanvasNode => ({
 })
 
 test('an agent uses the pages that it is joined to, its neighbour none, and nobody after the edge', async () => {
-  const address = await openSite()
+  const { origin: address, env } = await openNews()
   using home = new HomeWithAgents()
   await using app = await startApplication({
     home: home.path,
-    env: { ORLEND_DIALOGS: home.dialogs, ORLEND_E2E_HOSTS: 'news.example.com=93.184.215.14>127.0.0.1' },
+    env: { ORLEND_DIALOGS: home.dialogs, ...env },
   })
   const { page } = app
   await becomeCenter(page)

@@ -1,15 +1,17 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter, spotOf } from './harness/canvas.ts'
+import { becomeCenter } from './harness/canvas.ts'
+import { openSite } from './harness/site.ts'
 
-/** A shop that greets whoever has told it his name. The field takes the whole page. */
-async function openShop() {
-  const server = createServer(async (request, response) => {
+declare const orlend: OrlendRendererApi
+
+/** A shop that greets whoever has told it his name. */
+const openShop = () =>
+  openSite('shop.example.com', async (request, response) => {
     const told = request.method === 'POST' && new URLSearchParams(await text(request)).get('name')
     if (told) {
       const cookie = `name=${encodeURIComponent(told)}; Max-Age=3600`
@@ -20,56 +22,46 @@ async function openShop() {
     response.setHeader('content-type', 'text/html')
     response.end(
       `<!doctype html><title>${name ? `Hello ${decodeURIComponent(name)}` : 'Who are you?'}</title>
-       <body style="margin: 0"><form method="post">
-       <input name="name" style="width: 100vw; height: 100vh; font-size: 60px"></form>`,
+       <form method="post"><input name="name" autofocus></form>`,
     )
   })
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  const { port } = server.address() as AddressInfo
-  return { url: `http://shop.example.com:${port}/`, close: () => server.close() }
-}
 
 const button = (place: Page | Locator, name: string) => place.getByRole('button', { name, exact: true })
+const cardOf = (page: Page, url: string) => page.locator('.react-flow__node').filter({ hasText: url })
+
+async function addPage(page: Page, url: string): Promise<void> {
+  await button(page, 'Add canvas item').click()
+  await button(page, 'Add browser page work surface').click()
+  await page.getByRole('textbox', { name: 'Edit URL' }).fill(url)
+  await page.keyboard.press('Enter')
+}
 
 test('a page on the canvas keeps its login until its profile is wiped', async () => {
-  const shop = await openShop()
+  const { origin, env } = await openShop()
   using home = new HomeWithAgents()
-  const options = {
-    home: home.path,
-    env: {
-      ORLEND_DIALOGS: home.dialogs,
-      ORLEND_E2E_HOSTS: 'shop.example.com=93.184.215.14>127.0.0.1',
-    },
-  }
-  const cardOf = (page: Page) => page.locator('.react-flow__node').filter({ hasText: shop.url })
+  const options = { home: home.path, env: { ORLEND_DIALOGS: home.dialogs, ...env } }
+  const card = (page: Page) => cardOf(page, origin)
 
   await using first = await startApplication(options)
   const { page } = first
   await becomeCenter(page)
-  await button(page, 'Add canvas item').click()
-  await button(page, 'Add browser page work surface').click()
-  await page.getByRole('textbox', { name: 'Edit URL' }).fill(shop.url)
-  await page.keyboard.press('Enter')
-
-  await button(cardOf(page), 'open').click()
-  const surface = page.getByRole('region', { name: 'Web page' })
-  await cardOf(page).getByText('Who are you?').waitFor()
-  await surface.locator('[data-embedded-view] > *').waitFor()
-  const middle = await spotOf(surface)
-  await page.mouse.click(middle.x, middle.y)
+  await addPage(page, origin)
+  await button(card(page), 'open').click()
+  await card(page).getByText('Who are you?').waitFor()
+  await page.locator('[data-embedded-view] > *').waitFor()
   await page.keyboard.type('Ada')
   await page.keyboard.press('Enter')
-  await cardOf(page).getByText('Hello Ada').waitFor()
+  await card(page).getByText('Hello Ada').waitFor()
 
   await button(page, 'Close').click()
-  await cardOf(page).dblclick({ position: { x: 100, y: 10 } })
-  await cardOf(page).getByText('Hello Ada').waitFor()
+  await card(page).dblclick({ position: { x: 100, y: 10 } })
+  await card(page).getByText('Hello Ada').waitFor()
   await page.getByRole('status').getByText('saved').waitFor()
   expect(await first.stop()).toMatchObject({ code: 0 })
 
   await using second = await startApplication(options)
-  await button(cardOf(second.page), 'open').click()
-  await cardOf(second.page).getByText('Hello Ada').waitFor()
+  await button(card(second.page), 'open').click()
+  await card(second.page).getByText('Hello Ada').waitFor()
   home.answerDialogs(1)
   await button(second.page, 'Open settings').click()
   const settings = second.page.getByRole('dialog', { name: 'Settings' })
@@ -80,7 +72,28 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   await settings.getByText('Storage removal is complete').waitFor()
   await second.page.keyboard.press('Escape')
   await button(second.page, 'Open it again').click()
-  await cardOf(second.page).getByText('Who are you?').waitFor()
+  await card(second.page).getByText('Who are you?').waitFor()
   expect(second.complaints()).toBe('')
-  shop.close()
+})
+
+test('the page that ends next says so before, and all end with their canvas', async () => {
+  const { origin, env } = await openShop()
+  await using app = await startApplication({ env })
+  const { page } = app
+  await becomeCenter(page)
+  for (const path of ['/one', '/two', '/three']) {
+    await addPage(page, origin + path)
+    await button(cardOf(page, path), 'open').click()
+    await cardOf(page, path).getByText('Who are you?').waitFor()
+    await button(page, 'Close').click()
+  }
+  // The first one says it in place of its address.
+  await page.getByText('ends when you open one more page').waitFor()
+  expect(await cardOf(page, origin).count()).toBe(2)
+  const open = () => page.evaluate(async () => orlend.browserSessionList())
+  expect(await open()).toMatchObject({ data: { length: 3 } })
+  await button(page, 'Delete canvas').click()
+  await button(page.getByRole('dialog', { name: 'Delete canvas' }), 'delete').click()
+  await expect.poll(open).toEqual({ ok: true, data: [] })
+  expect(app.complaints()).toBe('')
 })

@@ -53,6 +53,7 @@ async function start(options: Partial<Parameters<typeof startBrowserComposition>
       fromPartition: () => partition,
     },
     push: () => undefined,
+    pushOverview: () => undefined,
     ...options,
   })
   const open = (nodeId: string, profile: string) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
+import type { BrowserOverview } from '../../shared/ipc/records/browser.ts'
 import type { CanvasesService } from '../canvas/index.ts'
 import { allSettledBefore } from '../base/deadlines.ts'
 import type { LeaseOptions } from '../socket/index.ts'
@@ -39,6 +40,7 @@ interface Options extends LeaseOptions, StationAdmissionSources {
   readonly storagePlatform: BrowserProfileStoragePlatform
   /** Tells the operator's page what has become of his web pages. */
   readonly push: (info: BrowserSessionInfo) => void
+  readonly pushOverview: (overview: BrowserOverview) => void
 }
 
 export type BrowserComposition = Awaited<ReturnType<typeof startBrowserComposition>>
@@ -68,7 +70,9 @@ export async function startBrowserComposition(options: Options) {
     now: Date.now,
     poolLimits: async () => (await Effect.runPromise(options.settings.get)).browser,
     push: options.push,
+    pushOverview: options.pushOverview,
   })
+  const stopHearing = options.settings.subscribe(() => sessions.poolLimitsChanged())
   const capabilities = makeBrowserCapabilityRegistry({
     profileGate,
     primaryCredentialHealth: options.isRuntimeHealthy,
@@ -114,6 +118,7 @@ export async function startBrowserComposition(options: Options) {
     sessions.beginUiShutdown()
     storage.beginShutdown()
     hostAuthority.close()
+    stopHearing()
     for (const stop of stopWatching) stop()
     stationAdmission.close()
     control.beginShutdown()

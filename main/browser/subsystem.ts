@@ -46,6 +46,7 @@ export const webPages = {
         viewAdapter: attachments.adapter,
         storagePlatform: views,
         push: (info) => push('browserSessionChanged', info),
+        pushOverview: (overview) => push('browserOverviewChanged', overview),
       })
       started.resolve(composition)
       power.on('resume', composition.capabilities.reapAfterResume)

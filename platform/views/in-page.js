@@ -42,7 +42,7 @@ for (const type of ['mousedown', 'keydown']) {
       lists.replaceSync(`
         select${LIST} {
           box-sizing: border-box; width: ${width}px; height: ${height}px; min-width: 0; min-height: 0;
-          padding-block: 0; appearance: base-select;
+          padding-block: 0; overflow: clip; white-space: nowrap; appearance: base-select;
         }
         ::picker(select) { appearance: base-select }`)
       const { adoptedStyleSheets } = select.getRootNode()

@@ -8,6 +8,12 @@ export function isTextEntry(target: EventTarget | null): boolean {
   )
 }
 
+/** Whether what opens just now has to leave the keyboard to a text. One in a parked surface has lost it. */
+export function isTyping(): boolean {
+  const { activeElement } = document
+  return isTextEntry(activeElement) && !activeElement!.closest('[inert]')
+}
+
 /** In a panel or an open menu, where plain keys press what has the focus. */
 export function isInPanel(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[role=dialog], [role=listbox], [role=menu]') !== null

@@ -1,15 +1,19 @@
 import { createStore } from 'zustand/vanilla'
 import { parseNodeRef } from '../../shared/canvas/node-ref.ts'
-import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
+import type { BrowserOverview, BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { withoutKey } from '../app/without-key.ts'
 
 export interface BrowserState {
   /** The last known live page session of each page node, by its node reference. */
   readonly sessionByRef: { readonly [ref: string]: BrowserSessionInfo }
+  readonly overview: BrowserOverview
 }
 
-export const browser$ = createStore<BrowserState>()(() => ({ sessionByRef: {} }))
+export const browser$ = createStore<BrowserState>()(() => ({
+  sessionByRef: {},
+  overview: { usedByAgents: [], endNext: [] },
+}))
 
 /** Sessions that were replaced, newest last: a late event of one of them must not bring it back. */
 const retired = new Map<string, readonly string[]>()
@@ -65,5 +69,15 @@ export async function refreshBrowserSession(ref: string): Promise<void> {
 }
 
 /** Answers how to stop. */
-export const subscribeBrowserSessionEvents = (): (() => void) =>
-  getOrlendApi()?.onBrowserSessionChanged?.(cacheBrowserSession) ?? (() => undefined)
+export function followBrowserSessions(): () => void {
+  const api = getOrlendApi()
+  const take = (overview: BrowserOverview) => browser$.setState({ overview })
+  const stops = [api?.onBrowserSessionChanged?.(cacheBrowserSession), api?.onBrowserOverviewChanged?.(take)]
+  // What is told meanwhile is newer.
+  const { overview } = browser$.getState()
+  void api?.browserOverview?.().then(
+    (first) => browser$.getState().overview === overview && take(first),
+    () => undefined,
+  )
+  return () => stops.forEach((stop) => stop?.())
+}

@@ -1,6 +1,6 @@
 import { Globe } from 'lucide-react'
 import { useEffect } from 'react'
-import type { MouseEvent } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { nodeRefOf } from '../../shared/canvas/node-ref.ts'
 import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
@@ -70,9 +70,11 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
         <Globe />
         <strong>{oneLine((isWarm && title) || host)}</strong>
       </button>
-      <CardLine dim tip={oneLine(node.url)}>
-        {oneLine(node.url)}
-      </CardLine>
+      <PageNews pageRef={ref}>
+        <CardLine dim tip={oneLine(node.url)}>
+          {oneLine(node.url)}
+        </CardLine>
+      </PageNews>
       <div className={`${css.actions} nodrag nopan`} onPointerDown={(event) => event.stopPropagation()}>
         <Button size="xs" onClick={alone(open)}>
           open
@@ -99,6 +101,29 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
         )}
       </div>
     </CardBody>
+  )
+}
+
+/** In place of the address, when there is something to know before the page is opened, or another one. */
+function PageNews({ pageRef, children }: { pageRef: string; children: ReactNode }) {
+  const endsNext = useStore(browser$, ({ overview }) => overview.endNext.includes(pageRef))
+  const isUsed = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(pageRef))
+  if (endsNext) {
+    return (
+      <p className={css.news} data-tooltip="So many pages stay open at once. The settings allow more.">
+        ends when you open one more page
+      </p>
+    )
+  }
+  if (!isUsed) return children
+  return (
+    <p
+      className={css.news}
+      data-tone="agent"
+      data-tooltip="“open” shows your own copy, with the same logins."
+    >
+      an agent has it open in a browser of its own
+    </p>
   )
 }
 

@@ -4,7 +4,9 @@ import { useStore } from 'zustand'
 import { getOrlendApi } from '../app/bridge.ts'
 import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
+import { isTyping } from '../app/page-keys.ts'
 import type { SurfaceBodyProps } from '../app/subsystem.ts'
+import { visiblePanes } from '../app/workbench.ts'
 import { Button } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
@@ -32,6 +34,8 @@ function BoundSlot({
   const closeButton = useRef<HTMLButtonElement>(null)
   const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
   const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])
+  const isInFront = useStore(dock$, ({ registry }) => visiblePanes(registry, zone).pane0 === ref)
+  const isUsedByAgents = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(ref))
   const { sessionId, state, lastError } = session ?? {}
   const hasEnded = state === 'destroyed'
 
@@ -40,6 +44,10 @@ function BoundSlot({
     return followPlace(box.current!, (place) => void setBounds(sessionId, place))
   }, [visible, sessionId, hasEnded])
   useEffect(() => (visible ? () => void park(ref) : undefined), [visible, ref])
+  useEffect(() => {
+    // Whoever opens a page can type in it at once.
+    if (isInFront && !hasEnded && !isTyping()) box.current!.focus({ preventScroll: true })
+  }, [isInFront, hasEnded])
 
   /** All other keys belong to the page. */
   const leaveByKey = (event: KeyboardEvent) => {
@@ -76,6 +84,11 @@ function BoundSlot({
               <span className={css.status}>
                 {[session?.url || payload.url, status].filter(Boolean).join(' · ')}
               </span>
+              {isUsedByAgents && (
+                <span className={css.status}>
+                  This is your own copy. Agents have a browser of their own, with the same logins.
+                </span>
+              )}
               {error && (
                 <span role="alert" className={classNames(css.status, css.error)} data-tooltip={error}>
                   {inPlainWords(error)}

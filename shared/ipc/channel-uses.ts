@@ -17,6 +17,7 @@ export const PUSHES = [
   'herdrServiceMapEvent',
   'terminalEvent',
   'browserSessionChanged',
+  'browserOverviewChanged',
 ] as const satisfies readonly ChannelKey[]
 
 /** The messages of the four exchanges that the bridge answers for the page. */

@@ -117,6 +117,7 @@ export const IPC_CHANNELS = {
   browserSessionList: 'orlend:browser-session-list',
   browserSetBounds: 'orlend:browser-set-bounds',
   browserSurfaceConfig: 'orlend:browser-surface-config',
+  browserOverview: 'orlend:browser-overview',
 
   // Hosts and Box machines.
   hostsList: 'orlend:hosts-list',
@@ -162,6 +163,7 @@ export const IPC_CHANNELS = {
   herdrServiceMapEvent: 'orlend:herdr-service-map-event',
   terminalEvent: 'orlend:terminal-event',
   browserSessionChanged: 'orlend:browser-session-changed',
+  browserOverviewChanged: 'orlend:browser-overview-changed',
 
   // Sent one way by the bridge.
   rendererSurfaceReady: 'orlend:renderer-surface-ready',

@@ -19,6 +19,7 @@ import type {
 } from './records/application.ts'
 import type {
   BrowserBounds,
+  BrowserOverview,
   BrowserProfileRow,
   BrowserResult,
   BrowserSessionInfo,
@@ -413,7 +414,9 @@ export interface BrowserApi {
   browserSessionState(sessionId: string): Promise<BrowserResult<BrowserSessionInfo>>
   browserSessionList(): Promise<BrowserResult<readonly BrowserSessionInfo[]>>
   browserSetBounds(sessionId: string, bounds: BrowserBounds): Promise<BrowserResult<BrowserSessionInfo>>
+  browserOverview(): Promise<BrowserOverview>
   onBrowserSessionChanged(listener: Listener<BrowserSessionInfo>): Unsubscribe
+  onBrowserOverviewChanged(listener: Listener<BrowserOverview>): Unsubscribe
 }
 
 export interface DemoApi {

@@ -55,6 +55,8 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
       withSession(sessionId, (service, id) => service.stateForOwner(own, id)),
     browserSessionList: async () => (await sessions).listForOwner(own),
 
+    browserOverview: async () => (await sessions).overview(),
+
     browserSetBounds: (_page, sessionId, input) =>
       withSession(sessionId, (service, id) => {
         if (isParked(input)) return service.closeForOwner(own, id)

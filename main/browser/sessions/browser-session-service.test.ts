@@ -97,6 +97,23 @@ describe('opening', () => {
     })
   })
 
+  test('the operator hears before which page will end, and where agents have pages', async () => {
+    const place = openSessions()
+    const { service, overviews } = place
+    const last = () => overviews.at(-1)
+    const refs = (...names: string[]) => names.map((name) => pageTarget(name).ref)
+    const ids = []
+    for (const name of ['a', 'b', 'c']) ids.push((await openPage(place, name)).sessionId)
+    await expect.poll(last).toEqual({ usedByAgents: [], endNext: refs('a') })
+    service.setBounds(ids[0]!, { x: 0, y: 0, width: 10, height: 10 })
+    await openPage(place, 'news', AGENT)
+    await expect.poll(last).toEqual({ usedByAgents: refs('news'), endNext: refs('b') })
+    expect(await service.overview()).toEqual(last())
+    await service.stopForOwner(OPERATOR, ids[2]!)
+    service.destroyOwnerSessions(AGENT)
+    await expect.poll(last).toEqual({ usedByAgents: [], endNext: [] })
+  })
+
   test('agents that fill the machine keep the operator from nothing', async () => {
     const place = openSessions({ maxWarmSessions: 32 })
     const { service, views } = place

@@ -1,4 +1,5 @@
 import type {
+  BrowserOverview,
   BrowserProfileRow,
   BrowserStopReceipt,
   BrowserSurfaceConfig,
@@ -32,6 +33,7 @@ import { Navigations } from './navigations.ts'
 import { OpenAttempts, type RevalidateTarget } from './open-attempts.ts'
 import { urlNotAllowed } from './page-target.ts'
 import type { BrowserSessionEvent } from './session-state.ts'
+import { Overview } from './overview.ts'
 import { addressOf, authorizationOf, infoOf, isNavigating, type Session } from './session.ts'
 import { Stops } from './stops.ts'
 import { shuttingDown, UiAdmission, type UiOperation } from './ui-admission.ts'
@@ -69,6 +71,7 @@ export class BrowserSessionService {
   readonly #navigations: Navigations
   readonly #opens: OpenAttempts
   readonly #stops: Stops
+  readonly #overview: Overview
   #drain: Promise<BrowserUiDrainReceipt> | undefined
 
   constructor(options: Collaborators) {
@@ -77,7 +80,9 @@ export class BrowserSessionService {
       ...options,
       wasUsed: (id) => this.#stops.has(id),
       teardowns: this.#teardowns,
+      changed: () => this.#overview.look(),
     })
+    this.#overview = new Overview({ ...options, sessions: this.#sessions })
     this.#stops = new Stops(this.#sessions)
     this.#navigations = new Navigations(this.#sessions, this.#admission)
     this.#opens = new OpenAttempts({
@@ -266,6 +271,15 @@ export class BrowserSessionService {
       const { maxVisibleSurfaces, maxWarmSessions } = await this.#options.poolLimits()
       return { maxVisibleSurfaces, maxWarmSessions }
     })
+  }
+
+  overview(): Promise<BrowserOverview> {
+    return this.#overview.read()
+  }
+
+  /** For a limit that is another one now. */
+  poolLimitsChanged(): void {
+    this.#overview.look()
   }
 
   stationIdentity(): StationIdentity | undefined {

@@ -1,4 +1,4 @@
-import type { BrowserSurfaceConfig } from '../../../shared/ipc/records/browser.ts'
+import type { BrowserOverview, BrowserSurfaceConfig } from '../../../shared/ipc/records/browser.ts'
 import type {
   BrowserHostCapabilityAuthority,
   BrowserProfileGate,
@@ -19,4 +19,5 @@ export interface Collaborators {
   readonly poolLimits: () => Promise<BrowserSurfaceConfig>
   /** Hears of every change to the operator's own pages. */
   readonly push: (info: BrowserSessionInfo) => void
+  readonly pushOverview: (overview: BrowserOverview) => void
 }

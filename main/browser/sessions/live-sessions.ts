@@ -26,6 +26,8 @@ interface Options extends Pick<Collaborators, 'generateSessionId' | 'push'> {
   /** An id that a stopped page had. */
   readonly wasUsed: (sessionId: string) => boolean
   readonly teardowns: ViewTeardowns
+  /** Hears of every page that comes, goes, shows or leaves the window. */
+  readonly changed: () => void
 }
 
 /** All pages that are open, what they are busy with, and the one way in which they end. */
@@ -69,6 +71,7 @@ export class LiveSessions {
 
   add(session: Session): void {
     this.#byId.set(session.id, session)
+    this.#options.changed()
   }
 
   mintId(): string {
@@ -99,6 +102,7 @@ export class LiveSessions {
   tell(session: Session): void {
     if (session.owner === BROWSER_UI_SESSION_OWNER && this.isCurrent(session)) {
       this.#options.push(infoOf(session))
+      this.#options.changed()
     }
   }
 
@@ -166,6 +170,7 @@ export class LiveSessions {
       this.end(session, failure)
       quietly(() => this.change(session, { type: 'destroy' }))
       this.#byId.delete(session.id)
+      this.#options.changed()
       if (session.attached) quietly(() => session.view.detach())
     }
     return this.#options.teardowns.end(session.view)

@@ -1,4 +1,5 @@
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
+import type { BrowserOverview } from '../../../shared/ipc/records/browser.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { isAllowedBrowserTarget } from '../browser-target.ts'
 import { makeBrowserProfileGate } from '../profiles/profile-gate.ts'
@@ -17,6 +18,7 @@ export function openSessions({
 }: { readonly maxWarmSessions?: number } & Partial<BrowserProfileService> = {}) {
   const { adapter, views } = fakeViews()
   const pushed: BrowserSessionInfo[] = []
+  const overviews: BrowserOverview[] = []
   const profileGate = makeBrowserProfileGate()
   let [ids, clock] = [0, 0]
   const service = new BrowserSessionService({
@@ -41,8 +43,9 @@ export function openSessions({
     now: () => ++clock,
     poolLimits: async () => ({ maxVisibleSurfaces: 2, maxWarmSessions }),
     push: (info) => pushed.push(info),
+    pushOverview: (overview) => overviews.push(overview),
   })
-  return { service, views, pushed, profileGate }
+  return { service, views, pushed, overviews, profileGate }
 }
 
 export const pageTarget = (nodeId: string, more: Partial<BrowserPageTarget> = {}): BrowserPageTarget => ({

@@ -28,6 +28,14 @@ export interface BrowserSessionInfo {
   readonly lastError?: string
 }
 
+/** What the cards of web pages have to say beside their own session. Pages stand here by their references. */
+export interface BrowserOverview {
+  /** Agents have these open, in a browser of their own. */
+  readonly usedByAgents: readonly string[]
+  /** These end when the operator opens one more. */
+  readonly endNext: readonly string[]
+}
+
 export interface BrowserProfileRow {
   readonly id: string
   readonly label?: string

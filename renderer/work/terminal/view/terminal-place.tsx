@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { dock$ } from '../../../app/dock.ts'
-import { isTextEntry } from '../../../app/page-keys.ts'
+import { isTyping } from '../../../app/page-keys.ts'
 import type { SurfaceBodyProps } from '../../../app/subsystem.ts'
 import { visiblePanes } from '../../../app/workbench.ts'
 import { classNames } from '../../../ui/class-names.ts'
@@ -23,8 +23,7 @@ export function TerminalPlace({
   const isInFront = pane0 === surface.id
   useEffect(() => {
     // The terminal in front takes the keyboard when the panes change, and from nobody who has it.
-    const active = document.activeElement
-    if (!isInFront || (isTextEntry(active) && !active?.closest('[inert]'))) return
+    if (!isInFront || isTyping()) return
     place.current?.querySelector('textarea')?.focus({ preventScroll: true })
   }, [isInFront, pane1])
   return (
