@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { resolvedSpawnEnv } from '../process/spawn-environment.ts'
+import { resolvedSpawnEnv } from '../process/index.ts'
 import { CLAUDE_MODEL_ALIASES, enumerateManagedModels, enumerateManagedProfiles } from './managed-lists.ts'
 import { parseCodexModels, parseHermesProfiles } from './managed-lists.ts'
 

@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { makeManagedPulseDeliver, managedPulseDeliver, setManagedPulseDeliver } from './managed-pulse.ts'
-import { subscribeManagedPulseReady, scheduleManagedPulseReady } from './managed-pulse.ts'
+import { isTextClipboard } from './mac-clipboard.ts'
 import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
-import { isManagedTerminalReady, isTextClipboard } from './managed-terminal-ready.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -11,16 +9,30 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** A seat that takes everything. `typed` holds the prompts that were submitted, `calls` the calls for help. */
+/**
+ * A seat that takes everything. `typed` holds the prompts that were submitted, `calls` the calls for help; `field` is
+ * what its tool shows there. A deaf tool leaves the prompt in it, and a covered one has opened a dialog over it.
+ */
 function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): boolean => true } = {}) {
-  const seat = { idle, written: [] as string[], calls: [] as string[] }
+  const seat = {
+    idle,
+    field: '' as string | undefined,
+    isDeaf: false,
+    isCovered: false,
+    loses: 0,
+    written: [] as string[],
+    calls: [] as string[],
+  }
   const drive = new ManagedTerminalDrive({
     write: async (_, data) => {
       if (!accepts()) return false
       seat.written.push(data)
+      if (data.startsWith('\x1b') && seat.loses-- <= 0) seat.field = seat.isCovered ? undefined : data
+      if (data === '\r' && !seat.isDeaf) seat.field = ''
       return true
     },
-    isSeatIdle: () => seat.idle,
+    isSeatIdle: () => seat.idle && seat.field === '',
+    fieldOf: () => seat.field,
     onAttention: (_, reason) => seat.calls.push(reason),
     assertClipboardSafe: clipboard,
   })
@@ -34,7 +46,7 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     seat.idle = idleAfter
     drive.onSeatIdle('b')
     await vi.advanceTimersByTimeAsync(0)
-    drive.onTurnStart('b')
+    drive.onSeatBusy('b')
   }
   return Object.assign(seat, { drive, typed, turn })
 }
@@ -77,20 +89,18 @@ describe('a prompt', () => {
   })
 
   it.each([
-    ['not-ready', { ready: false }, makeSeat()],
-    ['clipboard-unsafe', {}, makeSeat({ clipboard: () => false })],
+    ['clipboard-unsafe', makeSeat({ clipboard: () => false })],
     [
       'clipboard-unsafe',
-      {},
       makeSeat({
         clipboard: () => {
           throw new Error('no clipboard')
         },
       }),
     ],
-    ['write-failed', {}, makeSeat({ accepts: () => false })],
-  ])('is refused with a call for the operator: %s', async (reason, options, { drive, calls, written }) => {
-    expect(await drive.writePrompt('b', 'x', options)).toBe(false)
+    ['write-failed', makeSeat({ accepts: () => false })],
+  ])('is refused with a call for the operator: %s', async (reason, { drive, calls, written }) => {
+    expect(await drive.writePrompt('b', 'x')).toBe(false)
     expect([calls, written]).toEqual([[reason], []])
   })
 
@@ -117,32 +127,44 @@ describe('a prompt', () => {
   })
 })
 
-describe('a prompt that starts no turn', () => {
-  it('is typed once more, then the operator is called', async () => {
-    const { drive, typed, calls } = makeSeat()
-    await drive.writePrompt('b', 'x')
+describe('the Return after a prompt', () => {
+  it('is pressed once more while the prompt stands in the field, then the operator is called', async () => {
+    const seat = makeSeat()
+    seat.isDeaf = true
+    await seat.drive.writePrompt('b', 'x')
     await vi.advanceTimersByTimeAsync(5000)
-    expect([typed(), calls]).toEqual([['x', 'x'], []])
+    expect([seat.written, seat.calls]).toEqual([['\x1b[200~x\x1b[201~', '\r', '\r'], []])
     await vi.advanceTimersByTimeAsync(60_000)
-    expect([typed(), calls]).toEqual([['x', 'x'], ['prompt-stalled']])
+    expect([seat.written.length, seat.calls]).toEqual([3, ['prompt-stalled']])
   })
 
-  it('is left alone when the agent asks something first', async () => {
+  it('is not pressed again because no turn was seen, nor behind what the operator types', async () => {
     const seat = makeSeat()
     await seat.drive.writePrompt('b', 'x')
-    seat.idle = false
+    seat.field = 'from the operator'
+    seat.drive.onOperatorInput('b')
     await vi.advanceTimersByTimeAsync(60_000)
     expect([seat.typed(), seat.calls]).toEqual([['x'], []])
   })
 
-  it('is typed once more when the seat is free only a moment after the first look', async () => {
+  it('never reaches a dialog that opens in the place of the field', async () => {
     const seat = makeSeat()
-    await seat.drive.writePrompt('b', 'x')
-    seat.idle = false
-    await vi.advanceTimersByTimeAsync(5000)
-    seat.idle = true
-    await vi.advanceTimersByTimeAsync(3000)
-    expect([seat.typed(), seat.calls]).toEqual([['x', 'x'], []])
+    seat.isCovered = true
+    const typed = seat.drive.writePrompt('b', 'x')
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect([await typed, seat.written, seat.calls]).toEqual([
+      false,
+      ['\x1b[200~x\x1b[201~'],
+      ['prompt-stalled'],
+    ])
+  })
+
+  it('follows a second paste where the first was lost', async () => {
+    const seat = makeSeat()
+    seat.loses = 1
+    const typed = seat.drive.writePrompt('b', 'x')
+    await vi.advanceTimersByTimeAsync(11_000)
+    expect([await typed, seat.written.length, seat.calls]).toEqual([true, 3, []])
   })
 })
 
@@ -155,6 +177,7 @@ it('stops for good in the middle of everything', async () => {
       return slow.promise
     },
     isSeatIdle: () => true,
+    fieldOf: () => '',
   })
   const half = drive.writePrompt('b', 'x')
   await vi.advanceTimersByTimeAsync(0)
@@ -172,51 +195,11 @@ it('does not interrupt an idle agent twice in a row, which would end it', async 
   const seat = makeSeat()
   const twice = async () => [await seat.drive.interrupt('b'), await seat.drive.interrupt('b')]
   expect(await twice()).toEqual([true, false])
-  seat.idle = false
+  seat.field = undefined
   expect(await twice()).toEqual([true, true])
-})
-
-it('a pulse reaches a seat that is free, through whoever is installed', async () => {
-  expect(await managedPulseDeliver('b', 'x')).toBe(false)
-  const seat = makeSeat()
-  setManagedPulseDeliver(
-    makeManagedPulseDeliver(
-      (...prompt) => seat.drive.writePrompt(...prompt),
-      () => true,
-    ),
-  )
-  expect(await managedPulseDeliver('b', 'x')).toBe(true)
-  seat.idle = false
-  expect(await managedPulseDeliver('b', 'x')).toBe(false)
-  setManagedPulseDeliver(undefined)
-  expect([seat.typed(), seat.calls]).toEqual([['x'], []])
-})
-
-it('tells that a seat is ready, unless that is no longer so', () => {
-  const ready: string[] = []
-  const unsubscribe = subscribeManagedPulseReady(({ epoch }) => ready.push(epoch))
-  scheduleManagedPulseReady({ bindingId: 'b', epoch: 'e1' }, 1500, () => true)
-  scheduleManagedPulseReady({ bindingId: 'b', epoch: 'e2' }, 1500, () => false)
-  scheduleManagedPulseReady({ bindingId: 'b', epoch: 'e3' }, 1500, () => true)()
-  vi.advanceTimersByTime(1500)
-  unsubscribe()
-  expect(ready).toEqual(['e1'])
 })
 
 it('an image on the clipboard is told from text', () => {
   expect(isTextClipboard('«class utf8», 12, string, 12')).toBe(true)
   expect(isTextClipboard('«class PNGf», 51234, «class utf8», 3')).toBe(false)
-})
-
-it('only Hermes has to show itself before it is ready', () => {
-  const modes = { bracketedPaste: false, synchronizedOutput: false }
-  const screen = (text: string) => ({ text, signals: { title: '', osc9: '', modes } })
-  const ready = [
-    { harness: 'claude' },
-    { harness: 'hermes', snapshot: screen('x') },
-    { harness: 'hermes', seatState: 'idle' as const },
-    { harness: ' Hermes', seatState: 'unknown' as const, snapshot: screen(' \n ') },
-    { harness: 'hermes' },
-  ].map(isManagedTerminalReady)
-  expect(ready).toEqual([true, true, true, false, false])
 })

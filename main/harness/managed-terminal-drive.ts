@@ -1,17 +1,17 @@
 /** Why a seat needs its operator although its agent did not ask. */
-export type DriveAttention =
-  | 'not-ready'
-  | 'clipboard-unsafe'
-  | 'queue-timeout'
-  | 'write-failed'
-  | 'prompt-stalled'
+export type DriveAttention = 'clipboard-unsafe' | 'queue-timeout' | 'write-failed' | 'prompt-stalled'
 
 type Answer = boolean | Promise<boolean>
 
 export interface ManagedTerminalDriveOptions {
   /** Answers true only when the seat's terminal took the text. */
   readonly write: (bindingId: string, data: string) => Answer
+  /** The agent waits at an empty field. */
   readonly isSeatIdle: (bindingId: string) => boolean
+  /** What stands in that field; nothing while something else covers it. */
+  readonly fieldOf: (bindingId: string) => string | undefined
+  /** Whether the field is sure to show what was typed. */
+  readonly showsText?: (bindingId: string) => boolean
   readonly onAttention?: (bindingId: string, reason: DriveAttention) => void
   /** False forbids to paste now. */
   readonly assertClipboardSafe?: () => Answer
@@ -23,8 +23,6 @@ export interface ManagedTerminalDriveOptions {
 }
 
 export interface WritePromptOptions {
-  /** The agent tool is up and reads its input. */
-  readonly ready?: boolean
   /** A busy seat gets the prompt after its turn. */
   readonly queueIfBusy?: boolean
   /** A time, by the clock of the drive. */
@@ -40,20 +38,14 @@ export const MIN_IDLE_INTERRUPT_GAP_MS = 1000
 export const DEFAULT_PROMPT_STALL_MS = 5000
 export const DEFAULT_QUEUE_TIMEOUT_MS = 30_000
 export const GROK_MIN_POST_SPAWN_MS = 1500
-/** A seat that has just become idle may count as busy for a moment longer. */
-const SECOND_LOOK_MS = 2500
+/** A busy tool takes its time to show what was typed. */
+const ECHO_TIMEOUT_MS = 10_000
+const ECHO_LOOK_MS = 20
 
 interface QueuedPrompt {
   readonly text: string
   readonly settle: (written: boolean) => void
   readonly timer: NodeJS.Timeout
-}
-
-interface StallWatch {
-  readonly timer: NodeJS.Timeout
-  readonly isRetry: boolean
-  /** The seat has looked idle ever since the prompt was typed. */
-  isUnanswered: boolean
 }
 
 /** Types prompts into agents' seats as an operator would: one for each turn, and only while the agent waits. */
@@ -63,7 +55,8 @@ export class ManagedTerminalDrive {
   readonly #queues = new Map<string, QueuedPrompt[]>()
   readonly #writing = new Set<string>()
   readonly #lastIdleInterruptAt = new Map<string, number>()
-  readonly #stallWatches = new Map<string, StallWatch>()
+  /** Prompts whose turn has not begun. */
+  readonly #stallWatches = new Map<string, NodeJS.Timeout>()
   readonly #readyAfter = new Map<string, number>()
   #suspended = false
 
@@ -74,6 +67,7 @@ export class ManagedTerminalDrive {
       idleInterruptGapMs: MIN_IDLE_INTERRUPT_GAP_MS,
       queueTimeoutMs: DEFAULT_QUEUE_TIMEOUT_MS,
       stallWatch: true,
+      showsText: () => true,
       ...options,
     }
   }
@@ -82,16 +76,15 @@ export class ManagedTerminalDrive {
   async writePrompt(
     bindingId: string,
     text: string,
-    { ready = true, queueIfBusy = true, readyAfterMs, queueTimeoutMs }: WritePromptOptions = {},
+    { queueIfBusy = true, readyAfterMs, queueTimeoutMs }: WritePromptOptions = {},
   ): Promise<boolean> {
     if (this.#suspended) return false
-    if (!ready) return this.#fail(bindingId, 'not-ready')
     if (!queueIfBusy && this.#isTaken(bindingId)) return false
 
     const wait = (readyAfterMs ?? this.#readyAfter.get(bindingId) ?? 0) - this.#options.now()
     if (wait > 0) {
       if (!queueIfBusy) return false
-      await new Promise((resolve) => setTimeout(resolve, wait).unref())
+      await pause(wait)
       if (this.#suspended) return false
       this.#readyAfter.delete(bindingId)
     }
@@ -100,14 +93,14 @@ export class ManagedTerminalDrive {
     if (this.#suspended) return false
     if (!isSafe) return this.#fail(bindingId, 'clipboard-unsafe')
 
-    if (!this.#isTaken(bindingId)) return this.#executePrompt(bindingId, text)
+    if (!this.#isTaken(bindingId)) return this.#type(bindingId, text)
     return queueIfBusy && this.#enqueue(bindingId, text, queueTimeoutMs ?? this.#options.queueTimeoutMs)
   }
 
   async interrupt(bindingId: string): Promise<boolean> {
     if (this.#suspended) return false
-    const { isSeatIdle, now, idleInterruptGapMs, write } = this.#options
-    const wasIdle = isSeatIdle(bindingId)
+    const { fieldOf, now, idleInterruptGapMs, write } = this.#options
+    const wasIdle = fieldOf(bindingId) !== undefined
     const last = this.#lastIdleInterruptAt.get(bindingId)
     if (wasIdle && !canSendIdleInterrupt(last, now(), idleInterruptGapMs)) return false
     const written = await write(bindingId, INTERRUPT_BYTE)
@@ -122,17 +115,12 @@ export class ManagedTerminalDrive {
     if (this.#suspended || !queue || this.#isTaken(bindingId)) return
     const next = queue[0]!
     this.#dequeue(bindingId, next)
-    void this.#executePrompt(bindingId, next.text).then(next.settle)
+    void this.#type(bindingId, next.text).then(next.settle)
   }
 
-  onTurnStart(bindingId: string): void {
-    this.#endStallWatch(bindingId)
-  }
-
-  /** It has begun a turn, or shows a dialog. */
+  /** It works, or asks something. */
   onSeatBusy(bindingId: string): void {
-    const watch = this.#stallWatches.get(bindingId)
-    if (watch) watch.isUnanswered = false
+    this.#endStallWatch(bindingId)
   }
 
   /** Some tools lose what is typed right after their start. */
@@ -145,7 +133,7 @@ export class ManagedTerminalDrive {
   suspend(): void {
     if (this.#suspended) return
     this.#suspended = true
-    for (const { timer } of this.#stallWatches.values()) clearTimeout(timer)
+    for (const timer of this.#stallWatches.values()) clearTimeout(timer)
     for (const { timer, settle } of [...this.#queues.values()].flat()) {
       clearTimeout(timer)
       settle(false)
@@ -160,11 +148,11 @@ export class ManagedTerminalDrive {
 
   /** A seat looks idle for a moment longer after it was given a prompt. */
   #isTaken(bindingId: string): boolean {
-    return this.#stallWatches.get(bindingId)?.isUnanswered || this.#isBusy(bindingId)
-  }
-
-  #isBusy(bindingId: string): boolean {
-    return this.#writing.has(bindingId) || !this.#options.isSeatIdle(bindingId)
+    return (
+      this.#writing.has(bindingId) ||
+      this.#stallWatches.has(bindingId) ||
+      !this.#options.isSeatIdle(bindingId)
+    )
   }
 
   #fail(bindingId: string, reason: DriveAttention): false {
@@ -198,65 +186,76 @@ export class ManagedTerminalDrive {
     else this.#queues.delete(bindingId)
   }
 
-  async #executePrompt(bindingId: string, text: string): Promise<boolean> {
-    const written = await this.#type(bindingId, text)
-    if (this.#suspended) return written
-    if (!written) return this.#fail(bindingId, 'write-failed')
-    if (this.#options.stallWatch) this.#armStallWatch(bindingId, text, false)
-    return true
-  }
-
+  /** The Return follows only when the agent shows the text: a dialog that opens meanwhile must not get it. */
   async #type(bindingId: string, text: string): Promise<boolean> {
+    const [paste, submit] = buildPromptWriteSequence(text)
     this.#writing.add(bindingId)
     try {
-      for (const data of buildPromptWriteSequence(text)) {
-        if (this.#suspended || !(await this.#options.write(bindingId, data))) return false
+      const isBlind = !this.#options.showsText(bindingId)
+      let shown: string | undefined
+      // The field that is still empty has lost the text, as fields do that are drawn before anybody reads them.
+      for (let tries = 0; !shown && tries < 2; tries++) {
+        if (!(await this.#write(bindingId, paste))) return this.#fail(bindingId, 'write-failed')
+        if (isBlind) break
+        shown = await this.#echo(bindingId)
+        if (shown === undefined) break
       }
+      if (this.#suspended) return false
+      if (!shown && !isBlind) return this.#fail(bindingId, 'prompt-stalled')
+      if (!(await this.#write(bindingId, submit))) return this.#fail(bindingId, 'write-failed')
+      if (this.#options.stallWatch) this.#watchStall(bindingId, !isBlind)
       return true
-    } catch {
-      return false
     } finally {
       this.#writing.delete(bindingId)
     }
   }
 
-  #armStallWatch(bindingId: string, text: string, isRetry: boolean): void {
-    this.#endStallWatch(bindingId)
-    const timer = setTimeout(
-      () => void this.#onStall(bindingId, text, isRetry),
-      this.#options.stallTimeoutMs,
-    ).unref()
-    this.#stallWatches.set(bindingId, { timer, isRetry, isUnanswered: true })
+  /** What the field shows, as soon as a text that was just typed is there. */
+  async #echo(bindingId: string): Promise<string | undefined> {
+    const { now, fieldOf } = this.#options
+    const end = now() + ECHO_TIMEOUT_MS
+    let shown = fieldOf(bindingId)
+    while (!shown && !this.#suspended && now() < end) {
+      await pause(ECHO_LOOK_MS)
+      shown = fieldOf(bindingId)
+    }
+    return shown
   }
 
-  /** A seat that stays busy took the prompt or shows a dialog, which a second Return would answer. */
-  async #onStall(bindingId: string, text: string, isRetry: boolean): Promise<void> {
-    const watch = this.#stallWatches.get(bindingId)
-    if (this.#isBusy(bindingId)) {
-      await new Promise((resolve) => setTimeout(resolve, SECOND_LOOK_MS).unref())
-      if (this.#suspended || this.#stallWatches.get(bindingId) !== watch) return
-      if (this.#isBusy(bindingId)) return this.#endStallWatch(bindingId)
+  async #write(bindingId: string, data: string): Promise<boolean> {
+    try {
+      return !this.#suspended && (await this.#options.write(bindingId, data)) && !this.#suspended
+    } catch {
+      return false
     }
-    if (isRetry) {
+  }
+
+  /** From now on what stands in the field is the operator's. */
+  onOperatorInput(bindingId: string): void {
+    if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
+  }
+
+  /** A prompt that still stands in the field was not taken. One that is gone was, whether a turn was seen or not. */
+  #watchStall(bindingId: string, isOurs: boolean, isRetry = false): void {
+    const { fieldOf, stallTimeoutMs } = this.#options
+    const look = async () => {
       this.#endStallWatch(bindingId)
-      this.#fail(bindingId, 'prompt-stalled')
-      return
+      if (!isOurs || !fieldOf(bindingId)) return this.onSeatIdle(bindingId)
+      if (isRetry) this.#fail(bindingId, 'prompt-stalled')
+      else if (await this.#write(bindingId, CR)) this.#watchStall(bindingId, true, true)
     }
-    const written = await this.#type(bindingId, text)
-    // The turn may have started meanwhile.
-    if (this.#suspended || this.#stallWatches.get(bindingId) !== watch) return
-    if (written) return this.#armStallWatch(bindingId, text, true)
     this.#endStallWatch(bindingId)
-    this.#fail(bindingId, 'write-failed')
+    this.#stallWatches.set(bindingId, setTimeout(look, stallTimeoutMs).unref())
   }
 
   #endStallWatch(bindingId: string): void {
-    clearTimeout(this.#stallWatches.get(bindingId)?.timer)
+    clearTimeout(this.#stallWatches.get(bindingId))
     this.#stallWatches.delete(bindingId)
   }
 }
 
-/** The Return follows only when the terminal took the text. */
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
+
 export function buildPromptWriteSequence(text: string): readonly [paste: string, submit: string] {
   return [`${BRACKETED_PASTE_START}${cleanTypedText(text)}${BRACKETED_PASTE_END}`, CR]
 }

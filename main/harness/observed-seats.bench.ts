@@ -7,7 +7,7 @@ import type { Benchmark, Measurement } from '../../test/benchmark.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
-import { terminalObserverPlane } from '../terminal/screen/terminal-observer-plane.ts'
+import { terminalObserverPlane } from '../terminal/index.ts'
 
 const SEATS = 20
 const COLS = 120
@@ -95,7 +95,8 @@ async function promptTime(): Promise<Measurement> {
       io.write(data)
       return true
     },
-    isSeatIdle: (id) => seatStateRuntime.isSeatIdle(id),
+    isSeatIdle: (id) => seatStateRuntime.fieldOf(id) === '',
+    fieldOf: (id) => seatStateRuntime.fieldOf(id),
     // Turns of a few milliseconds do not show.
     stallWatch: false,
   })
@@ -103,7 +104,7 @@ async function promptTime(): Promise<Measurement> {
   await sleep(2000)
   const times: number[] = []
   for (let round = 0; round < 20; round++) {
-    while (!seatStateRuntime.isSeatIdle(bindingId)) await sleep(5)
+    while (seatStateRuntime.fieldOf(bindingId) !== '') await sleep(5)
     const start = performance.now()
     const heard = new Promise<void>((resolve) => {
       hear = (text) => text.includes(`> prompt ${round}`) && resolve()

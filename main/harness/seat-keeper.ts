@@ -13,6 +13,8 @@ import { armFirstTypedMessage, clearFirstTypedMessage } from './first-typed-mess
 import { launchWithNewSession, seatInputFor } from './managed-spawn.ts'
 import { seatCommand, seatEnvironment } from './seat-program.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
+import { seatTroubles } from './seat-troubles.ts'
+import { toolHelpSettled } from './tool-help.ts'
 
 interface Options {
   /** The canvas as it is now; nothing when it cannot be read. */
@@ -24,7 +26,7 @@ const CAPTURE_TAIL_CHARS = 1024
 
 /** What an agent's seat is besides a terminal: a program, a session of its own, a state, a first message. */
 export function createSeatKeeper({ readCanvas, open }: Options): SeatKeeper {
-  /** The end of the output in which a session id was looked for: it may be cut in two by the way it arrives. */
+  /** The end of the output: a session id in it may be cut in two by the way it arrives, and it may be the last. */
   const tails = new Map<string, string>()
   /** Starting a program holds up everything else. Many that are wanted at once leave room for others in between. */
   let turn: Promise<void> = Promise.resolve()
@@ -37,6 +39,7 @@ export function createSeatKeeper({ readCanvas, open }: Options): SeatKeeper {
       if (!agentKey) throw new Error('terminal ipc: agent seat requires an agent key')
       const canvasName = request.canvasName?.trim()
       const doc = canvasName && request.nodeId?.trim() ? await readCanvas(canvasName) : undefined
+      await toolHelpSettled()
       await (turn = turn.then(() => setImmediate()))
       return open(seatInputFor({ ...request, harness, agentKey }, doc))
     },
@@ -54,24 +57,42 @@ export function createSeatKeeper({ readCanvas, open }: Options): SeatKeeper {
     },
 
     onOutput(bindingId, output) {
-      if (getCapturedSessionId(bindingId) !== undefined) return
       const text = (tails.get(bindingId) ?? '') + output
+      tails.set(bindingId, text.slice(-CAPTURE_TAIL_CHARS))
+      if (getCapturedSessionId(bindingId) !== undefined) return
       const sessionId = extractSessionIdFromText(text)
       if (sessionId) recordCapturedSessionId(bindingId, sessionId)
-      tails.set(bindingId, text.slice(-CAPTURE_TAIL_CHARS))
     },
 
-    onEnd({ bindingId, epoch, isCurrent, exit }, seat) {
+    onEnd({ bindingId, epoch, isCurrent, wasStopped, exit, failure }, seat) {
       const state = seatStateRuntime.machine.getSlot(bindingId)
       const neverCameUp = state?.epoch === epoch && !state.hasComeUp
       seatStateRuntime.unbind(bindingId, epoch, 'generation_exited')
       if (!isCurrent) return undefined
+      const lastLine = lastLineOf(tails.get(bindingId) ?? '')
       tails.delete(bindingId)
       clearFirstTypedMessage(bindingId)
       clearCapturedSessionId(bindingId)
       // Agent tools refuse to resume a session that they never saw, as at the first start of a new seat.
       const refused = neverCameUp && exit?.code && !exit.signal
-      return seat && refused ? launchWithNewSession(seat.harness, seat.launch) : undefined
+      const next = seat && refused ? launchWithNewSession(seat.harness, seat.launch) : undefined
+      if (next) return next
+      if (failure !== undefined) seatTroubles.couldNotStart(bindingId, messageOf(failure))
+      else if (neverCameUp && !wasStopped) seatTroubles.endedAtStart(bindingId, lastLine)
+      else seatTroubles.forget(bindingId)
+      return undefined
     },
   }
 }
+
+const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[^[\]])/g
+
+/** What a program printed last, for people. */
+const lastLineOf = (output: string): string =>
+  output
+    .replace(ESCAPES, '')
+    .split(/[\r\n]+/)
+    .findLast((line) => line.trim() !== '')
+    ?.trim() ?? ''
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,17 +1,16 @@
 import type { SeatNow, SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
-import { terminalObserverPlane } from '../terminal/index.ts'
 import type { ScreenSnapshot } from '../terminal/index.ts'
-import { hookStateFromSnapshot } from './seat/hook-evidence.ts'
 import { SeatStateMachine } from './seat/state-machine.ts'
-import type { SeatStateMachineOptions } from './seat/state-machine.ts'
+import type { SeatSlotView, SeatStateMachineOptions } from './seat/state-machine.ts'
 import { Subscribers } from '../base/subscribers.ts'
+import { terminalObserverPlane } from '../terminal/index.ts'
 
 /** The state of every managed seat, read from its screen. */
 export class SeatStateRuntime {
   readonly machine: SeatStateMachine
   readonly #harnesses = new Map<string, string>()
   readonly #subscribers = new Subscribers<SeatStateEvent>('[seat-state] event listener failed:')
-  #stops: (() => void)[] = []
+  #stop: (() => void) | undefined
 
   constructor({ now, onEvent }: SeatStateMachineOptions = {}) {
     this.machine = new SeatStateMachine({
@@ -24,16 +23,12 @@ export class SeatStateRuntime {
   }
 
   start(): void {
-    if (this.#stops.length > 0) return
-    // In this order: what title and progress say counts from the next look on.
-    this.#stops = [
-      terminalObserverPlane.subscribeAll((snapshot) => this.onSnapshot(snapshot)),
-      attachOscHookFeed(this.machine),
-    ]
+    this.#stop ??= terminalObserverPlane.subscribeAll((snapshot) => this.onSnapshot(snapshot))
   }
 
   stop(): void {
-    for (const stop of this.#stops.splice(0)) stop()
+    this.#stop?.()
+    this.#stop = undefined
     this.machine.dispose()
     this.#harnesses.clear()
     this.#subscribers.clear()
@@ -51,10 +46,13 @@ export class SeatStateRuntime {
     this.machine.unbind(bindingId, { epoch, reason })
   }
 
-  /** Whoever asks is about to type: a dialog that has just opened must not be missed. */
-  isSeatIdle(bindingId: string): boolean {
+  /**
+   * What stands in the field for prompts, mostly an empty text. Nothing while the agent works or something else covers it. Whoever asks is
+   * about to type: a dialog that has just opened must not be missed.
+   */
+  fieldOf(bindingId: string): SeatSlotView['field'] {
     terminalObserverPlane.get(bindingId)?.flushSnapshot()
-    return this.getState(bindingId) === 'idle'
+    return this.machine.getSlot(bindingId)?.field
   }
 
   getState(bindingId: string): SeatState | undefined {
@@ -75,14 +73,6 @@ export class SeatStateRuntime {
     const harness = this.#harnesses.get(bindingId) ?? this.machine.getSlot(bindingId)?.harness
     if (harness !== undefined) this.machine.feed(snapshot, { harness })
   }
-}
-
-function attachOscHookFeed(machine: SeatStateMachine): () => void {
-  return terminalObserverPlane.subscribeAll((snapshot) => {
-    const slot = machine.getSlot(snapshot.bindingId)
-    const evidence = slot && hookStateFromSnapshot(snapshot, slot.harness)
-    if (evidence) machine.setHookState(snapshot.bindingId, evidence)
-  })
 }
 
 export const seatStateRuntime = new SeatStateRuntime()

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import type { CanvasNode, HarnessId } from '../../shared/canvas/types.ts'
 import { resolveManagedLaunch } from '../../shared/harness/launch.ts'
 import { HARNESS_IDS } from '../../shared/harness/templates.ts'
@@ -85,7 +85,7 @@ async function startSeat(harness: HarnessId, env: NodeJS.ProcessEnv = {}, argv?:
 }
 
 const PATIENCE = { timeout: 60_000, interval: 10 }
-const DRIVE_REASONS = ['not-ready', 'clipboard-unsafe', 'queue-timeout', 'write-failed', 'prompt-stalled']
+const DRIVE_REASONS = ['clipboard-unsafe', 'queue-timeout', 'write-failed', 'prompt-stalled']
 const stateOf = (bindingId: string) => seatStateRuntime.machine.getSlot(bindingId)
 
 describe.each(HARNESS_IDS)('a seat of %s', (harness) => {
@@ -116,7 +116,7 @@ describe.each(HARNESS_IDS)('a seat of %s', (harness) => {
 })
 
 it('types nothing into a dialog that opens while the seat looks idle', async () => {
-  const seat = await startSeat('claude', { STAND_IN_START: 'trust 250' })
+  const seat = await startSeat('claude', { STAND_IN_START: 'ask 250' })
   await seat.is('idle')
   const typed = seat.type('not an answer')
   await seat.is('attention')
@@ -148,15 +148,15 @@ it('types nothing to an agent while the operator has a line there that he has no
   expect(prompts).toEqual(['half a line', 'one', 'two'])
 })
 
-it('types a prompt again that the agent did not take', async () => {
+it('types nothing twice because no turn was seen', async () => {
   const seat = await startSeat('claude')
   await seat.comesUp()
   await seat.type('/ignore')
   await expect.poll(seat.screen).toContain('Done: /ignore')
   await seat.is('idle')
-  await seat.type('say it twice')
-  await expect.poll(seat.screen).toContain('Done: say it twice')
-  expect(seat.log().filter(({ text }) => text === 'say it twice')).toHaveLength(2)
+  await seat.type('say it once')
+  await sleep(5500)
+  expect(seat.log().filter(({ text }) => text === 'say it once')).toHaveLength(1)
   expect(seat.calledFor()).toEqual([])
 })
 
@@ -178,17 +178,15 @@ it('gets its first message once it listens, and once only', async () => {
   expect(seat.log().filter(({ event }) => event === 'prompt')).toHaveLength(1)
 })
 
-it('gets its first message also when the operator was faster, and went away from his line', async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
+it('gets its first message also when the operator was faster, once he has cleared his line', async () => {
   const seat = await startSeat('claude')
   armFirstTypedMessage(seat.bindingId, 'who you are')
   seat.typeByHand('hm')
   await seat.is('idle')
   await sleep(1000)
-  await vi.advanceTimersByTimeAsync(5 * 60_000)
-  await expect.poll(seat.screen).toContain('who you are')
-  expect(seat.calledFor()).toEqual([])
+  expect(seat.screen()).toContain('❯ hm')
+  seat.typeByHand('\x7f\x7f')
+  await expect.poll(seat.screen).toContain('Done: who you are')
 })
 
 describe('a seat whose tool refuses to resume a session that it never saw', () => {

@@ -7,7 +7,6 @@ import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
-import { unsentLines } from '../harness/unsent-lines.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
@@ -576,15 +575,24 @@ test('an agent takes no task until the operator has answered it, and sent what h
   const { machine } = seatStateRuntime
   const seats = makeKernelSeats({ get: () => ({ status: 'running' }), createAgentSeat: vi.fn() })
   machine.bind('asking', { harness: 'claude', epoch: 'e' })
-  const canTakeTask = (['unknown', 'idle', 'attention', 'working'] as const).map((state) => {
-    machine.force('asking', state, 'test')
+  const modes = { bracketedPaste: true, synchronizedOutput: false }
+  const canTakeTask = (line: string, title = '✳ A title') => {
+    const [text, signals] = [`───\n${line}\n───`, { title, osc9: '', modes }]
+    const screen = {
+      cols: 80,
+      rows: 3,
+      lines: text.split('\n'),
+      text,
+      cursorRow: 1,
+      cursorLine: line,
+      signals,
+    }
+    machine.feed({ ...screen, seq: 1, epoch: 'e', bindingId: 'asking' })
     return seats.canTakeTask('asking')
-  })
-  expect(canTakeTask).toEqual([false, true, false, true])
-  unsentLines.onInput('asking', 'half a line')
-  expect(seats.canTakeTask('asking')).toBe(false)
-  unsentLines.onInput('asking', '\r')
-  expect(seats.canTakeTask('asking')).toBe(true)
+  }
+  const screens = ['Loading', ' ❯ No, exit\n enter to confirm', '❯ ', '❯ half a line', '❯ ']
+  expect(screens.map((line) => canTakeTask(line))).toEqual([false, false, true, false, true])
+  expect(canTakeTask('❯ ', '◐ A title')).toBe(true)
   machine.unbind('asking')
 })
 

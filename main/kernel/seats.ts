@@ -8,11 +8,10 @@ import {
   managedPulseDeliver,
   seatStateRuntime,
   subscribeManagedPulseReady,
-  unsentLines,
 } from '../harness/index.ts'
 import type { SeatHost, SeatRuntimeAuthority } from '../harness/index.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
-import { termPlane, terminalObserverPlane } from '../terminal/index.ts'
+import { termPlane } from '../terminal/index.ts'
 
 /** A new run of a seat, for whatever reason. */
 const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigured']
@@ -40,9 +39,8 @@ export class KernelSeats extends Context.Service<
     ) => 'running' | 'started' | 'elsewhere'
     readonly isLocal: typeof isManagedSeatRuntimeLocal
     /**
-     * Whether the agent would get on with a task. Until it has worked or waited since its start, its tool may still fail
-     * or want a login; while it asks the operator something, it does nothing else; and while he has an unsent line there,
-     * nobody could tell it of the task.
+     * Whether the agent would get on with a task: it works, or waits at an empty field. Its tool may still fail or want a
+     * login, it may ask the operator something, or he has left a line there: nobody could tell it of the task.
      */
     readonly canTakeTask: (bindingId: string) => boolean
     /** Names the run of the program in a seat; nothing while none runs. */
@@ -64,9 +62,6 @@ export class KernelSeats extends Context.Service<
 
 export function makeKernelSeats(host: SeatHost, now = () => performance.now()): KernelSeats['Service'] {
   const lastStarts = new Map<string, number>()
-  /** The last run of each seat in which it was ready for a prompt, also where its screen does not say so. */
-  const runs = new Map<string, string>()
-  subscribeManagedPulseReady(({ bindingId, epoch }) => runs.set(bindingId, epoch))
 
   const farSeat = (bindingId: string) => farSeats.latest().find((seat) => seat.bindingId === bindingId)
 
@@ -84,9 +79,7 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     isLocal: isManagedSeatRuntimeLocal,
     canTakeTask: (bindingId) => {
       const seat = seatStateRuntime.machine.getSlot(bindingId)
-      if (!seat || seat.state === 'attention' || unsentLines.isAt(bindingId)) return false
-      const isBlank = !terminalObserverPlane.snapshot(bindingId)?.text.trim()
-      return seat.hasComeUp || (seat.epoch === runs.get(bindingId) && !isBlank)
+      return seat?.state === 'working' || (seat?.state === 'idle' && seat.field === '')
     },
     runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
     stateOf: (bindingId) => seatStateRuntime.getState(bindingId) ?? farSeat(bindingId)?.state,

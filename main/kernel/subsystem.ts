@@ -4,8 +4,8 @@ import type { KernelApi, PauseApi, SnapshotsApi } from '../../shared/ipc/page-ap
 import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
-import { spawnEnvSettled } from '../process/index.ts'
 import { kernelRecordFromSnapshot, StationStatusService } from '../station/index.ts'
+import { toolHelpSettled } from '../harness/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
@@ -78,8 +78,8 @@ export const kernel = {
         // Most cycles find nothing new, and a page with many canvases has better things to do.
         if (!isDeepStrictEqual(snapshot, pushed)) push('kernelChanged', (pushed = snapshot))
       })
-      // The agents' tools may be in a place that only the operator's shell knows.
-      void spawnEnvSettled().then(() => started!.start())
+      // Where the agents' tools are, and what they know, takes a while to find out.
+      void toolHelpSettled().then(() => started!.start())
     }
     return {
       calls,

@@ -66,8 +66,11 @@ interface RunKey {
 export interface EndedRun extends RunKey {
   /** False when another run has taken its place. */
   readonly isCurrent: boolean
-  /** Missing when the program never started. */
+  /** Somebody wanted it to end. */
+  readonly wasStopped: boolean
+  /** Missing when the program never started, for this reason. */
   readonly exit?: TerminalExit
+  readonly failure?: unknown
 }
 
 const NO_AGENTS: SeatKeeper = {
@@ -267,7 +270,7 @@ export class LocalSessionHost {
         : this.seats.programOf(seat!)
       run.start(program.command, program.env)
     } catch (error) {
-      this.#forget(run)
+      this.#forget(run, { failure: error }, seat)
       this.#subscriptions.tell(run.failToStart(error))
       this.#subscriptions.tell(run.sessionEvent('exited'))
       return run.summary()
@@ -333,7 +336,7 @@ export class LocalSessionHost {
 
   #finish(run: SessionRun, exit: TerminalExit, seat?: AgentSeatOpenInput): void {
     const { bindingId, pid } = run
-    const nextLaunch = this.#forget(run, exit, seat)
+    const nextLaunch = this.#forget(run, { exit }, seat)
     const current = this.#sessions.get(bindingId)
     if (pid && (current === run || current?.pid !== pid)) this.#identities.unbind(pid)
     if (current !== run) return
@@ -346,18 +349,28 @@ export class LocalSessionHost {
     if (run.stopRequested || this.#sessions.get(run.bindingId) !== run) return
     try {
       const { cols, rows, place } = run
-      this.createAgentSeat({ ...seat, cols, rows, canvasName: undefined, nodeId: undefined, ...place })
+      // A new session takes it from its command line.
+      const firstTypedMessage = undefined
+      const nowhere = { canvasName: undefined, nodeId: undefined }
+      this.createAgentSeat({ ...seat, firstTypedMessage, cols, rows, ...nowhere, ...place })
     } catch (error) {
       console.error(`[term] ${run.name} could not be started with a new session:`, error)
     }
   }
 
   /** The program has ended, or never started. */
-  #forget(run: SessionRun, exit?: TerminalExit, seat?: AgentSeatOpenInput): DevevTerminalLaunch | undefined {
-    const { bindingId, epoch } = run
+  #forget(
+    run: SessionRun,
+    end: Pick<EndedRun, 'exit' | 'failure'>,
+    seat?: AgentSeatOpenInput,
+  ): DevevTerminalLaunch | undefined {
+    const { bindingId, epoch, stopRequested } = run
     terminalObserverPlane.detach(bindingId, epoch)
     const isCurrent = this.#sessions.get(bindingId) === run
-    const nextLaunch = this.seats.onEnd({ bindingId, epoch, isCurrent, exit }, seat)
+    const nextLaunch = this.seats.onEnd(
+      { bindingId, epoch, isCurrent, wasStopped: stopRequested, ...end },
+      seat,
+    )
     this.#live.delete(run)
     if (this.#live.size === 0) for (const tell of this.#waitingForRest) tell()
     return nextLaunch

@@ -39,6 +39,7 @@ export function resolveManagedLaunchPlan(
   const template = resolveTemplate(harness)
   const { choices: merged, plan } = applyInjectionChoices(template.harness, choices)
   const env = buildSpawnEnv(ambient, merged.env)
+  const firstTypedMessage = firstMessageOf(template, plan, Boolean(merged.resumeId))
   return {
     launch: {
       kind: 'harness',
@@ -47,8 +48,18 @@ export function resolveManagedLaunchPlan(
       ...(Object.keys(env).length > 0 && { env }),
     },
     injection: plan,
-    ...(plan.inject && plan.tier === 'B' && { firstTypedMessage: plan.firstTypedMessage }),
+    ...(firstTypedMessage && { firstTypedMessage }),
   }
+}
+
+function firstMessageOf(
+  { injectionSpec }: ManagedTerminalTemplate,
+  plan: InjectionPlan,
+  isResumed: boolean,
+): string | undefined {
+  if (!plan.inject) return undefined
+  if (plan.tier === 'B') return plan.firstTypedMessage
+  return isResumed && injectionSpec.isDeafOnResume ? plan.systemPrompt : undefined
 }
 
 /** The launch that a canvas document keeps. */

@@ -14,7 +14,11 @@ export interface ManagedTerminalTemplate {
   readonly probedVersion: string
   readonly argvSpec: ArgvSpec
   /** How the worker doctrine gets in: A as a system prompt at the start, B as the first typed message. */
-  readonly injectionSpec: { readonly tier: InjectionTier }
+  readonly injectionSpec: {
+    readonly tier: InjectionTier
+    /** A session that goes on keeps the system prompt with which it began. */
+    readonly isDeafOnResume?: true
+  }
   readonly capabilityBadges: CapabilityBadges
   /** Offered in this order. */
   readonly efforts: readonly string[]
@@ -120,7 +124,7 @@ export const GROK_TEMPLATE: ManagedTerminalTemplate = {
     systemPromptFlag: '--rules',
     agentFlag: '--agent',
   },
-  injectionSpec: { tier: 'A' },
+  injectionSpec: { tier: 'A', isDeafOnResume: true },
   capabilityBadges: {
     effortAtSpawn: true,
     sessionId: 'pin',

@@ -21,8 +21,9 @@
 //
 //   STAND_IN_LOG      a file that gets one JSON record a line: {tool, pid, event, …} with the events
 //                     start {argv, env, cwd}, input {data}, prompt {text}, answer {yes}, refused {task}, exit {code}
-//   STAND_IN_START    trust: open a dialog before anything else; trust 250: look idle for so many milliseconds
-//                     first; exit 1: end at once with that code;
+//   STAND_IN_START    trust: ask first whether the folder is trusted, and end unless it is;
+//                     ask 250: look idle for so many milliseconds, then open a dialog;
+//                     exit 1: end at once with that code;
 //                     deaf 2000: show nothing and lose all input for so many milliseconds
 //   STAND_IN_WORK_MS  how long an ordinary prompt takes (300)
 //   STAND_IN_FACTORY  1: works on the tasks that the factory types, as factory-worker.mjs says
@@ -36,7 +37,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { serveChat } from './chat-agent.mjs'
 import { taskOf, workOn } from './factory-worker.mjs'
-import { printed, tools } from './tools.mjs'
+import { CURSOR, printed, tools } from './tools.mjs'
 
 const [toolName, ...argv] = process.argv.slice(2)
 const tool = tools[toolName]
@@ -64,7 +65,9 @@ let state = 'idle'
 let input = ''
 let question = ''
 let tick = 0
-let footerHeight = 0
+/** How far the cursor is below the first of the lines that are drawn anew. */
+let cursorRow = 0
+let picked = 0
 let ignoresNext = false
 let lastInterruptAt = 0
 let unread = ''
@@ -80,14 +83,15 @@ stdin.setEncoding('utf8').on('data', read)
 stdin.on('end', () => end(0))
 stdout.on('resize', () => show())
 stdout.write('\x1b[?2004h')
+if (start === 'trust') await askForTrust()
 show(`${tool.name} (stand-in)`, `session id: ${sessionId}`, '')
 setInterval(() => {
   tick++
   if (state !== 'idle') show()
 }, 100).unref()
-if (start === 'trust') {
-  if (startValue) await sleep(Number(startValue))
-  show((await ask('Do you trust the files in this folder?')) ? '● Trusted' : '● Not trusted')
+if (start === 'ask') {
+  await sleep(Number(startValue))
+  show((await ask('Do you want to proceed?')) ? '● Allowed' : '● Not allowed')
 }
 if (options.prompt) await submit(options.prompt)
 
@@ -120,11 +124,38 @@ function openSession() {
 
 /** Lines above the prompt stay, the prompt and what is around it are drawn anew. */
 function show(...lines) {
-  const look = tool[state](state === 'dialog' ? question : input, tick)
-  const up = footerHeight > 0 ? `\x1b[${footerHeight}A` : ''
-  const footer = look.lines.map((line) => line.slice(0, (stdout.columns ?? 80) - 1))
-  stdout.write(`${look.signals}\r${up}\x1b[J${[...lines, ...footer].join('\r\n')}`)
-  footerHeight = footer.length - 1
+  const look =
+    state === 'trust'
+      ? tool.trust.look(process.cwd(), picked)
+      : tool[state](state === 'dialog' ? question : input, tick)
+  const up = cursorRow > 0 ? `\x1b[${cursorRow}A` : ''
+  const width = (stdout.columns ?? 80) - 1
+  const footer = look.lines.map((line) =>
+    line.length <= width ? line : line.slice(0, width) + (line.includes(CURSOR, width) ? CURSOR : ''),
+  )
+  const at = footer.findIndex((line) => line.includes(CURSOR))
+  const text = [...lines, ...footer].join('\r\n').replace(CURSOR, '')
+  cursorRow = at < 0 ? footer.length - 1 : at
+  const back = footer.length - 1 - cursorRow
+  const column = at < 0 ? '' : `\x1b[${footer[at].indexOf(CURSOR) + 1}G`
+  stdout.write(`${look.signals}\r${up}\x1b[J${text}${back > 0 ? `\x1b[${back}A` : ''}${column}`)
+}
+
+async function askForTrust() {
+  const { yes, refused } = tool.trust
+  const isTrusted = (await become('trust')) === yes
+  log('answer', { yes: isTrusted })
+  if (!isTrusted) end(1, refused)
+}
+
+/** Moves through the menu, or takes an answer. */
+function pick(key) {
+  const { keys } = tool.trust
+  if (key in keys) return settle(keys[key])
+  if (key === '\r') return settle(picked)
+  if (key === '\x1b[A') picked = 0
+  if (key === '\x1b[B') picked = 1
+  show()
 }
 
 function read(data) {
@@ -142,6 +173,7 @@ function read(data) {
 
 function press({ key, pasted }) {
   if (key === '\x04') end(0)
+  if (state === 'trust') return pick(key)
   if (state === 'dialog') {
     if (key === '\r' || key === '1' || key === 'y') settle(true)
     if (key === '\x1b' || key === '\x03' || key === '2') settle(false)

@@ -1,21 +1,19 @@
-import { RULES_VERSION, linePatterns, texts } from './screen-rule.ts'
+import { RULES_VERSION, texts } from './screen-rule.ts'
 import type { ScreenRulePack } from './screen-rule.ts'
 
 const pattern = String.raw
 
-/** The agent waits for nothing but the next prompt. */
-const EMPTY_PROMPT = pattern`(?m)^\s*❯\s*$`
-
 export const claudeRules: ScreenRulePack = {
   harness: 'claude',
   version: RULES_VERSION,
+  field: { empty: pattern`^❯\s*$`, filled: pattern`^❯\s+\S`, further: pattern`^(?: {2}|\s*$)` },
   rules: [
     {
       id: 'live_permission_form',
+      seen: ['Enter to select · Tab/Arrow keys to navigate · Esc to cancel'],
       state: 'attention',
       priority: 1200,
       region: 'after_last_horizontal_rule',
-      visibleAttention: true,
       matchers: {
         contains: ['enter to select', 'esc to cancel'],
         any: texts(
@@ -29,58 +27,58 @@ export const claudeRules: ScreenRulePack = {
     },
     {
       id: 'dynamic_workflow_prompt',
+      seen: ['Run a dynamic workflow?', 'Esc to cancel'],
       state: 'attention',
       priority: 1200,
       region: 'whole_recent',
-      visibleAttention: true,
+      inPlaceOfField: true,
       matchers: { contains: ['run a dynamic workflow?', 'esc to cancel'] },
     },
     {
+      // Whoever says yes is asked again at every start.
+      id: 'home_folder_trust',
+      seen: [
+        ' Trust this folder?',
+        ' This is your home folder, so Yes lasts for this session only.',
+        ' ❯ No, exit',
+      ],
+      state: 'attention',
+      priority: 1190,
+      region: 'whole_recent',
+      inPlaceOfField: true,
+      matchers: { contains: ['trust this folder?', 'this is your home folder'] },
+    },
+    {
       id: 'bash_permission_prompt',
+      seen: [' Bash command', ' Do you want to proceed?', ' ❯ 1. Yes', ' Tab to amend · Esc to cancel'],
       state: 'attention',
       priority: 1180,
       region: 'whole_recent',
-      visibleAttention: true,
+      inPlaceOfField: true,
       matchers: {
         contains: ['do you want to proceed?'],
         any: texts('bash command', 'bash(', 'contains expansion', 'tab to amend', 'ctrl+e to explain'),
-        all: [
-          {
-            any: linePatterns(
-              pattern`(?i)^\s*❯?\s*yes\b`,
-              pattern`(?i)^\s*1\.\s*yes\b`,
-              pattern`(?i)^\s*2\.\s*no\b`,
-            ),
-          },
-        ],
+        lineRegex: [pattern`(?i)^\s*❯?\s*(?:\d\.\s*)?yes\b`],
       },
     },
     {
       id: 'generic_permission_prompt',
+      seen: [' Do you want to proceed?', ' ❯ 1. Yes', '   2. No', ' Esc to cancel'],
       state: 'attention',
       priority: 1170,
       region: 'after_last_horizontal_rule',
-      visibleAttention: true,
       matchers: {
         contains: ['do you want to proceed?', 'esc to cancel'],
-        all: [
-          {
-            any: linePatterns(
-              pattern`(?i)^\s*❯?\s*1\.\s*yes\b`,
-              pattern`(?i)^\s*2\.\s*yes\b`,
-              pattern`(?i)^\s*2\.\s*no\b`,
-              pattern`(?i)^\s*3\.\s*no\b`,
-            ),
-          },
-        ],
+        lineRegex: [pattern`(?i)^\s*❯?\s*\d\.\s*(?:yes|no)\b`],
       },
     },
     {
       id: 'legacy_permission_blocker',
+      seen: [' Do you want to make this edit to a.txt?', ' ❯ 1. Yes'],
       state: 'attention',
       priority: 1150,
       region: 'whole_recent',
-      visibleAttention: true,
+      inPlaceOfField: true,
       matchers: {
         any: [
           { contains: ['do you want to'], any: texts('yes', '❯') },
@@ -94,99 +92,85 @@ export const claudeRules: ScreenRulePack = {
           { contains: ['do you want to proceed?', 'esc to cancel'] },
           ...texts('review your answers', 'skip interview and plan immediately'),
         ],
-        not: [{ regex: [EMPTY_PROMPT] }],
       },
     },
     {
-      // Whether a folder is trusted, for example. The marked answer looks like a prompt with some text in it.
+      // Whether a folder is trusted, for example.
       id: 'startup_menu',
+      seen: [' ❯ 1. Yes, I trust this folder', '   2. No, exit', ' Enter to confirm · Esc to cancel'],
       state: 'attention',
       priority: 1140,
       region: 'whole_recent',
-      visibleAttention: true,
-      matchers: {
-        contains: ['enter to confirm'],
-        lineRegex: [pattern`^\s*❯\s*\d+\.\s`],
-        not: [{ regex: [EMPTY_PROMPT] }],
-      },
+      inPlaceOfField: true,
+      matchers: { contains: ['enter to confirm'], lineRegex: [pattern`^\s*❯\s*\S`] },
     },
     {
+      id: 'signed_out',
+      seen: ['  ? for shortcuts · ← for agents                    Not logged in · run /login'],
+      state: 'attention',
+      priority: 1130,
+      region: 'bottom_non_empty_lines',
+      regionN: 2,
+      matchers: { regex: [pattern`(?i)not logged in · (?:please )?run /login`] },
+    },
+    {
+      // After a turn that failed and would fail again: no credit, a wrong key.
+      id: 'failed_for_good',
+      seen: ['❯ Once fixed, send a message'],
+      state: 'attention',
+      priority: 1120,
+      region: 'prompt_box_body',
+      matchers: { lineRegex: [pattern`^❯\s+Once fixed, send a message`] },
+    },
+    {
+      // Any sign but the one that it shows at rest: ◐ and ◑ in turn, earlier ⠂ and ⠐.
       id: 'osc_title_working',
+      seen: ['◐ A title'],
       state: 'working',
-      // Below the permission rules: the title goes on spinning while a permission form is open.
       priority: 1100,
       region: 'osc_title',
-      visibleWorking: true,
-      matchers: { regex: [pattern`^[\u2800-\u28FF] `] },
+      matchers: { regex: [pattern`^[^\s\p{L}\p{N}\p{P}✳] `] },
     },
     {
-      id: 'transcript_viewer',
+      id: 'agents_overview',
+      seen: ['1 awaiting input · claude agents'],
       state: 'unknown',
+      priority: 1050,
+      region: 'osc_title',
+      matchers: { regex: [pattern`\bclaude agents$`] },
+    },
+    {
+      id: 'osc9_working',
+      seen: ['4;3;'],
+      state: 'working',
       priority: 1000,
-      region: 'bottom_non_empty_lines',
-      regionN: 3,
-      skipStateUpdate: true,
-      matchers: {
-        contains: ['showing detailed transcript'],
-        any: [
-          { contains: ['ctrl+o', 'to toggle'] },
-          { contains: ['ctrl+e', 'show all'] },
-          { contains: ['ctrl+e', 'collapse'] },
-          ...texts('↑↓ scroll', '? for shortcuts'),
-        ],
-      },
+      region: 'osc9',
+      matchers: { regex: ['^4;[13]'] },
     },
     {
       id: 'btw_overlay_working',
+      seen: ['/btw what is this', 'Esc to close'],
       state: 'working',
       priority: 975,
       region: 'bottom_non_empty_lines',
       regionN: 5,
-      visibleWorking: true,
       matchers: { lineRegex: [pattern`^\s*/btw(?:\s|$)`, pattern`(?i)esc to close\s*$`] },
     },
     {
+      id: 'interrupt_hint_working',
+      seen: ['  ⏵⏵ auto mode on (shift+tab to cycle) · esc to interrupt · ← for agents'],
+      state: 'working',
+      priority: 960,
+      region: 'footer_line',
+      matchers: { contains: ['esc to interrupt'] },
+    },
+    {
       id: 'live_prompt_box',
+      seen: ['❯ ', '  ? for shortcuts'],
       state: 'idle',
       priority: 950,
       region: 'prompt_box_body',
-      visibleIdle: true,
-      matchers: {
-        lineRegex: [pattern`^\s*❯`],
-        not: texts(
-          'enter to select',
-          'esc to cancel',
-          'tab/arrow keys',
-          'arrow keys to navigate',
-          '↑/↓ to navigate',
-        ),
-      },
-    },
-    {
-      id: 'model_picker_menu',
-      state: 'unknown',
-      priority: 900,
-      region: 'whole_recent',
-      skipStateUpdate: true,
-      matchers: {
-        contains: ['select model', 'enter to set as default', 'esc to cancel'],
-        not: texts('do you want to proceed?', 'enter to select'),
-      },
-    },
-    {
-      id: 'osc_title_idle',
-      state: 'idle',
-      priority: 250,
-      region: 'osc_title',
-      visibleIdle: true,
-      matchers: { regex: [pattern`^\u2733 `] },
-    },
-    {
-      id: 'osc9_idle',
-      state: 'idle',
-      priority: 250,
-      region: 'osc9',
-      matchers: { regex: ['^4;0'] },
+      matchers: { lineRegex: [pattern`^❯`] },
     },
   ],
 }

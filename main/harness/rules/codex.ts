@@ -3,52 +3,66 @@ import type { ScreenRulePack } from './screen-rule.ts'
 
 const pattern = String.raw
 
-const CODEX_TITLE_SPINNER = pattern`(?:^| )[\u2800-\u28FF⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏](?: |$)`
+const SPINNER_IN_TITLE = pattern`(?:^| )[\u2800-\u28FF](?: |$)`
 
 export const codexRules: ScreenRulePack = {
   harness: 'codex',
   version: RULES_VERSION,
+  field: { empty: pattern`^›\s*$`, filled: pattern`^›\s+\S`, further: pattern`^(?: {2}|\s*$)` },
   rules: [
     {
       id: 'osc_title_attention',
+      seen: ['[ . ] Action Required | project'],
       state: 'attention',
       priority: 1100,
       region: 'osc_title',
-      visibleAttention: true,
       matchers: { contains: ['action required'] },
     },
     {
       id: 'osc_title_working',
+      seen: ['⠙ project'],
       state: 'working',
       priority: 1050,
       region: 'osc_title',
-      visibleWorking: true,
-      matchers: { regex: [CODEX_TITLE_SPINNER] },
+      matchers: { regex: [SPINNER_IN_TITLE] },
     },
     {
-      id: 'transcript_viewer',
-      state: 'unknown',
-      priority: 1000,
+      id: 'startup_working',
+      seen: ['  Waiting for startup  · esc cancel'],
+      state: 'working',
+      priority: 1040,
+      region: 'footer_line',
+      matchers: { contains: ['waiting for startup'] },
+    },
+    {
+      // Trust in a folder, an update, the way to sign in.
+      id: 'startup_menu',
+      seen: [
+        '› 1. Trust and continue',
+        '  2. Back to Agent Command Center',
+        '  enter continue · esc back · ^c quit',
+      ],
+      state: 'attention',
+      priority: 950,
       region: 'whole_recent',
-      skipStateUpdate: true,
+      inPlaceOfField: true,
       matchers: {
-        contains: ['↑/↓ to scroll', 'pgup/pgdn to', 'home/end to jump', 'q to quit'],
-        any: texts('esc to edit prev', 'esc/← to edit prev'),
+        lineRegex: [pattern`^\s*[›>]\s+\d+\.\s`, pattern`(?i)^\s*(?:press )?enter (?:to )?continue\b`],
       },
     },
     {
       id: 'live_strong_attention',
+      seen: ['  Press enter to confirm or esc to cancel'],
       state: 'attention',
       priority: 900,
       region: 'whole_recent',
-      visibleAttention: true,
+      inPlaceOfField: true,
       matchers: {
         any: texts(
           'press enter to confirm or esc to cancel',
           'enter to submit answer',
           'enter to submit all',
           'allow command?',
-          // Dialogs of the start, shown before the tool sets a title.
           'do you trust the files in this folder',
           'trust this directory',
           'review the hooks that will run',
@@ -57,11 +71,21 @@ export const codexRules: ScreenRulePack = {
       },
     },
     {
+      id: 'signed_out',
+      seen: ['■ unexpected status 401 Unauthorized: Missing bearer authentication in header, url: https://…'],
+      state: 'attention',
+      priority: 850,
+      region: 'bottom_non_empty_lines',
+      regionN: 8,
+      matchers: { lineRegex: [pattern`^\s*■ .*\b401 Unauthorized\b`] },
+    },
+    {
       id: 'weak_attention',
+      seen: ['Overwrite a.txt? [y/n]'],
       state: 'attention',
       priority: 600,
       region: 'whole_recent',
-      visibleAttention: true,
+      inPlaceOfField: true,
       matchers: {
         any: [
           ...texts('[y/n]', 'yes (y)'),
@@ -72,26 +96,24 @@ export const codexRules: ScreenRulePack = {
     },
     {
       id: 'screen_working_fallback',
+      seen: ['◦ Working (1s • esc to interrupt)'],
       state: 'working',
       priority: 500,
       region: 'bottom_non_empty_lines',
-      regionN: 3,
-      visibleWorking: true,
+      regionN: 7,
       matchers: {
-        lineRegex: [pattern`^[•◦]\s+Working \([^)]*esc to interrupt\)(?: · .*)?$`],
+        lineRegex: [pattern`^\s*[•◦]\s+Working \([^)]*esc to interrupt\)(?: · .*)?$`],
         not: texts('■ conversation interrupted'),
       },
     },
     {
+      // Before it has set a title it draws its field, and reads nothing yet.
       id: 'osc_title_idle',
+      seen: ['project'],
       state: 'idle',
       priority: 100,
       region: 'osc_title',
-      visibleIdle: true,
-      matchers: {
-        regex: [pattern`\S`],
-        not: [{ regex: [CODEX_TITLE_SPINNER] }, ...texts('action required')],
-      },
+      matchers: { regex: [pattern`\S`] },
     },
   ],
 }

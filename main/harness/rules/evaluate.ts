@@ -1,47 +1,25 @@
 import type { HarnessId } from '../../../shared/canvas/types.ts'
-import { isHarnessId } from '../../../shared/harness/templates.ts'
+import { HARNESS_IDS, isHarnessId } from '../../../shared/harness/templates.ts'
 import { regionLines, regionText } from '../../terminal/index.ts'
 import type { ScreenSnapshot } from '../../terminal/index.ts'
 import { claudeRules } from './claude.ts'
 import { codexRules } from './codex.ts'
 import { grokRules } from './grok.ts'
 import { hermesRules } from './hermes.ts'
-import { matcherMatches } from './matcher.ts'
+import { compileRegex, matcherMatches } from './matcher.ts'
 import type { ScreenRule, ScreenRulePack, ScreenState } from './screen-rule.ts'
 
 /** What one look at the screen of a seat says about its agent. */
-export interface SeatEvaluation extends VisibleFlags {
+export interface SeatEvaluation {
+  /** `unknown`: it says nothing. */
   readonly state: ScreenState
   readonly reason: string
-  readonly priority: number
-  readonly confidence: 'high' | 'low'
-  /** Nothing can be said: the seat keeps its state. */
-  readonly skipStateUpdate: boolean
-  readonly ruleId?: string
-  readonly harness: HarnessId
+  /** Of an idle agent: what stands in the field for its next prompt, mostly nothing. */
+  readonly field?: string
 }
 
-/** At most one is set, that of the state. */
-export interface VisibleFlags {
-  readonly visibleIdle: boolean
-  readonly visibleWorking: boolean
-  readonly visibleAttention: boolean
-}
-
-/** What the window title and the progress reports of a seat said last. */
-export interface SeatHookState {
-  readonly state: 'idle' | 'working' | 'attention'
-  readonly reason: string
-  readonly at: number
-}
-
-export const FALLBACK_IDLE_REASON = 'default_known_agent_idle_fallback'
+export const UNREAD_SCREEN = 'unread_screen'
 export const UNKNOWN_HARNESS_REASON = 'unknown_harness'
-export const HOOK_REASON_PREFIX = 'hook:'
-const HOOK_PRIORITY = 5000
-
-/** Codex tells the same in its title, which its screen rules read. */
-const HOOK_AUTHORITATIVE: readonly HarnessId[] = ['claude', 'grok', 'hermes']
 
 export const PACKS: { readonly [Id in HarnessId]: ScreenRulePack } = {
   claude: claudeRules,
@@ -50,99 +28,41 @@ export const PACKS: { readonly [Id in HarnessId]: ScreenRulePack } = {
   hermes: hermesRules,
 }
 
-export const rulePackFor = (harness: HarnessId): ScreenRulePack => PACKS[harness]
-
-export interface EvaluateOptions {
-  readonly harness: string
-  readonly hookState?: SeatHookState
-  readonly pack?: ScreenRulePack
-}
-
-/** Whoever waits for the operator counts before everything else; hook evidence only where the screen is vague. */
-export function evaluate(
-  snapshot: ScreenSnapshot,
-  { harness, hookState, pack }: EvaluateOptions,
-): SeatEvaluation {
-  const rules = pack ?? (isHarnessId(harness) ? rulePackFor(harness) : undefined)
-  if (!rules) return withoutRule('unknown', UNKNOWN_HARNESS_REASON, 'claude')
-  const screen = evaluateScreen(snapshot, rules)
-  if (screen.state === 'attention') return screen
-  const attention = findMatchingAttention(snapshot, rules)
-  if (attention) return attention
-  const isVague = screen.confidence === 'low' && HOOK_AUTHORITATIVE.includes(rules.harness)
-  return hookState && isVague ? evaluationFromHook(hookState, rules) : screen
-}
-
-export function evaluateScreen(snapshot: ScreenSnapshot, pack: ScreenRulePack): SeatEvaluation {
-  const rule = sortedRules(pack).find((candidate) => ruleMatches(candidate, snapshot))
-  return rule ? evaluationFromRule(rule, pack) : withoutRule('idle', FALLBACK_IDLE_REASON, pack.harness)
-}
-
-export function findMatchingAttention(
-  snapshot: ScreenSnapshot,
-  pack: ScreenRulePack,
-): SeatEvaluation | undefined {
-  const rule = sortedRules(pack).find(
-    (candidate) => candidate.state === 'attention' && ruleMatches(candidate, snapshot),
+/** Whoever waits for the operator counts before everything else; then the highest priority. */
+const inOrder = (rules: readonly ScreenRule[]) =>
+  rules.toSorted(
+    (a, b) => Number(b.state === 'attention') - Number(a.state === 'attention') || b.priority - a.priority,
   )
-  return rule && evaluationFromRule(rule, pack)
+const ORDERED = Object.fromEntries(HARNESS_IDS.map((id) => [id, inOrder(PACKS[id].rules)]))
+
+/** Nobody is idle who does not show where to type. */
+export function evaluate(snapshot: ScreenSnapshot, harness: string): SeatEvaluation {
+  if (!isHarnessId(harness)) return { state: 'unknown', reason: UNKNOWN_HARNESS_REASON }
+  const field = fieldOn(snapshot, PACKS[harness])
+  const rule = ORDERED[harness]!.find(
+    (candidate) => !(candidate.inPlaceOfField && field === '') && ruleMatches(candidate, snapshot),
+  )
+  if (!rule || rule.state === 'unknown' || (rule.state === 'idle' && field === undefined)) {
+    return { state: 'unknown', reason: UNREAD_SCREEN }
+  }
+  const { state, id } = rule
+  return { state, reason: `rule:${id}`, ...(state === 'idle' && { field }) }
+}
+
+export const isFieldGuessed = (harness: string | undefined): boolean =>
+  isHarnessId(harness) && PACKS[harness].field.isGuess === true
+
+/** The tool's field for prompts is where its cursor is, or begins some lines above. */
+function fieldOn({ cursorRow, cursorLine, lines }: ScreenSnapshot, { field }: ScreenRulePack) {
+  const [empty, filled, further] = [field.empty, field.filled, field.further].map((one) => compileRegex(one)!)
+  if (empty!.test(cursorLine)) return ''
+  const above = lines.slice(0, cursorRow).concat(cursorLine)
+  const first = above.findLastIndex((line) => !further!.test(line))
+  return first >= 0 && filled!.test(above[first]!) ? above.slice(first).join('\n').trim() : undefined
 }
 
 export function ruleMatches({ region, regionN, matchers }: ScreenRule, snapshot: ScreenSnapshot): boolean {
   const lines = regionLines(snapshot, region, regionN)
   const isSilent = lines.length === 0 && (region === 'osc_title' || region === 'osc9')
   return !isSilent && matcherMatches(matchers, regionText(lines), lines)
-}
-
-export const sortedRules = ({ rules }: ScreenRulePack): readonly ScreenRule[] =>
-  rules.toSorted((a, b) => b.priority - a.priority)
-
-export function evaluationFromRule(rule: ScreenRule, { harness }: ScreenRulePack): SeatEvaluation {
-  const { id, state, priority } = rule
-  const flags = flagsFor(rule, state)
-  const isPlain = Object.values(flags).includes(true) || state === 'attention' || state === 'working'
-  const confidence = isPlain ? 'high' : 'low'
-  return { state, reason: `rule:${id}`, priority, confidence, ...flags, ruleId: id, harness }
-}
-
-export function flagsFor(
-  rule: ScreenRule,
-  state: ScreenState,
-): VisibleFlags & { readonly skipStateUpdate: boolean } {
-  return {
-    visibleIdle: state === 'idle' && rule.visibleIdle === true,
-    visibleWorking: state === 'working' && rule.visibleWorking === true,
-    visibleAttention: state === 'attention' && rule.visibleAttention === true,
-    skipStateUpdate: rule.skipStateUpdate === true,
-  }
-}
-
-export const visibleFlagsOf = (state: string): VisibleFlags => ({
-  visibleIdle: state === 'idle',
-  visibleWorking: state === 'working',
-  visibleAttention: state === 'attention',
-})
-
-function evaluationFromHook({ state, reason }: SeatHookState, { harness }: ScreenRulePack): SeatEvaluation {
-  return {
-    state,
-    reason: `${HOOK_REASON_PREFIX}${reason}`,
-    priority: HOOK_PRIORITY,
-    confidence: 'high',
-    ...visibleFlagsOf(state),
-    skipStateUpdate: false,
-    harness,
-  }
-}
-
-function withoutRule(state: 'idle' | 'unknown', reason: string, harness: HarnessId): SeatEvaluation {
-  return {
-    state,
-    reason,
-    priority: 0,
-    confidence: 'low',
-    ...visibleFlagsOf('none'),
-    skipStateUpdate: false,
-    harness,
-  }
 }

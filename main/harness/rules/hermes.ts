@@ -6,21 +6,28 @@ const pattern = String.raw
 export const hermesRules: ScreenRulePack = {
   harness: 'hermes',
   version: RULES_VERSION,
+  // Its footer says when it is ready. Where its cursor is then is a guess.
+  field: {
+    empty: pattern`^(?!\s*❯\s*\S)`,
+    filled: pattern`^\s*❯\s*\S`,
+    further: pattern`^ {2}`,
+    isGuess: true,
+  },
   rules: [
     {
       id: 'osc_title_attention',
+      seen: ['⚠ hermes'],
       state: 'attention',
       priority: 400,
       region: 'osc_title',
-      visibleAttention: true,
-      matchers: { contains: ['⚠'] },
+      matchers: { any: texts('⚠', 'warning', 'attention') },
     },
     {
       id: 'dangerous_command_approval',
+      seen: ['Dangerous command: rm -rf build', '❯ Allow once', '  Deny', '↑/↓ to select · Enter to confirm'],
       state: 'attention',
       priority: 300,
       region: 'whole_recent',
-      visibleAttention: true,
       matchers: {
         any: [...texts('dangerous command'), { contains: ['allow once', 'allow for this session', 'deny'] }],
         all: [{ any: texts('enter to confirm', '↑/↓ to select', 'show full command') }],
@@ -28,18 +35,18 @@ export const hermesRules: ScreenRulePack = {
     },
     {
       id: 'interrupt_status_working',
+      seen: ['Working · Ctrl+C cancel'],
       state: 'working',
       priority: 100,
       region: 'whole_recent',
-      visibleWorking: true,
       matchers: { any: texts('msg=interrupt', 'ctrl+c cancel') },
     },
     {
       id: 'ready_footer_idle',
+      seen: ['Ready'],
       state: 'idle',
       priority: 50,
       region: 'footer_line',
-      visibleIdle: true,
       matchers: { regex: [pattern`(?i)\bready\b`], not: texts('⚠') },
     },
   ],

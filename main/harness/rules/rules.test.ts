@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import { evaluate } from './evaluate.ts'
-import type { SeatHookState } from './evaluate.ts'
+import { evaluate, PACKS, ruleMatches } from './evaluate.ts'
 import { matcherMatches } from './matcher.ts'
 import type { ScreenMatcher } from './screen-rule.ts'
 
+const SIGN = /^[\s│]*[❯›]/
+
+/** The cursor is where the tools have it: behind the last sign of a field or a menu. */
 function screen(lines: readonly string[], title = '', osc9 = '') {
   const modes = { bracketedPaste: false, synchronizedOutput: false }
   return {
@@ -11,6 +13,8 @@ function screen(lines: readonly string[], title = '', osc9 = '') {
     rows: lines.length,
     lines,
     text: lines.join('\n'),
+    cursorRow: lines.findLastIndex((line) => SIGN.test(line)),
+    cursorLine: lines.findLast((line) => SIGN.test(line)) ?? '',
     signals: { title, osc9, modes },
     seq: 1,
     epoch: 'e',
@@ -19,145 +23,151 @@ function screen(lines: readonly string[], title = '', osc9 = '') {
 }
 
 const rule = '─────'
-const promptBox = [rule, '❯ ', rule, '  ? for shortcuts']
+const claudeField = (text = '') => [rule, `❯ ${text}`, rule, '  ? for shortcuts · ← for agents']
+const claudeWorks = [rule, '❯ ', rule, '  ⏵⏵ auto mode on (shift+tab to cycle) · esc to interrupt']
+const claudeTrust = [
+  rule,
+  ' Trust this folder?',
+  ' ❯ No, exit',
+  '   Yes, I trust this folder',
+  ' enter to confirm',
+]
 const permissionForm = [rule, '❯ 1. Yes', 'Enter to select · ↑/↓ to navigate · Esc to cancel']
-const bashPrompt = ['Bash command', 'Do you want to proceed?', '❯ 1. Yes', '  2. No']
-const workflow = 'Run a dynamic workflow? Esc to cancel'
-const viewer = '↑/↓ to scroll · pgup/pgdn to page · home/end to jump · q to quit · esc to edit prev'
+const claudeModels = [rule, '  Select model', '  ❯ 1. Default ✔', '  enter to save · esc to cancel']
+const codexField = (text = '') => ['', `› ${text}`, '', '  GPT-6.3-Astra default · ~']
+const codexLines = ['───', '› do it', ' ', '  now']
+const codexMenu = (line: string) => [line, '', '› 1. Yes', '  2. No', '', '  enter continue · esc back']
+const grokField = (text = '', keys = 'Shift+Tab:mode  │  Ctrl+x:shortcuts') => [
+  '  ╭────╮',
+  `  │ ❯ ${text.padEnd(9)} │`,
+  '  ╰──── grok-4.6 ─╯',
+  `  ${keys}`,
+]
+const grokWorks = grokField('', 'Shift+Tab:mode  │  Ctrl+c:cancel  │  Ctrl+x:shortcuts')
+const waiting = '⠋ - Waiting for response… - grok'
 
 type Case = [harness: string, what: string, screen: ReturnType<typeof screen>, reads: string]
 
 describe('a screen reads as', () => {
   it.each<Case>([
+    ['claude', 'its empty field', screen(claudeField(), '✳ A title'), 'idle live_prompt_box ""'],
+    ['claude', 'its field, with text', screen(claudeField('hm'), '✳ A title'), 'idle live_prompt_box "❯ hm"'],
+    ['claude', 'the title of a turn', screen(claudeField(), '◑ A title'), 'working osc_title_working'],
+    [
+      'claude',
+      'the title of a turn, earlier',
+      screen(claudeField(), '⠂ A title'),
+      'working osc_title_working',
+    ],
+    ['claude', 'a turn, by its keys', screen(claudeWorks, '✳ A title'), 'working interrupt_hint_working'],
+    ['claude', 'the question of its start', screen(claudeTrust), 'attention startup_menu'],
     [
       'claude',
       'a form, though the title spins',
-      screen(permissionForm, '⠋ x'),
+      screen(permissionForm, '◐ x'),
       'attention live_permission_form',
     ],
     [
       'claude',
-      'the first of two forms',
-      screen([workflow, ...permissionForm]),
-      'attention live_permission_form',
-    ],
-    ['claude', 'a workflow question', screen([workflow]), 'attention dynamic_workflow_prompt'],
-    ['claude', 'a command to allow', screen(bashPrompt), 'attention bash_permission_prompt'],
-    [
-      'claude',
-      'a question below the rule',
-      screen(['a', rule, 'Do you want to proceed?', '❯ 1. Yes', 'Esc to cancel']),
-      'attention generic_permission_prompt',
+      'a question that an agent wrote',
+      screen(['Do you want to go on? Yes, or press enter to confirm', ...claudeField()]),
+      'idle live_prompt_box ""',
     ],
     [
       'claude',
-      'an old question',
-      screen(['Would you like to go on? Yes']),
-      'attention legacy_permission_blocker',
+      'nobody signed in',
+      screen([rule, '❯ ', rule, '  ← for agents       Not logged in · run /login']),
+      'attention signed_out',
     ],
-    [
-      'claude',
-      'a question of its start',
-      screen([rule, 'Do you trust this folder?', '❯ 1. Yes, proceed', '  2. No, exit', 'Enter to confirm']),
-      'attention startup_menu',
-    ],
-    [
-      'claude',
-      'a question already answered',
-      screen(['Do you want to? yes', ...promptBox]),
-      'idle live_prompt_box',
-    ],
-    ['claude', 'a spinner in the title', screen(promptBox, '⠋ Thinking'), 'working osc_title_working'],
-    [
-      'claude',
-      'its transcript',
-      screen(['Showing detailed transcript · ctrl+o to toggle']),
-      'skip transcript_viewer',
-    ],
-    ['claude', 'an aside', screen(['/btw what is this', 'x', 'Esc to close']), 'working btw_overlay_working'],
-    [
-      'claude',
-      'its model menu',
-      screen(['Select model', 'Enter to set as default · Esc to cancel']),
-      'skip model_picker_menu',
-    ],
-    ['claude', 'a title at rest', screen(['x'], '✳ done', '4;0'), 'idle osc_title_idle'],
-    ['claude', 'nothing in particular', screen(['x'], 'x', '4;3'), 'idle default_known_agent_idle_fallback'],
-    ['codex', 'a call in the title', screen([''], '⠋ Action Required'), 'attention osc_title_attention'],
-    ['codex', 'a spinner in the title', screen([''], 'project ⠙'), 'working osc_title_working'],
-    ['codex', 'its transcript', screen([viewer], 'project'), 'skip transcript_viewer'],
-    ['codex', 'a question in the transcript', screen(['[y/n]', viewer]), 'attention weak_attention'],
-    ['codex', 'a dialog of the start', screen(['Trust this directory?']), 'attention live_strong_attention'],
+    ['claude', 'its list of models', screen(claudeModels, '✳ Claude Code'), 'unknown unread_screen'],
+    ['claude', 'anything else', screen(['x'], '✳ A title', '4;0'), 'unknown unread_screen'],
+
+    ['codex', 'its empty field', screen(codexField(), 'project'), 'idle osc_title_idle ""'],
+    ['codex', 'its field before it has come up', screen(codexField()), 'unknown unread_screen'],
     [
       'codex',
-      'a status line',
-      screen(['• Working (3s • esc to interrupt)']),
-      'working screen_working_fallback',
+      'a line that came back',
+      screen(codexField('do it'), 'project'),
+      'idle osc_title_idle "› do it"',
     ],
-    ['codex', 'a plain title', screen([''], 'project'), 'idle osc_title_idle'],
-    ['grok', 'a call in the title', screen([''], 'Action required'), 'attention osc_title_attention'],
-    ['grok', 'options', screen([' ┃ 1 (●) Yes '], 'grok'), 'attention option_dialog_attention'],
+    [
+      'codex',
+      'lines that came back',
+      { ...screen(codexLines, 'project'), cursorRow: 3, cursorLine: '  now' },
+      `idle osc_title_idle "› do it\\n\\n  now"`,
+    ],
+    ['codex', 'the title of a turn', screen(codexField(), '⠙ project'), 'working osc_title_working'],
+    ['codex', 'its update', screen(codexMenu('Update available')), 'attention startup_menu'],
+    ['codex', 'a call in the title', screen([''], '[ . ] Action Required'), 'attention osc_title_attention'],
+    [
+      'codex',
+      'a turn without an account',
+      screen(['■ unexpected status 401 Unauthorized: x', ...codexField()], 'project'),
+      'attention signed_out',
+    ],
+    [
+      'codex',
+      'a question that an agent wrote',
+      screen(['Would you like to see more? [y/n] yes', ...codexField()], 'project'),
+      'idle osc_title_idle ""',
+    ],
+
+    ['grok', 'its empty field', screen(grokField(), 'notes - grok'), 'idle prompt_hints_idle ""'],
     [
       'grok',
-      'keys of a permission',
-      screen(['Enter:select Ctrl+O:yolo Ctrl+C:cancel']),
-      'attention permission_hints_attention',
+      'its empty field at the start',
+      screen(grokField('', 'Logged in'), 'grok'),
+      'idle osc_title_idle ""',
+    ],
+    ['grok', 'its splash', screen(['⠋ ⠛⠛⠛ ⠋', 'Connecting...'], 'grok'), 'unknown unread_screen'],
+    ['grok', 'the title of a turn', screen(grokWorks, waiting), 'working osc_title_working'],
+    [
+      'grok',
+      'a turn that failed: the title stays',
+      screen(grokField(), waiting),
+      'idle prompt_hints_idle ""',
     ],
     [
       'grok',
-      'keys of a question',
-      screen(['Tab:scrollback Shift+X:dismiss']),
-      'attention question_dialog_hints_attention',
+      'a plan to approve',
+      screen(grokField('', 'a:approve  │  q:quit plan'), waiting),
+      'attention plan_approval_attention',
     ],
+    ['grok', 'a table', screen(['  files: 3 │ x', ...grokField()], 'grok'), 'idle prompt_hints_idle ""'],
     [
       'grok',
-      'a scope',
-      screen(['Yes, proceed · No, reject · ←/→:scope']),
-      'attention permission_scope_selector',
+      'a command in the background',
+      screen(['  master ~   ◆ 1 │ 110 / 256K │ [Dashboard]', ...grokField()], 'grok'),
+      'working background_work_chip_working',
     ],
-    ['grok', 'background work', screen(['⸬ 2 │ main'], 'grok'), 'working background_work_chip_working'],
-    ['grok', 'no background work', screen(['⸬ 0 │ main'], 'notes - grok'), 'idle osc_title_idle'],
-    ['grok', 'progress', screen([''], 'grok', '4;1;-1'), 'working osc9_working'],
-    ['grok', 'a busy title', screen([''], '⠋ notes - grok'), 'working osc_title_working'],
-    ['grok', 'no progress', screen([''], '', '4;0;0'), 'idle osc9_idle'],
-    ['grok', 'a status line', screen(['⠋ Thinking [stop]']), 'working spinner_status_working'],
-    ['grok', 'its splash', screen(['⠋ ⠛⠛⠛ ⠋']), 'idle default_known_agent_idle_fallback'],
-    ['grok', 'keys of its work', screen(['Esc:cancel Ctrl+.:shortcuts']), 'working esc_cancel_hints_working'],
-    [
-      'grok',
-      'a tool',
-      screen(['Waiting', 'Ctrl+C:cancel Ctrl+Enter:interject']),
-      'working waiting_tool_working',
-    ],
-    ['grok', 'keys at rest', screen(['Ctrl+.:shortcuts']), 'idle prompt_hints_idle'],
-    ['hermes', 'a sign in the title', screen(['Ready'], '⚠ hermes'), 'attention osc_title_attention'],
-    [
-      'hermes',
-      'a dangerous command',
-      screen(['DANGEROUS COMMAND', 'Enter to confirm']),
-      'attention dangerous_command_approval',
-    ],
+
+    ['hermes', 'rest', screen(['❯ ', 'Ready']), 'idle ready_footer_idle ""'],
     ['hermes', 'work', screen(['Ctrl+C cancel', 'Ready']), 'working interrupt_status_working'],
-    ['hermes', 'rest', screen(['x', 'Ready']), 'idle ready_footer_idle'],
-    ['hermes', 'a warning at rest', screen(['⚠ Ready']), 'idle default_known_agent_idle_fallback'],
+    ['hermes', 'a warning at rest', screen(['⚠ Ready']), 'unknown unread_screen'],
     ['other', 'anything', screen(['Ready']), 'unknown unknown_harness'],
   ])('%s: %s', (harness, _, snapshot, reads) => {
-    const { state, reason, skipStateUpdate } = evaluate(snapshot, { harness })
-    expect(`${skipStateUpdate ? 'skip' : state} ${reason.replace('rule:', '')}`).toBe(reads)
+    const { state, reason, field } = evaluate(snapshot, harness)
+    const line = field === undefined ? '' : ` ${JSON.stringify(field)}`
+    expect(`${state} ${reason.replace('rule:', '')}${line}`).toBe(reads)
   })
 })
 
-describe('what title and progress said before', () => {
-  const hookState: SeatHookState = { state: 'working', reason: 'osc9_progress', at: 1 }
-
-  it.each([
-    ['claude', screen([''], '', '4;0'), 'hook:osc9_progress'],
-    ['claude', screen([''], ''), 'hook:osc9_progress'],
-    ['claude', screen(promptBox), 'rule:live_prompt_box'],
-    ['codex', screen(['']), 'default_known_agent_idle_fallback'],
-  ])('counts only where the screen is vague (%s)', (harness, snapshot, reason) => {
-    expect(evaluate(snapshot, { harness, hookState }).reason).toBe(reason)
-  })
+it('every rule matches what it was made for', () => {
+  const missed = Object.values(PACKS).flatMap(({ harness, rules }) =>
+    rules
+      .filter((rule) => {
+        const [signal] = rule.seen
+        const seen = {
+          osc_title: screen([], signal),
+          osc9: screen([], '', signal),
+          prompt_box_body: screen(['─────', ...rule.seen, '─────']),
+        }
+        const made = seen[rule.region as keyof typeof seen] ?? screen(rule.seen)
+        return !ruleMatches(rule, made)
+      })
+      .map(({ id }) => `${harness} ${id}`),
+  )
+  expect(missed).toEqual([])
 })
 
 describe('matchers', () => {

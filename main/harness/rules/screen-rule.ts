@@ -7,6 +7,16 @@ export type ScreenState = 'idle' | 'working' | 'attention' | 'unknown'
 export interface ScreenRulePack {
   readonly harness: HarnessId
   readonly version: string
+  /** The cursor's line while the tool waits for a prompt. No other screen says that it does. */
+  readonly field: {
+    readonly empty: string
+    /** With text in it that was not sent. */
+    readonly filled: string
+    /** Where that text goes on below. */
+    readonly further: string
+    /** What is typed may not show there. */
+    readonly isGuess?: true
+  }
   /** Of two rules with the same priority the earlier one counts. */
   readonly rules: readonly ScreenRule[]
 }
@@ -14,18 +24,16 @@ export interface ScreenRulePack {
 export interface ScreenRule {
   /** Unique within its pack. */
   readonly id: string
+  /** What the tool shows there: the lines, or the title or progress report, for which the rule was made. */
+  readonly seen: readonly string[]
   readonly state: ScreenState
   /** The highest is tried first. */
   readonly priority: number
   readonly region: ScreenRegion
   /** How many lines of text `bottom_non_empty_lines` reaches up. */
   readonly regionN?: number
-  /** The screen shows the state plainly: a flag counts only when it names the state of the rule. */
-  readonly visibleIdle?: boolean
-  readonly visibleWorking?: boolean
-  readonly visibleAttention?: boolean
-  /** Something covers the screen that says nothing about the agent: what was known before stays. */
-  readonly skipStateUpdate?: boolean
+  /** The tool draws it in place of its input field. Beside an empty field it is only something that an agent wrote. */
+  readonly inPlaceOfField?: boolean
   readonly matchers: ScreenMatcher
 }
 
@@ -42,12 +50,8 @@ export interface ScreenMatcher {
   readonly not?: readonly ScreenMatcher[]
 }
 
-export const RULES_VERSION = '2026.07.26.1'
+export const RULES_VERSION = '2027.01.01.1'
 
 /** One matcher for each text. */
 export const texts = (...wanted: readonly string[]): readonly ScreenMatcher[] =>
   wanted.map((text) => ({ contains: [text] }))
-
-/** One matcher for each line pattern. */
-export const linePatterns = (...patterns: readonly string[]): readonly ScreenMatcher[] =>
-  patterns.map((pattern) => ({ lineRegex: [pattern] }))

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { SeatStateRuntime } from '../seat-state-runtime.ts'
 import { terminalObserverPlane } from '../../terminal/screen/terminal-observer-plane.ts'
-import { hookStateFromSnapshot } from './hook-evidence.ts'
+import { LEFT_TEXT_MS, STANDS_STILL_MS } from './state-machine.ts'
 
 const modes = { bracketedPaste: false, synchronizedOutput: false }
-const vague = { text: 'x' }
-const busy = { title: '⠋ x' }
+const unread = { text: 'x' }
+const busy = { title: '◐ x' }
 const atPrompt = { text: '❯ ' }
-const form = { text: 'Enter to select · ↑/↓ to navigate · Esc to cancel' }
-const transcript = { text: 'showing detailed transcript · ? for shortcuts' }
+const withText = { text: '❯ half a line' }
+const form = { text: 'Yes? Enter to select · ↑/↓ to navigate · Esc to cancel' }
 
 let runtime: SeatStateRuntime
 let events: string[]
@@ -26,7 +26,8 @@ afterEach(() => {
 })
 
 function look({ text = '', title = '' }: { text?: string; title?: string }, epoch = 'e1') {
-  const snapshot = { cols: 80, rows: 1, lines: [text], text, signals: { title, osc9: '', modes } }
+  const signals = { title, osc9: '', modes }
+  const snapshot = { cols: 80, rows: 1, lines: [text], text, cursorRow: 0, cursorLine: text, signals }
   runtime.onSnapshot({ ...snapshot, seq: 1, epoch, bindingId: 'b' })
 }
 
@@ -53,47 +54,49 @@ describe('a run of a seat', () => {
       'e2 unknown generation_replaced',
       'e2 gone generation_exited',
     ])
-    expect(runtime.isSeatIdle('b')).toBe(false)
-  })
-
-  it('starts without what the title of the last run said', () => {
-    runtime.machine.setHookState('b', { state: 'working', reason: 'osc9_progress', at: 1 })
-    look(vague)
-    expect(runtime.getState('b')).toBe('working')
-    look(vague, 'e2')
-    expect(runtime.getState('b')).toBe('idle')
+    expect(runtime.fieldOf('b')).toBeUndefined()
   })
 })
 
-describe('a working agent', () => {
-  beforeEach(() => look(busy))
-  const doubtful = 'idle default_known_agent_idle_fallback+debounced_idle'
-
-  it('is idle at once when its prompt shows', () => {
+describe('a screen that cannot be read', () => {
+  it.each([
+    ['a working agent', busy],
+    ['an idle agent', atPrompt],
+  ])('changes nothing for %s, until it stands still', (_, before) => {
+    look(before)
+    expect(during(() => look(unread))).toEqual([])
+    expect(runtime.fieldOf('b')).toBeUndefined()
+    expect(during(() => vi.advanceTimersByTime(STANDS_STILL_MS - 1))).toEqual([])
+    look({ text: 'it moves' })
+    expect(during(() => vi.advanceTimersByTime(STANDS_STILL_MS - 1))).toEqual([])
+    expect(during(() => vi.advanceTimersByTime(1))).toEqual(['attention stands_still'])
     expect(during(() => look(atPrompt))).toEqual(['idle rule:live_prompt_box'])
   })
 
-  it('is idle after three vague looks', () => {
-    for (const events of [[], [], [doubtful]]) expect(during(() => look(vague))).toEqual(events)
-    expect(during(() => vi.advanceTimersByTime(2000))).toEqual([])
+  it('needs the operator also when the program never shows anything', () => {
+    expect(during(() => vi.advanceTimersByTime(STANDS_STILL_MS))).toEqual(['attention stands_still'])
   })
 
-  it('is idle some time after a single vague look, whatever covers the screen meanwhile', () => {
-    look(vague)
-    look(transcript)
-    expect(during(() => vi.advanceTimersByTime(699))).toEqual([])
-    expect(during(() => vi.advanceTimersByTime(1))).toEqual([doubtful])
+  it('is told of when it is gone, unless it was only half drawn', () => {
+    look(atPrompt)
+    look(unread)
+    expect(during(() => look(atPrompt))).toEqual([])
+    look(unread)
+    vi.advanceTimersByTime(1000)
+    expect(during(() => look(atPrompt))).toEqual(['idle rule:live_prompt_box'])
   })
+})
 
-  it('works on when it shows so in time', () => {
-    expect(
-      during(() => {
-        look(vague)
-        look(busy)
-        vi.advanceTimersByTime(2000)
-      }),
-    ).toEqual([])
-  })
+it('text that somebody has left in the field needs the operator, and nobody types behind it', () => {
+  look(atPrompt)
+  expect(runtime.fieldOf('b')).toBe('')
+  look({ text: '❯ half' })
+  vi.advanceTimersByTime(LEFT_TEXT_MS - 1)
+  look(withText)
+  expect(runtime.fieldOf('b')).toBe('❯ half a line')
+  expect(during(() => vi.advanceTimersByTime(LEFT_TEXT_MS))).toEqual(['attention unsent_text'])
+  expect(during(() => look(withText))).toEqual([])
+  expect(during(() => look(atPrompt))).toEqual(['idle rule:live_prompt_box'])
 })
 
 it('an agent that waits for the operator says so again, but not all the time', () => {
@@ -122,24 +125,10 @@ it('whoever is about to type hears of a dialog that has only just opened', async
     expect(observer.snapshotNow().seq).toBe(seq)
   }
   await show('❯ ', 1)
-  expect(runtime.isSeatIdle('b')).toBe(true)
+  expect(runtime.fieldOf('b')).toBe('')
   await show(`\r\n${form.text}`, 2)
   expect(runtime.getState('b')).toBe('idle')
-  expect(runtime.isSeatIdle('b')).toBe(false)
+  expect(runtime.fieldOf('b')).toBeUndefined()
+  expect(runtime.machine.getSlot('b')).toMatchObject({ state: 'attention', question: 'Yes?' })
   terminalObserverPlane.detach('b')
-})
-
-describe('title and progress', () => {
-  it.each([
-    ['claude', ' ⠋ x', '4;0', 'working osc_title_braille'],
-    ['claude', '✳ x', '4;3', 'working osc9_progress'],
-    ['claude', '', '4;0;', 'idle osc9_idle'],
-    ['grok', 'grok', '4;1', 'working osc9_activity'],
-    ['grok', '', '4;0;0', undefined],
-    ['Hermes', 'Warning', '', 'attention osc_title_warn'],
-    ['codex', '⠋ x', '4;3', undefined],
-  ])('of %s: %j and %j', (harness, title, osc9, says) => {
-    const evidence = hookStateFromSnapshot({ signals: { title, osc9, modes } }, harness)
-    expect(evidence && `${evidence.state} ${evidence.reason}`).toBe(says)
-  })
 })

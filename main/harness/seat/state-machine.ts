@@ -1,59 +1,45 @@
 import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
-import { evaluate, visibleFlagsOf } from '../rules/evaluate.ts'
-import type { SeatEvaluation, SeatHookState, VisibleFlags } from '../rules/evaluate.ts'
-import type { ScreenRulePack } from '../rules/screen-rule.ts'
+import { evaluate } from '../rules/evaluate.ts'
+import type { SeatEvaluation } from '../rules/evaluate.ts'
 import type { ScreenSnapshot } from '../../terminal/index.ts'
 import { Subscribers } from '../../base/subscribers.ts'
+import { questionOn } from './question.ts'
 
-export const SEAT_DEBOUNCE = {
-  /** So many looks that say idle, the first included, end the doubt whether a working agent is done. */
-  pendingIdleConfirmations: 3,
-  /** The doubt ends by itself after this time. */
-  pendingIdleCapMs: 700,
-  /** An agent that goes on waiting for the operator says so again, but not more often than this. */
-  stableVisibleRefreshMs: 800,
-} as const
+/** An agent that goes on waiting for the operator says so again, but not more often than this. */
+export const REPEAT_MS = 800
+/** A screen that nobody can read and that does not change for so long needs the operator. */
+export const STANDS_STILL_MS = 20_000
+/** So does text that somebody has left in the field for prompts. */
+export const LEFT_TEXT_MS = 60_000
+const HALF_DRAWN_MS = 250
 
 export interface SeatStateMachineOptions {
   readonly now?: () => number
   readonly onEvent?: (event: SeatStateEvent) => void
 }
 
-export interface SeatSlotView extends VisibleFlags {
-  /** The agent has shown itself in this run, not just some text that could come from a failing start. */
-  readonly hasComeUp: boolean
+type Finding = Pick<SeatStateEvent, 'state' | 'reason' | 'confidence'> & Pick<SeatEvaluation, 'field'>
+
+export interface SeatSlotView extends Finding {
   readonly harness: string
   readonly epoch: string
-  readonly state: SeatState
-  readonly reason: string
-  readonly confidence: 'high' | 'low'
+  /** The agent has shown itself in this run, not just some text that could come from a failing start. */
+  readonly hasComeUp: boolean
+  /** What the agent asks its operator. */
+  readonly question?: string
 }
 
 interface SeatSlot {
   harness: string
   epoch: string
-  state: SeatState
-  reason: string
-  confidence: 'high' | 'low'
-  visible: VisibleFlags
-  lastPublishedAt: number
+  found: Finding
+  question?: string
   hasComeUp: boolean
-  hookState?: SeatHookState
-  pendingIdle?: PendingIdle
-}
-
-interface PendingIdle {
-  readonly firstAt: number
-  readonly timer: NodeJS.Timeout
-  confirmations: number
-}
-
-type Finding = Pick<SeatSlot, 'state' | 'reason' | 'confidence' | 'visible'>
-
-export interface FeedOptions {
-  readonly harness?: string
-  readonly hookState?: SeatHookState
-  readonly pack?: ScreenRulePack
+  lastPublishedAt: number
+  /** Since then its screen says nothing. */
+  unreadSince?: number
+  /** What stands there although it should not for long. */
+  standing?: { readonly text: string; readonly timer?: NodeJS.Timeout }
 }
 
 /** Turns what the screens of the seats say into one steady state for each seat. */
@@ -72,13 +58,14 @@ export class SeatStateMachine {
     const old = this.#slots.get(bindingId)
     const next = epoch ?? old?.epoch ?? ''
     if (old?.harness === harness && old.epoch === next) return
-    cancelPendingIdle(old)
+    clearTimeout(old?.standing?.timer)
     const isSameRun = old?.epoch === next
     const reason = !old ? 'generation_bound' : isSameRun ? 'binding_reconfigured' : 'generation_replaced'
     const slot = newSlot(harness, next, reason)
-    if (isSameRun) slot.hookState = old.hookState
     this.#slots.set(bindingId, slot)
-    this.#publish(bindingId, slot, finding('unknown', reason, 'low'))
+    this.#publish(bindingId, slot, slot.found)
+    // Its program may never show anything.
+    this.#watch(bindingId, slot, '', 'stands_still', STANDS_STILL_MS)
   }
 
   /** Does nothing for a run that another one has replaced. */
@@ -88,32 +75,47 @@ export class SeatStateMachine {
   ): SeatStateEvent | undefined {
     const slot = this.#slots.get(bindingId)
     if (!slot || (epoch !== undefined && epoch !== slot.epoch)) return undefined
-    cancelPendingIdle(slot)
-    const event = this.#publish(bindingId, slot, finding('gone', reason, 'high'))
+    clearTimeout(slot.standing?.timer)
+    const event = this.#publish(bindingId, slot, { state: 'gone', reason, confidence: 'high' })
     // Whoever heard of the end may have bound the next run already.
     if (this.#slots.get(bindingId) === slot) this.#slots.delete(bindingId)
     return event
   }
 
-  feed(snapshot: ScreenSnapshot, options: FeedOptions = {}): SeatStateEvent | undefined {
-    const { bindingId, epoch } = snapshot
-    let slot = this.#slotOf(bindingId, options.harness)
+  /** What cannot be read changes nothing, unless it stands there for long. */
+  feed(snapshot: ScreenSnapshot, { harness }: { readonly harness?: string } = {}): void {
+    const { bindingId, epoch, text } = snapshot
+    let slot = this.#slotOf(bindingId, harness)
     if (epoch && slot.epoch && epoch !== slot.epoch) {
-      this.bind(bindingId, { harness: options.harness ?? slot.harness, epoch })
+      this.bind(bindingId, { harness: harness ?? slot.harness, epoch })
       slot = this.#slotOf(bindingId)
     }
     slot.epoch ||= epoch
-    slot.harness = options.harness ?? slot.harness
-    const hookState = 'hookState' in options ? options.hookState : slot.hookState
-    const evaluation = evaluate(snapshot, { harness: slot.harness, hookState, pack: options.pack })
-    if (evaluation.skipStateUpdate) return undefined
-    if (!shouldHoldWorkingToIdle(slot, evaluation)) {
-      cancelPendingIdle(slot)
-      return this.#publishChange(bindingId, slot, findingOf(evaluation))
+    slot.harness = harness ?? slot.harness
+    const { state, reason, field } = evaluate(snapshot, slot.harness)
+    if (state === 'attention' || state === 'unknown') slot.question = questionOn(snapshot.lines)
+    if (state === 'unknown') {
+      slot.unreadSince ??= this.#now()
+      return this.#watch(bindingId, slot, text, 'stands_still', STANDS_STILL_MS)
     }
-    if (!this.#isIdleConfirmed(bindingId, slot, evaluation)) return undefined
-    cancelPendingIdle(slot)
-    return this.#publishChange(bindingId, slot, debounced(evaluation))
+    // A screen that was only half drawn is nothing to tell of.
+    const wasCovered = slot.unreadSince !== undefined && this.#now() - slot.unreadSince > HALF_DRAWN_MS
+    slot.unreadSince = undefined
+    if (field && slot.standing?.text === field) return
+    this.#publishChange(bindingId, slot, { state, reason, confidence: 'high', field }, wasCovered)
+    if (field) return this.#watch(bindingId, slot, field, 'unsent_text', LEFT_TEXT_MS)
+    clearTimeout(slot.standing?.timer)
+    slot.standing = undefined
+  }
+
+  #watch(bindingId: string, slot: SeatSlot, text: string, reason: string, ms: number): void {
+    if (slot.standing?.text === text) return
+    clearTimeout(slot.standing?.timer)
+    const timer = setTimeout(
+      () => this.#publish(bindingId, slot, { state: 'attention', reason, confidence: 'high' }),
+      ms,
+    ).unref()
+    slot.standing = { text, timer }
   }
 
   /** Stands until the screen says something else. */
@@ -123,35 +125,33 @@ export class SeatStateMachine {
     reason: string,
     confidence: 'high' | 'low' = 'high',
   ): SeatStateEvent {
-    const slot = this.#slotOf(bindingId)
-    cancelPendingIdle(slot)
-    return this.#publish(bindingId, slot, finding(state, reason, confidence))
-  }
-
-  setHookState(bindingId: string, hookState: SeatHookState): void {
-    this.#slotOf(bindingId).hookState = hookState
+    return this.#publish(bindingId, this.#slotOf(bindingId), { state, reason, confidence })
   }
 
   getState(bindingId: string): SeatState | undefined {
-    return this.#slots.get(bindingId)?.state
+    return this.#slots.get(bindingId)?.found.state
   }
 
   getSlot(bindingId: string): SeatSlotView | undefined {
     const slot = this.#slots.get(bindingId)
     if (!slot) return undefined
-    const { harness, epoch, state, reason, confidence, hasComeUp, visible } = slot
-    return { harness, epoch, state, reason, confidence, hasComeUp, ...visible }
+    const { harness, epoch, hasComeUp, found, question } = slot
+    const isUnread = slot.unreadSince !== undefined
+    return {
+      harness,
+      epoch,
+      hasComeUp,
+      ...found,
+      ...(isUnread && { field: undefined }),
+      ...(found.state === 'attention' && question && { question }),
+    }
   }
 
   list(): readonly SeatNow[] {
-    return Array.from(this.#slots, ([bindingId, { epoch, state, reason, confidence, harness }]) => ({
-      bindingId,
-      epoch,
-      state,
-      reason,
-      confidence,
-      harness,
-    }))
+    return Array.from(this.#slots, ([bindingId, { epoch, harness, found }]) => {
+      const { state, reason, confidence } = found
+      return { bindingId, epoch, state, reason, confidence, harness }
+    })
   }
 
   subscribe(listener: (event: SeatStateEvent) => void): () => void {
@@ -159,7 +159,7 @@ export class SeatStateMachine {
   }
 
   dispose(): void {
-    for (const slot of this.#slots.values()) cancelPendingIdle(slot)
+    for (const { standing } of this.#slots.values()) clearTimeout(standing?.timer)
     this.#slots.clear()
     this.#subscribers.clear()
   }
@@ -172,40 +172,21 @@ export class SeatStateMachine {
     return slot
   }
 
-  #isIdleConfirmed(bindingId: string, slot: SeatSlot, evaluation: SeatEvaluation): boolean {
-    const { pendingIdleConfirmations, pendingIdleCapMs } = SEAT_DEBOUNCE
-    const held = slot.pendingIdle
-    if (held) {
-      held.confirmations++
-      const isOver = this.#now() - held.firstAt >= pendingIdleCapMs
-      return held.confirmations >= pendingIdleConfirmations || isOver
-    }
-    const timer = setTimeout(() => {
-      slot.pendingIdle = undefined
-      this.#publishChange(bindingId, slot, debounced(evaluation))
-    }, pendingIdleCapMs).unref()
-    slot.pendingIdle = { firstAt: this.#now(), timer, confirmations: 1 }
-    return false
-  }
-
-  #publishChange(bindingId: string, slot: SeatSlot, found: Finding): SeatStateEvent | undefined {
-    const { visible } = found
-    const isHeartbeatDue =
-      visible.visibleAttention &&
-      slot.state === 'attention' &&
-      this.#now() - slot.lastPublishedAt >= SEAT_DEBOUNCE.stableVisibleRefreshMs
-    if (found.state === slot.state && sameFlags(visible, slot.visible) && !isHeartbeatDue) {
-      slot.reason = found.reason
-      return undefined
-    }
-    return this.#publish(bindingId, slot, found)
+  #publishChange(bindingId: string, slot: SeatSlot, found: Finding, wasCovered: boolean): void {
+    const { state, field } = slot.found
+    const isRepeatDue = state === 'attention' && this.#now() - slot.lastPublishedAt >= REPEAT_MS
+    const isNews =
+      found.state !== state || Boolean(found.field) !== Boolean(field) || isRepeatDue || wasCovered
+    if (isNews) this.#publish(bindingId, slot, found)
+    else slot.found = found
   }
 
   #publish(bindingId: string, slot: SeatSlot, found: Finding): SeatStateEvent {
     const at = this.#now()
-    Object.assign(slot, found, { lastPublishedAt: at })
     const { state, reason, confidence } = found
-    if ((state === 'idle' || state === 'working') && confidence === 'high') slot.hasComeUp = true
+    slot.found = found
+    slot.lastPublishedAt = at
+    if (state === 'idle' || state === 'working') slot.hasComeUp = true
     const { epoch, harness } = slot
     const event: SeatStateEvent = { bindingId, epoch, state, reason, confidence, at, harness }
     this.#subscribers.tell(event)
@@ -214,37 +195,10 @@ export class SeatStateMachine {
   }
 }
 
-/** Between two steps a working agent's screen often shows nothing in particular for a moment. */
-function shouldHoldWorkingToIdle(slot: SeatSlot, { state, visibleIdle }: SeatEvaluation): boolean {
-  return slot.state === 'working' && state === 'idle' && !visibleIdle
-}
-
-function cancelPendingIdle(slot: SeatSlot | undefined): void {
-  clearTimeout(slot?.pendingIdle?.timer)
-  if (slot) slot.pendingIdle = undefined
-}
-
-function newSlot(harness: string, epoch: string, reason: string): SeatSlot {
-  return { harness, epoch, ...finding('unknown', reason, 'low'), lastPublishedAt: 0, hasComeUp: false }
-}
-
-function finding(state: SeatState, reason: string, confidence: 'high' | 'low'): Finding {
-  return { state, reason, confidence, visible: visibleFlagsOf(state) }
-}
-
-function findingOf(evaluation: SeatEvaluation): Finding {
-  const { state, reason, confidence, visibleIdle, visibleWorking, visibleAttention } = evaluation
-  return { state, reason, confidence, visible: { visibleIdle, visibleWorking, visibleAttention } }
-}
-
-function debounced(evaluation: SeatEvaluation): Finding {
-  return findingOf({ ...evaluation, reason: `${evaluation.reason}+debounced_idle` })
-}
-
-function sameFlags(a: VisibleFlags, b: VisibleFlags): boolean {
-  return (
-    a.visibleIdle === b.visibleIdle &&
-    a.visibleWorking === b.visibleWorking &&
-    a.visibleAttention === b.visibleAttention
-  )
-}
+const newSlot = (harness: string, epoch: string, reason: string): SeatSlot => ({
+  harness,
+  epoch,
+  found: { state: 'unknown', reason, confidence: 'low' },
+  hasComeUp: false,
+  lastPublishedAt: 0,
+})

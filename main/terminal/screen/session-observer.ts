@@ -5,7 +5,7 @@ import { limitEmulator } from '../../../shared/terminal/emulator-limits.ts'
 import { Subscribers } from '../../base/subscribers.ts'
 import { ScrolledLines } from './scrolled-lines.ts'
 import type { AttachScreen, ScreenSignals, ScreenSnapshot } from './snapshot.ts'
-import { plainText, styledLines, styledText, styleInForce } from './styled-text.ts'
+import { plainText, styledLines, styledText, styleInForce, typedText } from './styled-text.ts'
 
 export interface ObserverOptions {
   readonly bindingId: string
@@ -131,13 +131,16 @@ export class SessionObserver {
 
   /** May lag behind output that still waits; `seq` tells. */
   snapshotNow(): ScreenSnapshot {
-    const { cols, rows } = this.#terminal
+    const { cols, rows, buffer } = this.#terminal
+    const { baseY, cursorX, cursorY } = buffer.active
     const lines = this.#visibleLines()
     return {
       cols,
       rows,
       lines,
       text: lines.join('\n'),
+      cursorRow: cursorY,
+      cursorLine: typedText(buffer.active.getLine(baseY + cursorY), cursorX),
       signals: this.#signals,
       seq: this.#seq,
       epoch: this.epoch,

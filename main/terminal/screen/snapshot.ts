@@ -7,6 +7,10 @@ export interface ScreenSnapshot {
   /** Exactly `rows` texts. */
   readonly lines: readonly string[]
   readonly text: string
+  /** Counted from the first of the lines. */
+  readonly cursorRow: number
+  /** That row without what the program only suggests there. */
+  readonly cursorLine: string
   readonly signals: ScreenSignals
   /** The last output that the screen shows, by its number in the session's journal. */
   readonly seq: number

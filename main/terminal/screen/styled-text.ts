@@ -9,6 +9,21 @@ const STYLES = /\x1b\[[\d;]*[mK]/g
 export const plainText = (styled: string): string =>
   styled.includes('\x1b') ? styled.replace(STYLES, '') : styled
 
+/**
+ * A row without the suggestions in it, which programs draw faint or in italics. A program that draws its cursor itself
+ * draws it over their first character.
+ */
+export function typedText(line: IBufferLine | undefined, cursorColumn: number): string {
+  let text = ''
+  let isSuggested = false
+  for (let column = (line?.length ?? 0) - 1; column >= 0; column--) {
+    const cell = line!.getCell(column)!
+    isSuggested = cell.isDim() !== 0 || cell.isItalic() !== 0 || (isSuggested && column === cursorColumn)
+    text = (isSuggested ? ' ' : cell.getChars() || ' ') + text
+  }
+  return text.trimEnd()
+}
+
 /** The first rows of a buffer as styled lines: one that fills several rows is put together again. */
 export function styledLines(buffer: IBuffer, end: number): string[] {
   const lines: string[] = []
