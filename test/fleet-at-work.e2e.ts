@@ -79,6 +79,17 @@ test('an agent of another machine works for the canvas, also when the line is cu
   await write('It is done.')
   await expect.poll(() => promptsOf(here, 'mail from far] It is done.')).toHaveLength(1)
 
+  // A queue goes only when the other machine has canceled the task that its agent has.
+  await page.evaluate(() => orlend.workTaskCreate('factory', 'q', 'ask whom nobody knows'))
+  await expect.poll(async () => (await board()).tasks.at(-1)?.[1]).toBe('working')
+  const end = () => page.evaluate(() => orlend.workEndTasks({ canvas: 'factory', nodeIds: ['q'] }))
+  stations.server.line.cut()
+  expect(await end()).toMatchObject({ ok: false, message: expect.stringMatching(/^“box”.*Nothing was deleted/) })
+  expect((await board()).tasks.at(-1)?.[1]).toBe('working')
+  stations.server.line.mend()
+  await expect.poll(end).toEqual({ ok: true })
+  expect(tasksOf(await stations.remote.canvas()).at(-1)).toMatchObject({ state: 'canceled' })
+
   // A pause is one for all machines.
   await pause(true)
   await page.evaluate(() => orlend.hostsTest('box'))

@@ -6,6 +6,7 @@ import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { type FactoryClaim, selectFactoryClaims } from './claims.ts'
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel.ts'
+import { LostTasks } from './lost-tasks.ts'
 import type { SeatHomes } from './seat-homes.ts'
 
 type Services = Pick<KernelServices, 'work' | 'repository' | 'seats' | 'remotes'>
@@ -20,11 +21,13 @@ export class ClaimRound {
   /** Which installation owns a task, as long as the task stays the same. */
   readonly #homes = new WeakMap<Task, InstallationId | undefined>()
   readonly #seatHomes: SeatHomes
+  readonly #lost: LostTasks
 
   constructor(factory: Factory, services: Services, seatHomes: SeatHomes) {
     this.#factory = factory
     this.#services = services
     this.#seatHomes = seatHomes
+    this.#lost = new LostTasks(factory, services.repository)
   }
 
   async claim(): Promise<void> {
@@ -34,6 +37,7 @@ export class ClaimRound {
     const reserved = new Set(pending.map(({ sink, taskId }) => JSON.stringify([sink, taskId])))
     // A task may belong to a queue that is on no canvas any more, and the claim would be refused all the same.
     const busy = new Set([...pending, ...inWork].map(({ seatId }) => seatId))
+    await this.#lost.cancel(inWork)
 
     for (const [canvasName, doc] of Array.from(docs)) {
       if (!this.#factory.plays(canvasName)) continue

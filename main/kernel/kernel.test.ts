@@ -292,6 +292,31 @@ describe('work', () => {
   })
 })
 
+test.each([
+  ['its queue', () => plant.draw((doc) => ({ ...doc, nodes: doc.nodes.filter(({ id }) => id !== 'todo') }))],
+  [
+    'its whole canvas',
+    async () => {
+      await Effect.runPromise(plant.canvases.create('other'))
+      await Effect.runPromise(plant.canvases.remove('factory'))
+    },
+  ],
+])('a task that was left behind without %s is canceled at the next start', async (_, remove) => {
+  const { id } = await plant.add('lost')
+  await plant.play()
+  await remove()
+  await plant.kernel.settled()
+  const stateOf = async () =>
+    (await Effect.runPromise(plant.repository.readSnapshot('factory', 'todo'))).tasks.items.map((task) => [
+      task.id,
+      task.state,
+    ])
+  expect(await stateOf()).toEqual([[id, 'working']])
+  await again()
+  expect(await stateOf()).toEqual([[id, 'canceled']])
+  expect(await Effect.runPromise(plant.repository.tasksInWork)).toEqual([])
+})
+
 describe('an answer of the operator', () => {
   const ask = (brief = 'Which colour?') =>
     done(plant.work.workRequestCreate('factory', 'ask', brief, { escalated: true }, plant.actor('w1')))

@@ -72,7 +72,7 @@ export interface KernelServices {
   readonly work: Pick<WorkService['Service'], 'workTaskClaim' | 'workTaskTransition'>
   readonly repository: Pick<
     WorkRepository['Service'],
-    'pendingClaims' | 'tasksInWork' | 'deliveriesTo' | 'acceptDelivery' | 'itemHome'
+    'pendingClaims' | 'tasksInWork' | 'cancelLeftBehind' | 'deliveriesTo' | 'acceptDelivery' | 'itemHome'
   >
   readonly seats: KernelSeats['Service']
   readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'onActivated'>

@@ -33,6 +33,8 @@ export class PausePlane extends Context.Service<
       scope: PauseScope,
       paused: boolean,
     ) => Effect.Effect<PauseState, PauseStateError>
+    /** Keeps nodes at rest while they are being deleted, also on the Remotes. Answers how to let go of them. */
+    readonly rest: (nodes: readonly NodeRef[]) => () => void
     /**
      * Notes that an agent was told to wait for its operator, or that it works again. It has ended its turn by then, and
      * somebody has to tell it when it may go on.
@@ -65,7 +67,14 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
         }),
       )
 
+    const resting = new Set<readonly NodeRef[]>()
     const stateFor = (canvasName: string): PauseState => {
+      const state = lastingState(canvasName)
+      if (resting.size === 0) return state
+      const nodes = [...resting].flat().filter((node) => node.canvasName === canvasName)
+      return bothOf(state, { ...PLAYING_CANVAS, pausedNodes: nodes.map(({ nodeId }) => nodeId) })
+    }
+    const lastingState = (canvasName: string): PauseState => {
       const own = canvases.get(canvasName)
       if (fault || !center) return own ?? PAUSED_CANVAS
       const centers = center.get(canvasName) ?? PLAYING_CANVAS
@@ -110,6 +119,15 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
       follow,
       setPlaying: (canvasName, playing) => change(canvasName, { kind: 'canvas' }, !playing),
       setScopePaused: change,
+      rest: (nodes) => {
+        const tell = () =>
+          new Set(nodes.map(({ canvasName }) => canvasName)).forEach(subscribers.tell, subscribers)
+        resting.add(nodes)
+        tell()
+        return () => {
+          if (resting.delete(nodes)) tell()
+        }
+      },
       markHeldBack: (seat, isHeldBack) => {
         if (isHeldBack) heldBack.add(keyOf(seat))
         else heldBack.delete(keyOf(seat))

@@ -21,6 +21,8 @@ export interface LocalFact {
   readonly body: WorkResult
   /** The canvases on which the change was decided. */
   readonly basis: IntentFactBasis
+  /** They are older ones: the newest no longer have the place of the item. */
+  readonly isLeftBehind?: boolean
   readonly originAt: string
   readonly receivedAt: string
 }
@@ -30,8 +32,8 @@ export interface LocalFact {
  * this one makes sure that the canvases are still those on which the change was decided.
  */
 export function commitLocalFact(db: StateWriter, authority: LocalWorkAuthority, input: LocalFact): WorkFact {
-  const { item, predecessor, body, basis, originAt, receivedAt } = input
-  assertCurrentIntentBasis(db, authority, item.sink.canvasName, basis)
+  const { item, predecessor, body, basis, isLeftBehind, originAt, receivedAt } = input
+  if (!isLeftBehind) assertCurrentIntentBasis(db, authority, item.sink.canvasName, basis)
   const { installationId } = authority
   const fact = makeFact(db, installationId, item, body.operation, predecessor, basis, body, originAt)
   insertRecord(db, fact, receivedAt)

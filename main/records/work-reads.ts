@@ -59,27 +59,30 @@ const resolutionOf = (row: StateRow) =>
     resolvedAt: row['resolved_at'],
   }) as NonNullable<PendingCommand['resolution']>
 
-/** A task that was offered to a seat of another installation, which has not answered yet. */
-export interface PendingClaim {
+/** A task that a seat has, or was offered by another installation. A seat has at most one. */
+export interface TaskInWork {
   readonly seatId: ActorSeatId
   readonly sink: SinkRef
   readonly taskId: string
-}
-
-export const pendingClaims = (db: StateReader): readonly PendingClaim[] =>
-  db
-    .all<{ seatId: string; canvasName: string; nodeId: string; taskId: string }>(SELECT_CLAIMS)
-    .map(({ seatId, canvasName, nodeId, taskId }) => ({ seatId, sink: { canvasName, nodeId }, taskId }))
-
-/** A task that a seat has. It has at most one. */
-export interface TaskInWork extends PendingClaim {
+  /** The installation of the seat. */
   readonly home: InstallationId
 }
 
 export const tasksInWork = (db: StateReader): readonly TaskInWork[] =>
-  db
-    .all<{ seatId: string; canvasName: string; nodeId: string; taskId: string; home: string }>(SELECT_IN_WORK)
-    .map(({ canvasName, nodeId, ...task }) => ({ ...task, sink: { canvasName, nodeId } }))
+  db.all<TaskRow>(SELECT_IN_WORK).map(taskInWork)
+
+/** Those that were offered to seats of other installations, which have not answered yet. */
+export const pendingClaims = (db: StateReader): readonly TaskInWork[] =>
+  db.all<TaskRow>(SELECT_CLAIMS).map(taskInWork)
+
+type TaskRow = Omit<TaskInWork, 'sink'> & SinkRef
+
+const taskInWork = ({ canvasName, nodeId, seatId, taskId, home }: TaskRow): TaskInWork => ({
+  seatId,
+  sink: { canvasName, nodeId },
+  taskId,
+  home,
+})
 
 /** Everything that was typed into a seat, whoever sent it. */
 export const deliveriesTo = (db: StateReader, seatId: ActorSeatId): ReadonlySet<string> =>
@@ -98,7 +101,7 @@ const SELECT_COMMANDS = `SELECT event_home, entity_home, seq, resolution_status,
   resolution_entity_home, resolution_seq, resolved_at
   FROM work_pending_commands ORDER BY event_home, entity_home, length(seq), seq`
 const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
-  item_node_id AS nodeId, item_id AS taskId FROM work_pending_commands
+  item_node_id AS nodeId, item_id AS taskId, entity_home AS home FROM work_pending_commands
   WHERE operation = 'task.claim' AND resolution_event_home IS NULL ORDER BY claim_actor_seat_id`
 /** As the index on it says. */
 const SELECT_IN_WORK = `SELECT actor_seat_id AS seatId, canvas_name AS canvasName, node_id AS nodeId,

@@ -398,7 +398,9 @@ it('remembers what it asked other installations', () => {
   expect(claim).toMatchObject({ id: { seq: '1' }, predecessor: null, body: { sourceTask: newTask('ours') } })
   expect(change).toMatchObject({ id: { seq: '2' }, predecessor: { route: { eventHome: REMOTE }, seq: '1' } })
   expect(run(work.pendingCommands)).toEqual([{ command: claim }, { command: change }])
-  expect(run(work.pendingClaims)).toEqual([{ seatId: ada.seatId, sink: queue, taskId: 'ours' }])
+  expect(run(work.pendingClaims)).toEqual([
+    { seatId: ada.seatId, home: 'remote', sink: queue, taskId: 'ours' },
+  ])
   expect(storedRecords(installation).every(isWhole)).toBe(true)
 })
 

@@ -26,13 +26,14 @@ import { isDeliveryAccepted } from './guards.ts'
 import { acceptRecords } from './intake.ts'
 import type { AcceptedReport, IncomingReport } from './intake.ts'
 import { canonicalLocalWorkAuthority, commitLocalFact } from './local-facts.ts'
+import { lastCanvasesWith } from './left-behind.ts'
 import * as local from './local-operations.ts'
 import { countOnFrom } from './peer-acknowledgements.ts'
 import type { RouteCursor } from './record-ids.ts'
 import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
 import * as remote from './remote-commands.ts'
 import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork } from './work-reads.ts'
-import type { PendingClaim, PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
+import type { PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
 import { loadSnapshot, loadUndelivered, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
@@ -66,6 +67,12 @@ export interface WorkRepositoryShape {
   readonly publishArtifact: LocalChange<local.PublishArtifact, Artifact>
   readonly acceptDelivery: LocalChange<local.AcceptDelivery, DeliveryReceipt>
 
+  /**
+   * Cancels a task of this installation whose queue was deleted: nobody else could, and its seat would get no other one.
+   * Does nothing, and says so, while the queue is there.
+   */
+  readonly cancelLeftBehind: (sink: SinkRef, taskId: string) => Change<boolean>
+
   /** These ask another installation. The command waits here until its answer arrives. */
   readonly reserveRemoteTaskClaim: RemoteChange<remote.ReserveRemoteTaskClaim>
   readonly enqueueRemoteCommand: RemoteChange<remote.EnqueueRemoteCommand>
@@ -74,7 +81,7 @@ export interface WorkRepositoryShape {
   /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
   readonly pendingCommands: Read<readonly PendingCommand[]>
   /** The seats and tasks that wait for the answer to a claim. */
-  readonly pendingClaims: Read<readonly PendingClaim[]>
+  readonly pendingClaims: Read<readonly TaskInWork[]>
   /** Which task each seat has, as far as any installation has told. */
   readonly tasksInWork: Read<readonly TaskInWork[]>
   /** The ids of all deliveries that a seat has accepted. */
@@ -184,6 +191,21 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     appendMessage: commit('work.message.append', local.appendMessage),
     publishArtifact: commit('work.artifact.publish', local.publishArtifact),
     acceptDelivery: commit('work.delivery.accepted', local.acceptDelivery),
+
+    cancelLeftBehind: Effect.fnUntraced(function* (sink, taskId) {
+      const operation = 'work.task.cancel-left-behind'
+      const basis = yield* lastCanvasesWith(state, sink, taskId).pipe(
+        Effect.mapError((error) => toRepositoryError(operation, error)),
+      )
+      if (!basis) return false
+      const cancel = local.transitionTask({ sink, taskId, state: 'canceled' })
+      yield* change(operation, sink, (db) => {
+        const authority = canonicalLocalWorkAuthority(db)
+        const { value: _, ...decision } = cancel(db, authority)
+        commitLocalFact(db, authority, { ...decision, basis, isLeftBehind: true, ...timesOf({}) })
+      })
+      return true
+    }),
 
     reserveRemoteTaskClaim: (input) => {
       const times = timesOf(input)

@@ -4,7 +4,8 @@ import { CanvasesService } from '../canvas/index.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { appProcessPlane } from '../process/index.ts'
-import type { SettingsService } from '../state/index.ts'
+import type { SettingsService, StateEngine } from '../state/index.ts'
+import { connectedStations } from '../station/index.ts'
 import { termPlane } from '../terminal/index.ts'
 import type { SeatGates } from './control-operations.ts'
 import { startWorkControlServer } from './control-server.ts'
@@ -12,12 +13,13 @@ import type { WorkControlServer } from './control-server.ts'
 import { createMessageDelivery } from './message-delivery.ts'
 import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
 import { workCalls } from './work-calls.ts'
+import { workEndings } from './work-endings.ts'
 import { WorkLive } from './work-live.ts'
 import { WorkRepository } from '../records/index.ts'
 import type { WorkRepositoryShape } from '../records/index.ts'
 import type { WorkService } from './work-service.ts'
 
-type Services = CanvasesService | PausePlane | SettingsService | WorkRepository | WorkService
+type Services = CanvasesService | PausePlane | SettingsService | StateEngine | WorkRepository | WorkService
 
 /** Work between the operator and the agents: the page's calls, the agents' tool, and the mail. */
 export const work = {
@@ -45,8 +47,18 @@ export const work = {
       })
     }
 
+    const endings = workEndings({
+      run,
+      rest: async (nodes) => (await run(PausePlane)).rest(nodes),
+      isLive: (hostId, installationId) => connectedStations.isLive(hostId, installationId),
+    })
+
     return {
-      calls: workCalls(run),
+      calls: {
+        ...workCalls(run),
+        workTasksInWork: (_page, place) => endings.tasksAt(place),
+        workEndTasks: (_page, place) => endings.end(place),
+      },
       start: [
         {
           name: 'work control',

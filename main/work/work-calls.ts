@@ -12,9 +12,10 @@ import { SettingsService } from '../state/index.ts'
 import { WorkService, WorkServiceError } from './work-service.ts'
 
 type Services = CanvasesService | SettingsService | WorkService
+type Calls = Omit<CallsOf<WorkApi>, 'workTasksInWork' | 'workEndTasks'>
 
 /** What the operator does with work. Whatever goes wrong becomes a result, whose message the page shows. */
-export function workCalls(run: Run<Services>): CallsOf<WorkApi> {
+export function workCalls(run: Run<Services>): Calls {
   const author = (
     label: string,
     operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult, unknown, Services>,

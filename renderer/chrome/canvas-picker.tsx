@@ -6,6 +6,7 @@ import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 import { canvasEditsRefused } from '../app/document/admission.ts'
 import { runningPrograms } from '../app/document/programs.ts'
 import { fateOfPrograms } from '../app/document/questions.ts'
+import { fateOfTasks } from '../app/document/tasks-in-work.ts'
 import { state$ } from '../app/state.ts'
 import { Button, IconButton } from '../ui/button.tsx'
 import dialog from '../ui/dialog.module.css'
@@ -30,7 +31,8 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
   const askToDelete = async () => {
     if (canvasEditsRefused()) return
     const programs = await runningPrograms(state$.getState().doc.nodes)
-    setDeleting({ name: canvasName, fate: fateOfPrograms(programs) })
+    const tasks = await fateOfTasks({ canvas: canvasName })
+    setDeleting({ name: canvasName, fate: [fateOfPrograms(programs), tasks].filter(Boolean).join(' ') })
   }
   return (
     <div role="group" aria-label="Canvas switcher" className={css.picker}>

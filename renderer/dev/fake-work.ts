@@ -59,6 +59,8 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
         : `task "${task.id}" cannot go from ${task.state} to ${state}`
 
   const calls: WorkApi = {
+    workTasksInWork: async () => [],
+    workEndTasks: async () => ({ ok: true }),
     workTaskCreate: async (canvas, nodeId, brief, metadata?: Metadata) => {
       const message = failures.get('work')
       if (message) return { ok: false, code: 'invalid', message }

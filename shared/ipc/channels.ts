@@ -34,6 +34,8 @@ export const IPC_CHANNELS = {
   regionRollups: 'orlend:region-rollups',
 
   // Work operations.
+  workTasksInWork: 'orlend:work-tasks-in-work',
+  workEndTasks: 'orlend:work-end-tasks',
   workTaskCreate: 'orlend:work-task-create',
   workTaskDescribe: 'orlend:work-task-describe',
   workTaskTransition: 'orlend:work-task-transition',

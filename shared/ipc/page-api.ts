@@ -34,6 +34,8 @@ import type {
   CanvasSummary,
   KnownCanvas,
   WorkCallAnswer,
+  WorkEndResult,
+  WorkPlace,
 } from './records/canvas.ts'
 import type {
   AgentIdentity,
@@ -164,6 +166,10 @@ export interface CanvasApi {
 }
 
 export interface WorkApi {
+  /** The titles of the tasks that agents have there. */
+  workTasksInWork(place: WorkPlace): Promise<readonly string[]>
+  /** Cancels them. Answers once every owner has confirmed it, and only then the place may be deleted. */
+  workEndTasks(place: WorkPlace): Promise<WorkEndResult>
   workTaskCreate(
     canvas: string,
     nodeId: string,

@@ -1,10 +1,12 @@
 import { Effect, Layer } from 'effect'
 import { describe, expect, it, vi } from 'vitest'
 import { PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
+import { edge, note } from '../../../shared/canvas/fixtures.ts'
+import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { PauseScope } from '../../../shared/ipc/records/factory.ts'
 import { PausePlane, PausePlaneLive } from '../../kernel/pause-plane.ts'
 import { StateEngine, StateEngineError } from '../../state/state-engine.ts'
-import { done, letter } from '../../work/factory.fixture.ts'
+import { done, factory, letter } from '../../work/factory.fixture.ts'
 import {
   becomeCenter,
   configuring,
@@ -153,6 +155,29 @@ describe('a fresh installation', () => {
     ).toMatchObject({ reason: 'host-registration-mismatch', message: 'duplicate hermes id: local' })
     expect(await remote.run(remote.canvases.list)).toHaveLength(1)
   })
+})
+
+it('takes in what a Remote has canceled because its queue was deleted long ago', async () => {
+  const { center, remote, project, remoteReports } = await openPair()
+  const { id } = await done(remote.work.workTaskCreate('factory', 'far', 'Over there'))
+  const { nodes, edges } = factory
+  const withEdge = { nodes, edges: [...edges, edge('away', 'far')] }
+  const draw = async (doc: CanvasDoc) => {
+    await center.run(center.canvases.write('factory', doc))
+    await project()
+  }
+  await draw(withEdge)
+  const { actorRefs } = await remote.run(remote.canvases.read('factory'))
+  const away = actorRefs.find(({ nodeId }) => nodeId === 'away')!
+  await done(remote.work.workTaskClaim('factory', 'far', id, away))
+  const far = { canvasName: 'factory', nodeId: 'far' }
+  expect(await remote.run(remote.repository.cancelLeftBehind(far, id))).toBe(false)
+  for (const text of ['', 'some', 'later', 'change']) {
+    await draw({ nodes: [...nodes.filter((node) => node.id !== 'far'), note('n', {}, { text })], edges: [] })
+  }
+  expect(await remote.run(remote.repository.cancelLeftBehind(far, id))).toBe(true)
+  expect(await remoteReports()).toMatchObject({ peerHasMore: false })
+  expect(await tasksOf(center, 'far')).toMatchObject([{ id, state: 'canceled' }])
 })
 
 describe('reports', () => {

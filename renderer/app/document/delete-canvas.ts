@@ -8,6 +8,7 @@ import { flushCanvasEdits } from './flush-edits.ts'
 import { leavePrograms } from './programs.ts'
 import { saveOf, setSave } from './saves.ts'
 import { flushBeforeEnd, prepareCanvasRemoval, scheduleSave } from './saving.ts'
+import { endTasks } from './tasks-in-work.ts'
 import { plainReason } from './values.ts'
 
 export interface CanvasNavigation {
@@ -23,6 +24,9 @@ export async function deleteCanvas(name: string, navigation: CanvasNavigation): 
     state$.setState({ canvasLoading: true, error: '' })
     try {
       await flushCanvasEdits(flushBeforeEnd)
+      if (canvasMutationsQuiesced()) return
+      const refusal = await endTasks({ canvas: name })
+      if (refusal) throw new Error(refusal)
       if (canvasMutationsQuiesced()) return
       await removeStored(name, api.deleteCanvas)
       if (canvasMutationsQuiesced()) return

@@ -12,6 +12,7 @@ import { nodeOwner } from './node-owners.ts'
 import type { NodeOwners } from './node-owners.ts'
 import { leavePrograms, runningPrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
+import { endTasks, fateOfTasks, queuesIn } from './tasks-in-work.ts'
 
 export function deleteNode(id: string): void {
   startDeleteNodes([id])
@@ -35,11 +36,13 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   if (canvasEditsRefused()) return
   const wanted = new Set(ids)
   const { canvasName, doc: shown } = state$.getState()
-  const programs = await runningPrograms(shown.nodes.filter((node) => wanted.has(node.id)))
+  const meant = shown.nodes.filter((node) => wanted.has(node.id))
+  const queues = queuesIn(canvasName, meant)
+  const [programs, tasks] = await Promise.all([runningPrograms(meant), fateOfTasks(queues)])
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
   const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))
-  if (nodes.length === 0 || !confirmDeletion(doc, nodes, programs)) return
+  if (nodes.length === 0 || !confirmDeletion(doc, nodes, programs, tasks)) return
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))
   if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return
@@ -47,6 +50,9 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   if (canvasChanged(canvasName, doc, new Set())) {
     return refuse('Canvas changed before Stop Page completed; no nodes were deleted.')
   }
+  const refusal = await endTasks(queues)
+  if (refusal) return refuse(refusal)
+  if (canvasMutationsQuiesced()) return
 
   const herdr = nodes.some(isHerdr) ? nodeOwner('herdr') : undefined
   const panes = new Set(herdr ? nodes.filter(isHerdr).map(({ id }) => id) : [])

@@ -8,6 +8,7 @@ import { clearHistory, historyFlags, historyStep, recordHistory as remember } fr
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
 import { leavePrograms, runningPrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
+import { endTasks, fateOfTasks, hasTasksInWork, queuesIn } from './tasks-in-work.ts'
 import { hasPendingCanvasChanges, keepTyped, saveOf, setSave } from './saves.ts'
 import { flushPendingCanvasSave, scheduleSave } from './saving.ts'
 import { nativeBinding } from './terminal-binding.ts'
@@ -74,12 +75,19 @@ async function step(direction: 'back' | 'forward'): Promise<void> {
   const restored = next.doc()
   if (canvasMutationsQuiesced() || !restored) return
   const left = new Set(restored.nodes.map(({ id }) => id))
-  const leaving = state$.getState().doc.nodes.filter((node) => nativeBinding(node) && !left.has(node.id))
+  const { canvasName, doc } = state$.getState()
+  const leaving = doc.nodes.filter(
+    (node) => (nativeBinding(node) || hasTasksInWork(node)) && !left.has(node.id),
+  )
   if (leaving.length > 0) {
-    const programs = await runningPrograms(leaving)
-    const isSame = next.doc() === restored && !canvasMutationsQuiesced()
-    const runs = programs.ending + programs.staying > 0
-    if (!isSame || (runs && !confirmDeletion(state$.getState().doc, leaving, programs))) return
+    const isSame = () => next.doc() === restored && !canvasMutationsQuiesced()
+    const queues = queuesIn(canvasName, leaving)
+    const [programs, tasks] = await Promise.all([runningPrograms(leaving), fateOfTasks(queues)])
+    const runs = programs.ending + programs.staying > 0 || tasks !== ''
+    if (!isSame() || (runs && !confirmDeletion(state$.getState().doc, leaving, programs, tasks))) return
+    const refusal = await endTasks(queues)
+    if (refusal) return state$.setState({ error: refusal })
+    if (!isSame()) return
     leavePrograms(leaving)
   }
   const { doc: current } = state$.getState()

@@ -10,6 +10,8 @@ export function confirmDeletion(
   doc: CanvasDoc,
   nodes: readonly CanvasNode[],
   programs: RunningPrograms,
+  /** What becomes of the tasks in them that agents have. */
+  tasks = '',
 ): boolean {
   const ids = new Set(nodes.map(({ id }) => id))
   const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode)).length
@@ -17,6 +19,7 @@ export function confirmDeletion(
     nodes.length === 1 ? 'Delete this node?' : `Delete ${nodes.length} nodes?`,
     edges > 0 && `Connected edges (${edges}) will also be removed.`,
     nodes.length === 1 ? fateOfProgram(programs) : fateOfPrograms(programs),
+    tasks,
   ]
   return confirmDestructive(question.filter(Boolean).join(' '))
 }

@@ -38,6 +38,15 @@ export interface CanvasDigest {
   readonly path: string
 }
 
+/** What the operator is about to delete: nodes of a canvas, or all of it. */
+export interface WorkPlace {
+  readonly canvas: string
+  readonly nodeIds?: readonly string[]
+}
+
+/** The message says why nothing may be deleted. */
+export type WorkEndResult = { readonly ok: true } | { readonly ok: false; readonly message: string }
+
 export type WorkErrorCode =
   | 'canvas_not_found'
   | 'node_not_found'
