@@ -84,7 +84,10 @@ test('an agent of another machine works for the canvas, also when the line is cu
   await expect.poll(async () => (await board()).tasks.at(-1)?.[1]).toBe('working')
   const end = () => page.evaluate(() => orlend.workEndTasks({ canvas: 'factory', nodeIds: ['q'] }))
   stations.server.line.cut()
-  expect(await end()).toMatchObject({ ok: false, message: expect.stringMatching(/^“box”.*Nothing was deleted/) })
+  expect(await end()).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/^“box”.*Nothing was deleted/),
+  })
   expect((await board()).tasks.at(-1)?.[1]).toBe('working')
   stations.server.line.mend()
   await expect.poll(end).toEqual({ ok: true })
