@@ -1,7 +1,12 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { CanvasDoc, DevevTerminal, DevevTerminalLaunch } from '../../shared/canvas/types.ts'
 import { deriveActorSeatId } from '../canvas/actor-seats.ts'
-import { ensureManagedSeatRunning, launchForManagedSpawn, launchWithNewSession } from './managed-spawn.ts'
+import {
+  ensureManagedSeatRunning,
+  launchForManagedSpawn,
+  launchWithNewSession,
+  seatInputFor,
+} from './managed-spawn.ts'
 import type { ManagedSpawnInput, SeatHost } from './managed-spawn.ts'
 
 const stored = (...argv: string[]): DevevTerminalLaunch => ({ kind: 'harness', argv, cwd: '/srv' })
@@ -49,6 +54,16 @@ describe('the launch of a seat', () => {
       argv: [...argv, '--append-system-prompt', expect.anything()],
     })
     expect(launch!.argv!.at(-1)).toContain('- `the-task` · task — Fix it\n- `the-watcher` · watcher\n')
+  })
+
+  it('begins in the folder of its region, unless it has one of its own', () => {
+    const { nodes, edges } = canvas({})
+    const devev = { region: { defaults: { paths: { local: '~/shop' } } } }
+    const doc = { nodes: [{ ...box, id: 'yard', type: 'group', devev } as const, ...nodes], edges }
+    const folder = (launch: DevevTerminalLaunch) =>
+      seatInputFor({ bindingId: 'b', harness: 'claude', agentKey: 'k', nodeId: 'a', launch }, doc).launch?.cwd
+    expect(folder({ kind: 'harness', argv: ['claude'] })).toBe('~/shop')
+    expect(folder(stored('claude'))).toBe('/srv')
   })
 
   it('resumes the session that the node stores', () => {

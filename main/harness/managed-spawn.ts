@@ -1,4 +1,5 @@
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
+import { regionFolderOf } from '../../shared/canvas/region-defaults.ts'
 import type { CanvasDoc, CanvasNode, DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
 import type { ConnectedTarget } from '../../shared/harness/injection.ts'
 import { resolveManagedLaunchPlan } from '../../shared/harness/launch.ts'
@@ -67,9 +68,12 @@ export function ensureManagedSeatRunning(
  * have changed since.
  */
 export function seatInputFor(seat: AgentSeatOpenInput, doc: CanvasDoc | undefined): AgentSeatOpenInput {
-  const { harness, agentKey, launch } = seat
+  const { harness, agentKey } = seat
   const nodeId = seat.nodeId?.trim()
   if (!doc || !nodeId) return seat
+  const node = nodeById(doc, nodeId)
+  const cwd = seat.launch?.cwd ?? (node && regionFolderOf(doc, node))
+  const launch = seat.launch && cwd ? { ...seat.launch, cwd } : seat.launch
   try {
     const planned = launchForManagedSpawn({
       doc,
@@ -77,7 +81,7 @@ export function seatInputFor(seat: AgentSeatOpenInput, doc: CanvasDoc | undefine
       harness,
       documentLaunch: launch,
       agentKey,
-      cwd: launch?.cwd,
+      cwd,
     })
     const firstTypedMessage = planned.plan?.firstTypedMessage
     return { ...seat, launch: planned.launch ?? launch, ...(firstTypedMessage && { firstTypedMessage }) }

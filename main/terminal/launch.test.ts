@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { terminalCommand } from './launch.ts'
+import { terminalCommand, workingDirectory } from './launch.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -13,6 +13,17 @@ it.each([
 ] as const)('%o runs %s %o', (launch, file, args) => {
   vi.stubEnv('SHELL', '/bin/sh')
   expect(terminalCommand(launch)).toMatchObject({ file, args })
+})
+
+it.each([
+  [undefined, '/home/op'],
+  ['~', '/home/op'],
+  ['~/shop ', '/home/op/shop'],
+  ['/srv/~', '/srv/~'],
+  ['~ann/shop', '~ann/shop'],
+])('the folder %s is %s', (cwd, folder) => {
+  vi.stubEnv('HOME', '/home/op')
+  expect(workingDirectory({ kind: 'shell', ...(cwd && { cwd }) })).toBe(folder)
 })
 
 it('runs another shell when the preferred one is gone', () => {

@@ -1,5 +1,5 @@
-import { homedir } from 'node:os'
 import type { DevevTerminalLaunch } from '../../shared/canvas/types.ts'
+import { fromHome } from '../base/from-home.ts'
 import { TerminalLaunchError, validateExecutableShell } from '../process/index.ts'
 
 export interface Command {
@@ -34,7 +34,7 @@ export function defaultShell(): string {
 }
 
 export function workingDirectory(launch?: DevevTerminalLaunch): string {
-  return launch?.cwd?.trim() || process.env.HOME || homedir() || process.cwd()
+  return fromHome(launch?.cwd?.trim() || '~')
 }
 
 export function terminalEnvironment(launch?: DevevTerminalLaunch): NodeJS.ProcessEnv {

@@ -1,4 +1,4 @@
-import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+import type { FramletApi, OrlendRendererApi } from '../../shared/ipc/page-api.ts'
 
 /** A call can be missing: callers test for the one they need and take their own "unavailable" path. */
 export type PageBridge = Partial<OrlendRendererApi>
@@ -10,6 +10,10 @@ export function getOrlendApi(): PageBridge | undefined {
   if (replacement) return replacement.bridge
   return (globalThis as { readonly orlend?: PageBridge }).orlend
 }
+
+/** The older part of the bridge, which reads folders of this machine. */
+export const getFolderApi = (): Partial<FramletApi> | undefined =>
+  (globalThis as { readonly framlet?: Partial<FramletApi> }).framlet
 
 /** For tests: `undefined` stands for a page without a bridge. */
 export function replaceOrlendApi(bridge: PageBridge | undefined): void {

@@ -1,7 +1,7 @@
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import type { Point } from '../app/document/placement.ts'
-import { resolveHerdrSpawnDefaults } from '../app/document/region-defaults.ts'
+import { resolveHerdrSpawnDefaults } from '../../shared/canvas/region-defaults.ts'
 import { state$ } from '../app/state.ts'
 import { withoutKey } from '../app/without-key.ts'
 import { ensureConnection, herdr$, setConnectionEvent } from './herdr-store.ts'

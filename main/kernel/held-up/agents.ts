@@ -58,8 +58,20 @@ function sentencesFor(trouble: SeatTrouble): Sentences {
       return { what: `ends at each start${said}`, todo: `${LOOK} It is started again by itself.` }
     }
     case 'cannot-start':
-      return { what: `cannot start: ${trouble.why}`, todo: 'Mend that. It is started again by itself.' }
+      return cannotStart(trouble.why)
   }
+}
+
+function cannotStart(why: string): Sentences {
+  const [, folder] = /working directory does not exist: (.+)$/.exec(why) ?? []
+  if (folder) {
+    return {
+      what: `cannot start: there is no folder ${folder}`,
+      todo: 'Correct the folder paths of its region.',
+    }
+  }
+  const reason = why.replace(/^native PTY backend is unavailable: /, '')
+  return { what: `cannot start: ${reason}`, todo: 'Mend that. It is started again by itself.' }
 }
 
 /** Tasks in work beside which their agent sits idle, or whose agent is gone. */

@@ -89,6 +89,14 @@ test.each<[string, Case, readonly string[]]>([
     ['Scout ends at each start: “No network” · Look at its terminal. It is started again by itself.'],
   ],
   [
+    'cannot start in its folder',
+    {
+      docs: { factory: served() },
+      seats: { Scout: { kind: 'cannot-start', why: 'native: working directory does not exist: /shpo' } },
+    },
+    ['Scout cannot start: there is no folder /shpo · Correct the folder paths of its region.'],
+  ],
+  [
     'asks on its screen',
     {
       docs: { factory: served() },

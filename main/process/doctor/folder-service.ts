@@ -2,6 +2,7 @@ import { opendir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Context, Data, Effect, Layer } from 'effect'
 import type { DirectoryEntry, DoctorResult } from '../../../shared/ipc/records/application.ts'
+import { fromHome } from '../../base/from-home.ts'
 
 const MAX_ENTRIES = 400
 
@@ -24,7 +25,7 @@ export class FolderService extends Context.Service<
     }),
     readDirectory: (path) =>
       Effect.tryPromise({
-        try: () => readEntries(path),
+        try: () => readEntries(fromHome(path)),
         catch: (cause) => new FolderError({ message: (cause as Error).message }),
       }),
   })

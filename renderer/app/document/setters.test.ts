@@ -6,7 +6,11 @@ import type {
   GroupNode,
   LinkNode,
 } from '../../../shared/canvas/types.ts'
-import { resolveHerdrSpawnDefaults, resolvePageSpawnDefaults, resolveRegionCwd } from './region-defaults.ts'
+import {
+  resolveHerdrSpawnDefaults,
+  resolvePageSpawnDefaults,
+  resolveRegionCwd,
+} from '../../../shared/canvas/region-defaults.ts'
 import { canvas, note, startPage } from './test-page.ts'
 
 type Page = Awaited<ReturnType<typeof startPage>>
@@ -152,6 +156,27 @@ it('commits nothing for input that cannot be used', async () => {
   expect(page.state().canUndo).toBe(false)
   page.setNodeHost('n', 'box-2')
   expect(page.node('n').devev?.host).toBe('box-2')
+})
+
+it('gives a corrected folder to all in the region that have theirs from it', async () => {
+  const seat = (id: string, cwd?: string, host = 'local') =>
+    note(id, {
+      devev: { host, terminal: { bindingId: id, launch: { kind: 'shell', ...(cwd && { cwd }) } } },
+    })
+  const yard = group({
+    id: 'yard',
+    width: 900,
+    height: 900,
+    devev: { region: { defaults: { paths: { local: '/old' } } } },
+  })
+  const page = await startPage({
+    factory: canvas(yard, seat('old', '/old'), seat('own', '/own'), seat('far', '/old', 'box')),
+  })
+  const folders = () => ['old', 'own', 'far'].map((id) => page.node(id).devev!.terminal!.launch!.cwd)
+  page.setRegionPaths('yard', { local: '/new' })
+  expect(folders()).toEqual(['/new', '/own', '/old'])
+  page.undo()
+  expect(folders()).toEqual(['/old', '/own', '/old'])
 })
 
 it('takes what a region offers from the innermost one that has it', () => {

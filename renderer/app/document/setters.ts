@@ -12,7 +12,7 @@ import type {
 import { state$ } from '../state.ts'
 import { completeAddress } from './node-text.ts'
 import { editNode, editNodes, nodeById, withDevev, withField } from './edit.ts'
-import { stripEmptyRegionDefaults } from './region-defaults.ts'
+import { regionFolderOf, stripEmptyRegionDefaults } from '../../../shared/canvas/region-defaults.ts'
 
 export const MIN_TIMER_EVERY_MINUTES = 5
 /** A longer role would make the whole document unfit to be saved. */
@@ -138,6 +138,25 @@ export function commitRegionInstruction(id: string, instruction: string): void {
 
 export function setRegionDefaults(id: string, defaults?: DevevRegionDefaults): void {
   editTyped('group', id, (node) => withRegion(node, 'defaults', stripEmptyRegionDefaults(defaults)))
+}
+
+/** Agents and terminals that have their folder from the region get the new one; it counts from their next start on. */
+export function setRegionPaths(id: string, paths: DevevRegionDefaults['paths']): void {
+  const { doc } = state$.getState()
+  const edit = (node: CanvasNode) => {
+    if (node.id !== id) return node
+    const defaults = stripEmptyRegionDefaults({ ...node.devev?.region?.defaults, paths })
+    return withRegion(node, 'defaults', defaults)
+  }
+  const next = { ...doc, nodes: doc.nodes.map(edit) }
+  editNodes(new Set(doc.nodes.map((node) => node.id)), (node) => {
+    const terminal = node.devev?.terminal
+    const [before, after] = [regionFolderOf(doc, node), regionFolderOf(next, node)]
+    // One that was given another folder keeps it.
+    if (!terminal?.launch || before === after || terminal.launch.cwd !== before) return edit(node)
+    const launch = withField(terminal.launch, 'cwd', after)
+    return withDevev(node, 'terminal', { ...terminal, launch })
+  })
 }
 
 function withRegion<Name extends keyof DevevRegion>(

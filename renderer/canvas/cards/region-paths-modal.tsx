@@ -2,7 +2,7 @@ import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { KeyboardEvent } from 'react'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
-import { setRegionDefaults } from '../../app/document/setters.ts'
+import { setRegionPaths } from '../../app/document/setters.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
@@ -12,6 +12,7 @@ import { Select } from '../../ui/select.tsx'
 import { THIS_MACHINE, useHostList } from '../../cards/host-options.ts'
 import {
   addRow,
+  folderProblem,
   hostOptions,
   optionsForRow,
   pathsFingerprint,
@@ -58,8 +59,14 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
 
   const update = (row: PathRow, patch: Partial<PathRow>) =>
     setRows(rows.map((other) => (other === row ? { ...row, ...patch } : other)))
-  const save = () => {
-    setRegionDefaults(node.id, { ...node.devev?.region?.defaults, paths: pathsFromRows(rows) })
+  const [problem, setProblem] = useState('')
+  const save = () => setRegionPaths(node.id, pathsFromRows(rows))
+  const submit = async () => {
+    const problems = await Promise.all(rows.map(folderProblem))
+    const first = problems.find(Boolean)
+    setProblem(first ?? '')
+    if (first) return
+    save()
     onClose()
   }
 
@@ -69,12 +76,12 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
       onKeyDown={keepFromField}
       onSubmit={(event) => {
         event.preventDefault()
-        save()
+        void submit()
       }}
     >
       <small>
-        Create-time only — agents and terminals inside this region stamp <code>launch.cwd</code> for their
-        host.
+        Agents and terminals inside this region start in the folder of their machine. A change counts from
+        their next start on.
       </small>
       {rows.length === 0 ? (
         <p role="status" className={css.empty}>
@@ -119,6 +126,11 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
             )
           })}
         </ul>
+      )}
+      {problem && (
+        <p role="alert" className={css.problem}>
+          {problem}
+        </p>
       )}
       <footer>
         <Button autoFocus={rows.length === 0} onClick={() => setRows(addRow(rows, options))}>

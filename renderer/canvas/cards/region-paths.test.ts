@@ -1,6 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import { addRow, hostOptions, optionsForRow, pathsFromRows, rowsFromPaths } from './region-paths.ts'
+import {
+  addRow,
+  folderProblem,
+  hostOptions,
+  optionsForRow,
+  pathsFromRows,
+  rowsFromPaths,
+} from './region-paths.ts'
 
 const host = (id: string, label: string, kind: RemoteHost['kind'] = 'remote'): RemoteHost => ({
   id,
@@ -27,6 +34,22 @@ test('a new row takes a host that has none yet, else the first', () => {
   expect(optionsForRow(two[1]!, two, options).map(({ id }) => id)).toEqual(['z'])
   const stray = { ...two[1]!, host: ' gone ' }
   expect(optionsForRow(stray, [stray], options).map(({ id }) => id)).toEqual(['gone', 'local', 'z'])
+})
+
+test.each([
+  ['local', '~/shop', undefined],
+  ['local', ' ', undefined],
+  ['local', '~/shpo', 'There is no folder “~/shpo” on this machine.'],
+  ['z', '~/shpo', undefined],
+  ['z', 'shop', 'Write the whole path of “shop”, such as ~/shop.'],
+])('a folder on %s: “%s”', async (name, path, problem) => {
+  const readDirectory = async (folder: string) => {
+    if (folder !== '~/shop') throw new Error('ENOENT')
+    return []
+  }
+  vi.stubGlobal('framlet', { readDirectory })
+  expect(await folderProblem({ key: '', host: name, path })).toBe(problem)
+  vi.unstubAllGlobals()
 })
 
 test('half-filled rows are dropped and the later of two rows wins', () => {

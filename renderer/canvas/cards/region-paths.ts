@@ -1,4 +1,6 @@
-import { stripEmptyRegionPaths } from '../../app/document/region-defaults.ts'
+import { stripEmptyRegionPaths } from '../../../shared/canvas/region-defaults.ts'
+import { getFolderApi } from '../../app/bridge.ts'
+import { state$ } from '../../app/state.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { distinctHosts, hostLabel, LOCAL_HOST_ID, sortHosts, THIS_MACHINE } from '../../cards/host-options.ts'
 import type { HostOption } from '../../cards/host-options.ts'
@@ -17,6 +19,21 @@ const newRow = (host: string, path: string): PathRow => ({ key: `path-row-${++ro
 
 export function rowsFromPaths(paths: RegionPaths | undefined): PathRow[] {
   return Object.entries(stripEmptyRegionPaths(paths) ?? {}).map(([host, path]) => newRow(host, path))
+}
+
+/** What keeps agents from starting in a folder, as far as it can be told from here. */
+export async function folderProblem({ host, path }: PathRow): Promise<string | undefined> {
+  const folder = path.trim()
+  if (!folder) return undefined
+  if (!/^(\/|~(\/|$))/.test(folder)) return `Write the whole path of “${folder}”, such as ~/${folder}.`
+  const ownIds = [LOCAL_HOST_ID, state$.getState().settings.station.hostId]
+  if (!ownIds.includes(host.trim())) return undefined
+  return getFolderApi()
+    ?.readDirectory?.(folder)
+    .then(
+      () => undefined,
+      () => `There is no folder “${folder}” on this machine.`,
+    )
 }
 
 /** Of two rows for one host the later one counts. */

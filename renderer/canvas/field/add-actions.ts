@@ -18,7 +18,7 @@ import {
   SINK,
 } from '../../app/document/factories.ts'
 import type { Point, Size } from '../../app/document/placement.ts'
-import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../app/document/region-defaults.ts'
+import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../../shared/canvas/region-defaults.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { state$ } from '../../app/state.ts'
 import type { NodeKind } from '../../app/subsystem.ts'

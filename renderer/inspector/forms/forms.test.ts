@@ -3,7 +3,7 @@ import { agent, canvas, edge, note, queue } from '../../../shared/canvas/fixture
 import { resolveSpec } from '../../../shared/canvas/kinds.ts'
 import { portSet } from '../../../shared/canvas/ports.ts'
 import type { DevevWatch, Port } from '../../../shared/canvas/types.ts'
-import { stripEmptyRegionDefaults } from '../../app/document/region-defaults.ts'
+import { stripEmptyRegionDefaults } from '../../../shared/canvas/region-defaults.ts'
 import { stripEmptyWatch } from '../../app/document/setters.ts'
 import { effectivePorts } from './effective-ports.ts'
 import { reachOf } from './node-capability-inventory.tsx'

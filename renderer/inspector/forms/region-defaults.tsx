@@ -1,5 +1,5 @@
 import type { DevevRegionDefaults, GroupNode } from '../../../shared/canvas/types.ts'
-import { stripEmptyRegionPaths } from '../../app/document/region-defaults.ts'
+import { stripEmptyRegionPaths } from '../../../shared/canvas/region-defaults.ts'
 import { setRegionDefaults } from '../../app/document/setters.ts'
 import { Button } from '../../ui/button.tsx'
 import { DraftInput, useDrafts } from './draft-field.tsx'

@@ -6,6 +6,10 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     'Orlend Ruvoded has begun to quit and starts no more programs. Quit it and open it again.',
   ],
   [/^.*closed for maintenance$/, 'Terminals are closed for maintenance. Try again in a while.'],
+  [
+    /^.*working directory does not exist: (.+)$/,
+    'there is no folder $1 on its machine. Correct the folder paths of its region.',
+  ],
   [/^host (.+) is not a remote.*$/, 'This station does not know the host "$1".'],
 ]
 

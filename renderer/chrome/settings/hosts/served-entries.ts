@@ -3,7 +3,7 @@ import type { HerdrServeCatalog, HerdrServeEntry } from '../../../../shared/ipc/
 import { addNode } from '../../../app/document/document.ts'
 import { makePageNode, resolveAuthoredPageHost } from '../../../app/document/factories.ts'
 import type { Point } from '../../../app/document/placement.ts'
-import { resolvePageSpawnDefaults } from '../../../app/document/region-defaults.ts'
+import { resolvePageSpawnDefaults } from '../../../../shared/canvas/region-defaults.ts'
 import { state$ } from '../../../app/state.ts'
 
 export interface ServedEntries {

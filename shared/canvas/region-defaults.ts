@@ -1,5 +1,5 @@
-import { isValidStationHostId } from '../../../shared/canvas/station-hosts.ts'
-import type { CanvasDoc, DevevRegionDefaults, GroupNode } from '../../../shared/canvas/types.ts'
+import { isValidStationHostId, resolveNodeHostId } from './station-hosts.ts'
+import type { CanvasDoc, CanvasNode, DevevRegionDefaults, GroupNode } from './types.ts'
 
 /** What a region offers to the nodes that are made inside it: the innermost region with a say decides. */
 
@@ -22,6 +22,10 @@ export function resolveRegionCwd(doc: CanvasDoc, x: number, y: number, hostId: s
     return paths && Object.hasOwn(paths, host) ? paths[host]!.trim() || undefined : undefined
   })
 }
+
+/** Where an agent or terminal starts to work that has no folder of its own. */
+export const regionFolderOf = (doc: CanvasDoc, node: CanvasNode): string | undefined =>
+  resolveRegionCwd(doc, node.x + node.width / 2, node.y + node.height / 2, resolveNodeHostId(node))
 
 function innermost<Value>(
   doc: CanvasDoc,
