@@ -20,6 +20,7 @@ import {
 import type { Point, Size } from '../../app/document/placement.ts'
 import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../../shared/canvas/region-defaults.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
+import { addHermesAgents } from './hermes-agents.tsx'
 import { state$ } from '../../app/state.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
 import type { AgentSpawnChoice } from '../../cards/card-contract.ts'
@@ -75,6 +76,7 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
       addNode(node, { edit: false })
       if (choice.host === stationHost()) nodePart('agent').open?.(node)
     }),
+    addHermesAgents: adding(() => void addHermesAgents()),
     addWatcher: adding(() => {
       const { x, y } = positionFor(SCHEDULER)
       addNode(makeWatcherNode(x, y, stationHost()), { edit: false })

@@ -118,7 +118,7 @@ interface PaletteRowProps {
 }
 
 function PaletteRow({ entry, active, cascade, onReach, onActivate }: PaletteRowProps) {
-  const { key, label, sub, icon, name, harness } = entry
+  const { key, label, sub, Sub, icon, name, harness } = entry
   const open = (anchor: HTMLElement) => harness && cascade.open({ harness, anchor })
   const agentProps = harness && {
     'aria-haspopup': 'menu' as const,
@@ -162,7 +162,7 @@ function PaletteRow({ entry, active, cascade, onReach, onActivate }: PaletteRowP
     >
       <span className={css.icon}>{icon}</span>
       <span className={css.label}>{label}</span>
-      {sub && <small>{sub}</small>}
+      {sub && <small>{Sub ? <Sub /> : sub}</small>}
       {harness && <span className={css.chevron}>›</span>}
     </button>
   )

@@ -1,10 +1,21 @@
-import { Eye, FileText, Globe, Link, ListChecks, SquareDashed, SquareTerminal, Timer } from 'lucide-react'
-import type { ReactNode } from 'react'
+import {
+  Eye,
+  FileText,
+  Globe,
+  Link,
+  ListChecks,
+  MessagesSquare,
+  SquareDashed,
+  SquareTerminal,
+  Timer,
+} from 'lucide-react'
+import type { ComponentType, ReactNode } from 'react'
 import { resolveSpec, roleOf } from '../../../shared/canvas/kinds.ts'
 import type { FactoryRole, HarnessId } from '../../../shared/canvas/types.ts'
 import { HARNESS_IDS, templateFor } from '../../../shared/harness/templates.ts'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import type { AddActions } from './add-actions.ts'
+import { HermesAgentsToAdd } from './hermes-agents.tsx'
 
 export interface PaletteEntry {
   readonly key: string
@@ -17,6 +28,8 @@ export interface PaletteEntry {
   /** Only on agents: the row opens the choice of host and model. */
   readonly harness?: HarnessId
   readonly add?: (actions: AddActions) => void
+  /** Says more than `sub`, where that depends on what there is. */
+  readonly Sub?: ComponentType
 }
 
 export const PALETTE_GROUP_BY_ROLE: { readonly [Role in FactoryRole]: string } = {
@@ -55,6 +68,18 @@ const entry = (
 
 export const PALETTE_ENTRIES: readonly PaletteEntry[] = [
   ...agents,
+  {
+    ...entry(
+      'hermes-agents',
+      'Hermes agents',
+      'to chat with',
+      <MessagesSquare />,
+      'Add Hermes agents to chat with',
+      (actions) => actions.addHermesAgents(),
+      'agent',
+    ),
+    Sub: HermesAgentsToAdd,
+  },
   entry(
     'terminal',
     'terminal',
