@@ -9,7 +9,7 @@ const fieldsOf = (value: unknown): Fields =>
 const listOf = (value: unknown): readonly Fields[] => (Array.isArray(value) ? value.map(fieldsOf) : [])
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
-/** Why an agent refuses is often that nobody has signed in. */
+/** For an agent's refusal that may have to do with it. */
 export function authSuffix(initialized: unknown): string {
   const methods = listOf(fieldsOf(initialized).authMethods)
   if (methods.length === 0) return ''
@@ -21,12 +21,50 @@ export const openedSessionId = (result: unknown): string | undefined => textOf(f
 
 export const stopReasonOf = (result: unknown): string => textOf(fieldsOf(result).stopReason) ?? 'end_turn'
 
-export function modelsOf(result: unknown): readonly ChatModel[] {
-  return listOf(fieldsOf(fieldsOf(result).models).availableModels).flatMap((model) => {
-    const modelId = textOf(model.modelId)
-    const description = textOf(model.description)
-    return modelId === undefined ? [] : [{ modelId, ...(description !== undefined && { description }) }]
+/** The models of a session. */
+export interface ModelChoice {
+  readonly models: readonly ChatModel[]
+  readonly currentModelId?: string
+  /** The name of the setting, with agents for which the model is one of several. */
+  readonly configId?: string
+}
+
+export function modelChoiceOf(result: unknown): ModelChoice {
+  const { models, configOptions } = fieldsOf(result)
+  const { availableModels, currentModelId } = fieldsOf(models)
+  const setting = listOf(configOptions).find(({ category }) => category === 'model')
+  if (listOf(availableModels).length > 0 || !setting) {
+    return { models: modelsOf(availableModels, 'modelId'), currentModelId: textOf(currentModelId) }
+  }
+  // They may come in groups.
+  const options = listOf(setting.options).flatMap((option) => listOf(option.options ?? [option]))
+  return {
+    models: modelsOf(options, 'value'),
+    currentModelId: textOf(setting.currentValue),
+    configId: textOf(setting.id),
+  }
+}
+
+const modelsOf = (models: unknown, idField: 'modelId' | 'value'): readonly ChatModel[] =>
+  listOf(models).flatMap((model) => {
+    const modelId = textOf(model[idField])
+    const [name, description] = [textOf(model.name), textOf(model.description)]
+    return modelId === undefined
+      ? []
+      : [{ modelId, ...(name && { name }), ...(description && { description }) }]
   })
+
+/** The message alone often says no more than "Internal error". */
+export function refusalText({
+  message,
+  data,
+}: {
+  readonly message: string
+  readonly data?: unknown
+}): string {
+  const { details, message: more } = fieldsOf(data)
+  const why = textOf(data) ?? textOf(details) ?? textOf(more)
+  return why && !message.includes(why) ? `${message}: ${why}` : message
 }
 
 export interface SessionUpdate {
@@ -37,7 +75,7 @@ export interface SessionUpdate {
 }
 
 /** The page hears these from us alone: an agent that says "closed" is still there. */
-const OURS = ['status', 'error', 'permission_request']
+const OURS = ['status', 'error', 'permission_request', 'models', 'history']
 
 export function updateOf(params: unknown): SessionUpdate | undefined {
   const { update } = fieldsOf(params)

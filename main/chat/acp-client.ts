@@ -1,6 +1,10 @@
+import { refusalText } from './acp-answers.ts'
 import type { AgentChild } from './agent-child.ts'
 
-export const MAX_INBOUND_FRAME_BYTES = 1024 * 1024
+/** Agents send whole files, before and after a change, in one message. */
+export const MAX_INBOUND_FRAME_BYTES = 32 * 1024 * 1024
+
+const TOO_LONG = 'ACP inbound frame exceeded the 32 MiB limit'
 
 const PROTOCOL_VERSION = 1
 const INTERNAL_ERROR = -32603
@@ -149,19 +153,15 @@ export class AcpClient {
     lines[0] = this.#rest + lines[0]!
     this.#rest = lines.pop()!
     for (const line of lines) {
-      if (this.#isClosed || this.#isTooLong(line)) return
+      if (this.#isClosed) return
+      // No character takes more than three bytes for each of its units.
+      const isShort = line.length * 3 <= MAX_INBOUND_FRAME_BYTES
+      if (!isShort && Buffer.byteLength(line) > MAX_INBOUND_FRAME_BYTES) return this.#fail(TOO_LONG)
       const message = parseMessage(line)
       if (message) this.#take(message)
     }
-    this.#isTooLong(this.#rest)
-  }
-
-  #isTooLong(line: string): boolean {
-    // No character takes more than three bytes for each of its units.
-    if (line.length * 3 <= MAX_INBOUND_FRAME_BYTES) return false
-    if (Buffer.byteLength(line) <= MAX_INBOUND_FRAME_BYTES) return false
-    this.#fail('ACP inbound frame exceeded the 1 MiB limit')
-    return true
+    // Counted anew for each piece, its bytes would take longer than the message.
+    if (this.#rest.length > MAX_INBOUND_FRAME_BYTES) this.#fail(TOO_LONG)
   }
 
   #take({ id, method, params, result, error }: RpcMessage): void {
@@ -172,7 +172,7 @@ export class AcpClient {
     const pending = this.#pending.get(id!)
     if (!pending) return
     this.#pending.delete(id!)
-    if (error) pending.reject(new AcpRpcError(error.code, error.message))
+    if (error) pending.reject(new AcpRpcError(error.code, refusalText(error)))
     else pending.resolve(result)
   }
 
@@ -236,7 +236,7 @@ interface RpcMessage {
   readonly method?: unknown
   readonly params?: unknown
   readonly result?: unknown
-  readonly error?: { readonly code: number; readonly message: string }
+  readonly error?: { readonly code: number; readonly message: string; readonly data?: unknown }
 }
 
 /** Agents also print what is no message. */

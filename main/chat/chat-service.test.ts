@@ -63,7 +63,8 @@ test('a conversation: one program for two who open it at once, an answer, anothe
   const [first, second] = await Promise.all([chat.open(KEY), chat.open(KEY)])
   expect(second).toBe(first)
   expect(started).toBe(1)
-  expect(first).toMatchObject({ ok: true, resumed: false, models: [{ modelId: 'model-x' }, {}] })
+  const models = [{ modelId: 'model-x', name: 'Model X', description: 'the careful one' }, {}]
+  expect(first).toMatchObject({ ok: true, resumed: false, models, currentModelId: 'model-x' })
 
   expect(await chat.setModel(KEY, 'model-y')).toEqual({ ok: true })
   const turn = chat.prompt(KEY, 'hello', ['the node'])
@@ -104,7 +105,12 @@ test('an agent that dies in the middle of a turn is missed, and takes up its ses
     { agentKey: KEY, kind: 'status', payload: { status: 'closed' } },
   ])
   expect(await chat.prompt(KEY, 'hello?')).toMatchObject({ ok: false })
+  events = []
   expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
+  // What was said before comes apart from what is said from now on.
+  expect(kinds()).toEqual(['history'])
+  const [{ updates }] = payloads<{ updates: unknown[] }>('history')
+  expect(updates).toMatchObject([{ sessionUpdate: 'user_message_chunk', content: { text: '/die 3' } }])
   expect(await chat.prompt(KEY, 'go on')).toMatchObject({ ok: true })
 })
 
@@ -113,10 +119,25 @@ test('nonsense is skipped, and too much at once ends the conversation', async ()
   expect(await chat.prompt(KEY, '/nonsense')).toMatchObject({ ok: true })
   expect(said()).toBe('Never mind.')
   expect(kinds()).not.toContain('status')
-  expect(await chat.prompt(KEY, '/refuse not today')).toEqual({ ok: false, error: 'not today' })
-  const error = 'ACP inbound frame exceeded the 1 MiB limit'
+  expect(await chat.prompt(KEY, '/refuse not today')).toEqual({
+    ok: false,
+    error: 'Internal error: not today',
+  })
+  const error = 'ACP inbound frame exceeded the 32 MiB limit'
   expect(await chat.prompt(KEY, '/huge')).toEqual({ ok: false, error })
   expect(kinds().slice(-2)).toEqual(['error', 'status'])
+})
+
+test('a change in a large file is asked about, and a model may be one setting among others', async () => {
+  process.env.STAND_IN_CHAT = 'settings'
+  expect(await opened()).toMatchObject({ models: [{ name: 'Model X' }, {}], currentModelId: 'model-x' })
+  expect(await chat.setModel(KEY, 'model-y')).toEqual({ ok: true })
+  // A page that was loaded anew hears of it.
+  expect(await opened()).toMatchObject({ currentModelId: 'model-y' })
+  const turn = chat.prompt(KEY, '/edit')
+  chat.answerPermission(KEY, await question(1), 'allow_once')
+  expect(await turn).toEqual({ ok: true, stopReason: 'end_turn' })
+  expect(said()).toBe('The edit has completed.')
 })
 
 test('a flood of letters reaches the page whole, in a few pieces', async () => {
@@ -131,7 +152,7 @@ test('refusals say why', async () => {
   expect(await chat.open('nobody')).toEqual({ ok: false, error: 'invalid agent key: nobody' })
   expect(await chat.open(KEY, 'long-gone')).toEqual({
     ok: false,
-    error: 'resume failed: Session not found: long-gone (auth methods available: hermes login)',
+    error: 'resume failed: Resource not found: long-gone',
   })
   process.env.STAND_IN_CHAT = 'mute'
   expect(await opened()).toMatchObject({ models: [] })

@@ -2,7 +2,6 @@ import type { AgentActivity } from '../../shared/canvas/region-rollups.ts'
 import type {
   AgentMessageResult,
   ChatEvent,
-  ChatModel,
   ChatOpenResult,
   ChatPromptResult,
   ChatResult,
@@ -12,7 +11,14 @@ import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-
 import type { AgentChild } from './agent-child.ts'
 import { parseAgentKey, type AgentTarget } from './agent-keys.ts'
 import { createDeleteFence, type DeleteFence } from './delete-fence.ts'
-import { authSuffix, modelsOf, openedSessionId, stopReasonOf, updateOf } from './acp-answers.ts'
+import {
+  authSuffix,
+  type ModelChoice,
+  modelChoiceOf,
+  openedSessionId,
+  stopReasonOf,
+  updateOf,
+} from './acp-answers.ts'
 import { createEventFlow } from './event-flow.ts'
 import { PermissionQuestions } from './permission-questions.ts'
 import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
@@ -20,6 +26,7 @@ import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
 const CLOSING = 'chat service is closing'
 const SUPERSEDED = 'chat open superseded'
 const METHOD_NOT_FOUND = -32601
+const LOGIN_REQUIRED = -32000
 
 export interface ChatServiceOptions {
   /** Throws when the agent cannot be reached. */
@@ -65,7 +72,9 @@ interface Session {
   /** Until it has a session id. */
   opening?: Promise<ChatOpenResult>
   sessionId: string
-  models: readonly ChatModel[]
+  choice: ModelChoice
+  /** What the agent tells while it takes up an earlier session. */
+  history?: unknown[]
   isAnswering: boolean
   reply: string[]
   /** When the operator, or whoever else talks to it, last had to do with it. */
@@ -132,10 +141,10 @@ export function createChatService({
 
   /** A page that was loaded anew knows nothing of the questions that still wait. */
   function goOn(session: Session): ChatOpenResult {
-    const { agentKey, sessionId, models, questions } = session
+    const { agentKey, sessionId, choice, questions } = session
     use(session)
     for (const request of questions.waiting) askOperator(agentKey, request)
-    return { ok: true, sessionId, resumed: false, models }
+    return { ok: true, sessionId, resumed: false, ...offered(choice) }
   }
 
   function start(agentKey: string, target: AgentTarget): Session {
@@ -155,7 +164,7 @@ export function createChatService({
       client,
       questions: new PermissionQuestions(known),
       sessionId: '',
-      models: [],
+      choice: { models: [] },
       isAnswering: false,
       reply: [],
       usedAt: Date.now(),
@@ -176,9 +185,9 @@ export function createChatService({
       if (!isCurrent(session)) return refused(SUPERSEDED)
       use(session)
       session.sessionId = sessionId
-      session.models = modelsOf(result)
+      session.choice = modelChoiceOf(result)
       unclean.delete(session.agentKey)
-      return { ok: true, sessionId, resumed, models: session.models }
+      return { ok: true, sessionId, resumed, ...offered(session.choice) }
     }
     try {
       hint = authSuffix(await client.initialize())
@@ -186,10 +195,20 @@ export function createChatService({
       const place = { cwd: isRemote(host) ? '.' : workingDirectory(), mcpServers: [] }
       if (resumeSessionId) {
         const params = { sessionId: resumeSessionId, ...place }
+        session.history = []
         const loaded = await client.request('session/load', params).catch((error: unknown) => {
+          const isLogin = error instanceof AcpRpcError && error.code === LOGIN_REQUIRED
+          if (!isLogin) hint = ''
           throw new Error(`resume failed: ${messageOf(error)}`)
         })
-        if (loaded !== null && loaded !== undefined) return take(resumeSessionId, loaded, true)
+        const { history } = session
+        session.history = undefined
+        if (loaded !== null && loaded !== undefined) {
+          if (history.length > 0 && isCurrent(session)) {
+            events.tell({ agentKey: session.agentKey, kind: 'history', payload: { updates: history } })
+          }
+          return take(resumeSessionId, loaded, true)
+        }
       }
       const made = await client.request('session/new', place)
       const sessionId = openedSessionId(made)
@@ -250,8 +269,12 @@ export function createChatService({
     const session = liveSession(agentKey)
     if (!session) return refused('chat session not open')
     use(session)
+    const { sessionId, choice } = session
+    const { configId } = choice
     try {
-      await session.client.request('session/set_model', { modelId, sessionId: session.sessionId })
+      if (configId === undefined) await session.client.request('session/set_model', { modelId, sessionId })
+      else await session.client.request('session/set_config_option', { configId, value: modelId, sessionId })
+      session.choice = { ...session.choice, currentModelId: modelId }
       return isCurrent(session) ? { ok: true } : refused('chat session closed')
     } catch (error) {
       const isUnknown = error instanceof AcpRpcError && error.code === METHOD_NOT_FOUND
@@ -285,6 +308,17 @@ export function createChatService({
     if (!update) return
     const { agentKey } = session
     const { kind, payload, spoken } = update
+    if (session.history) {
+      session.history.push(payload)
+      return
+    }
+    if (kind === 'config_option_update') {
+      const choice = modelChoiceOf(payload)
+      if (choice.models.length === 0) return
+      session.choice = choice
+      events.tell({ agentKey, kind: 'models', payload: offered(choice) })
+      return
+    }
     if (spoken === undefined) events.tell({ agentKey, kind, payload })
     else events.say(agentKey, kind, spoken)
     if (spoken !== undefined && kind === 'agent_message_chunk') session.reply.push(spoken)
@@ -369,6 +403,11 @@ export function createChatService({
 
   return { open, prompt, agentMessage, answerPermission, setModel, close, closeOn, activity, fence, closeAll }
 }
+
+const offered = ({ models, currentModelId }: ModelChoice) => ({
+  models,
+  ...(currentModelId !== undefined && { currentModelId }),
+})
 
 const refused = (error: string) => ({ ok: false, error }) as const
 

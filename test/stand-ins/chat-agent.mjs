@@ -6,6 +6,7 @@
 //   /flood 50000     so many characters in small pieces, as fast as they go out
 //   /tool            use a tool and show its output
 //   /ask TITLE       ask for permission, then say what was answered
+//   /edit            change one word in a file of 1.2 MB, if that is allowed
 //   /plan            make a plan and work through it
 //   /late 2000       answer only after so many milliseconds
 //   /nonsense        send what no agent should send, then answer
@@ -14,18 +15,18 @@
 //   /refuse WHY      refuse the prompt
 //
 // Environment: STAND_IN_CHAT=deaf says nothing at all, STAND_IN_CHAT=mute opens sessions without models and cannot
-// change them.
+// change them, with STAND_IN_CHAT=settings the model is one setting among others.
 
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const PAUSE_MS = 8
 const MODELS = [
-  { modelId: 'model-x', description: 'Model X, the careful one' },
-  { modelId: 'model-y', description: 'Model Y, the quick one' },
+  { modelId: 'model-x', name: 'Model X', description: 'the careful one' },
+  { modelId: 'model-y', name: 'Model Y', description: 'the quick one' },
 ]
 
 /** `sessions` is the folder that remembers the sessions. Never settles: the program ends when its input does. */
@@ -40,8 +41,16 @@ export function serveChat({ sessions, mode, log, end }) {
       waiting.set(++lastId, resolve)
       send({ id: lastId, method, params })
     })
-  const fail = (message, code = -32000) => Object.assign(new Error(message), { code })
-  const models = mode === 'mute' ? undefined : { availableModels: MODELS, currentModelId: model }
+  const fail = (message, code, details) => Object.assign(new Error(message), { code, data: { details } })
+  const offer = () => {
+    if (mode === 'mute') return {}
+    if (mode !== 'settings') return { models: { availableModels: MODELS, currentModelId: model } }
+    const options = MODELS.map(({ modelId, ...about }) => ({ value: modelId, ...about }))
+    return {
+      configOptions: [{ id: 'brain', category: 'model', type: 'select', currentValue: model, options }],
+    }
+  }
+  const tell = (sessionId, update) => send({ method: 'session/update', params: { sessionId, update } })
 
   const methods = {
     initialize: () => ({ protocolVersion: 1, authMethods: [{ id: 'login', name: 'hermes login' }] }),
@@ -49,23 +58,39 @@ export function serveChat({ sessions, mode, log, end }) {
       const sessionId = randomUUID()
       mkdirSync(sessions, { recursive: true })
       writeFileSync(join(sessions, sessionId), '')
-      return { sessionId, models }
+      return { sessionId, ...offer() }
     },
     'session/load': ({ sessionId }) => {
-      if (!existsSync(join(sessions, sessionId))) throw fail(`Session not found: ${sessionId}`)
-      return { models }
+      const file = join(sessions, sessionId)
+      if (!existsSync(file)) throw fail('Resource not found', -32002, sessionId)
+      // All that was said is told again before the answer.
+      for (const line of readFileSync(file, 'utf8').split('\n')) if (line) tell(sessionId, JSON.parse(line))
+      return offer()
+    },
+    'session/set_config_option': ({ configId, value }) => {
+      if (mode !== 'settings' || configId !== 'brain') throw fail('Method not found', -32601)
+      model = value
+      return offer()
     },
     'session/set_model': ({ modelId }) => {
-      if (mode === 'mute') throw fail('Method not found', -32601)
+      if (mode) throw fail('Method not found', -32601)
       model = modelId
       return {}
     },
     'session/prompt': async ({ sessionId, prompt }) => {
       const text = prompt[0].text
-      log('prompt', { text })
-      await turn((sessionUpdate, rest) =>
-        send({ method: 'session/update', params: { sessionId, update: { sessionUpdate, ...rest } } }),
-      )(text, sessionId)
+      log('prompt', { text, more: prompt.slice(1).map((block) => block.text) })
+      const said = []
+      const remember = (sessionUpdate, words) => {
+        const update = { sessionUpdate, content: { type: 'text', text: words } }
+        appendFileSync(join(sessions, sessionId), `${JSON.stringify(update)}\n`)
+      }
+      remember('user_message_chunk', text)
+      await turn((sessionUpdate, rest) => {
+        if (sessionUpdate === 'agent_message_chunk') said.push(rest.content.text)
+        tell(sessionId, { sessionUpdate, ...rest })
+      })(text, sessionId)
+      remember('agent_message_chunk', said.join(''))
       return { stopReason: 'end_turn' }
     },
   }
@@ -115,6 +140,23 @@ export function serveChat({ sessions, mode, log, end }) {
         log('answer', { outcome })
         await sayWords(`${outcome.optionId === 'deny' ? 'Denied' : 'Allowed'}: ${toolCall.title}`)
       },
+      edit: async () => {
+        const line = (at) => `const price${at} = ${at}\n`
+        const oldText = Array.from({ length: 50_000 }, (_, at) => line(at)).join('')
+        const newText = oldText.replace('price31000 = 31000', 'price31000 = 12')
+        const edit = { toolCallId: randomUUID(), title: 'Edit prices.ts', kind: 'edit' }
+        const content = [{ type: 'diff', path: '/shop/prices.ts', oldText, newText }]
+        update('tool_call', { ...edit, status: 'pending', content })
+        const options = [
+          { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
+          { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
+        ]
+        const toolCall = { toolCallId: edit.toolCallId }
+        const { outcome } = await ask('session/request_permission', { sessionId, toolCall, options })
+        const status = outcome.optionId === 'deny' ? 'failed' : 'completed'
+        update('tool_call_update', { toolCallId: edit.toolCallId, status })
+        await sayWords(`The edit has ${status}.`)
+      },
       plan: async () => {
         const steps = ['Read the totals', 'Port them to cents', 'Run the tests']
         for (let done = 0; done <= steps.length; done += 3) {
@@ -141,7 +183,7 @@ export function serveChat({ sessions, mode, log, end }) {
         await sayWords('Never mind.')
       },
       huge: async () => {
-        say('x'.repeat(1024 * 1024))
+        say('x'.repeat(32 * 1024 * 1024))
         await sleep(60_000)
       },
       die: async () => {
@@ -149,7 +191,7 @@ export function serveChat({ sessions, mode, log, end }) {
         end(Number(rest))
       },
       refuse: () => {
-        throw fail(rest)
+        throw fail('Internal error', -32603, rest)
       },
     }
     if (acts[command]) return acts[command]()
@@ -170,8 +212,8 @@ export function serveChat({ sessions, mode, log, end }) {
       const act = methods[method]
       if (!act) throw fail(`Method not found: ${method}`, -32601)
       send({ id, result: await act(params) })
-    } catch ({ code, message }) {
-      send({ id, error: { code, message } })
+    } catch ({ code, message, data }) {
+      send({ id, error: { code, message, data } })
     }
   }
 

@@ -4,11 +4,14 @@ export type ChatOpenResult =
       readonly sessionId: string
       readonly resumed: boolean
       readonly models: readonly ChatModel[]
+      /** The one that answers. */
+      readonly currentModelId?: string
     }
   | { readonly ok: false; readonly error: string }
 
 export interface ChatModel {
   readonly modelId: string
+  readonly name?: string
   readonly description?: string
 }
 
@@ -22,7 +25,7 @@ export type AgentMessageResult =
 
 export type ChatResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
 
-/** `kind` is the agent's own name for an update, or `permission_request`, `error` or `status`. */
+/** `kind` is the agent's own name for an update, or `permission_request`, `error`, `status`, `models` or `history`. */
 export interface ChatEvent {
   readonly agentKey: string
   readonly kind: string
