@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
+import { agent, canvas, edge, inbox, note, queue } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents, idle, screen } from './harness/agents.ts'
-import { becomeCenter, typeText, writeAside } from './harness/canvas.ts'
+import { becomeCenter, showAll, typeText, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const orlend: OrlendRendererApi
@@ -98,6 +98,57 @@ test('an agent of another machine works for the canvas, also when the line is cu
   await page.evaluate(() => orlend.hostsTest('box'))
   await write('One more thing.')
   await expect.poll(() => screen(page)).toContain('"error": "Paused"')
+})
+
+test('what is meant for a machine out of reach waits in sight, and arrives', async () => {
+  using here = new HomeWithAgents()
+  using there = new HomeWithAgents()
+  await using stations = await startTwoStations({
+    center: { home: here.path },
+    remote: { home: there.path, env: { STAND_IN_LOG: join(there.path, 'log') } },
+  })
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+  const { nodes, edges } = plant(here.path, there.path)
+  const box = { width: 260, height: 110 }
+  const gates = queue('gates', [], { x: 800, ...box })
+  const far = { ...gates, devev: { ...gates.devev, host: 'box' } }
+  const asks = inbox('asks', [], { x: 800, y: 200, ...box })
+  await writeAside(page, canvas([...nodes, far, asks], [...edges, edge('far', 'asks')]))
+  await showAll(page)
+  const card = (id: string) => page.locator(`[data-id=${id}]`)
+
+  // It needs no second try: the view fills as soon as the agent runs.
+  await card('far').dblclick()
+  await page.getByText('This agent starts on Box by itself, as soon as its canvas plays.').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  await idle(page)
+  await typeText(page, '/run orlend escalate --target asks --brief "Which wood?"')
+  await page.keyboard.press('Enter')
+  await idle(page, 'Exit code 0')
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await card('asks').getByText('far on Box: Which wood?').waitFor()
+
+  stations.server.line.cut()
+  await card('far').getByText('out of reach').waitFor()
+  await page.evaluate(() => orlend.workTaskCreate('factory', 'gates', 'Mend the gate'))
+  await card('gates').getByText('waits for Box: Mend the gate').waitFor()
+  await card('asks').dblclick()
+  const answer = page.getByRole('textbox', { name: 'Your response' })
+  await answer.fill('Oak.')
+  await page.getByRole('button', { name: 'Send response' }).click()
+  await page.getByText('Your answer is on its way to Box.').waitFor()
+  expect(await answer.inputValue()).toBe('Oak.')
+  expect(await answer.isEditable()).toBe(false)
+
+  stations.server.line.mend()
+  await page.getByText('0 need you · 1 resolved').waitFor()
+  await page.keyboard.press('Escape')
+  await card('gates').getByText('waits for Box').waitFor({ state: 'detached' })
+  await card('gates').getByText('Mend the gate').waitFor()
+  await expect.poll(() => readFileSync(join(there.path, 'log'), 'utf8')).toContain('Oak.')
 })
 
 const tasksOf = ({ nodes }: CanvasDoc) => nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])

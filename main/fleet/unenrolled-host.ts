@@ -29,7 +29,7 @@ export async function testUnenrolledHost(
   try {
     const { configuration } = await bootstrapOpenSshStationStatus(ssh, route, platform)
     const owner = ownerOf(configuration, ownInstallationId)
-    return owner ? said(owner, {}) : said('not set up yet', { next: 'configure' })
+    return owner ? said(owner, { next: 'release' }) : said('not set up yet', { next: 'configure' })
   } catch (error) {
     const next = error instanceof OpenSshStationBootstrapError ? NEXT[error.reason] : undefined
     return said(describeSshError(error), next ? { next } : {})
@@ -39,6 +39,7 @@ export async function testUnenrolledHost(
 const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostTestResult['next']>> = {
   'not-installed': 'install',
   'not-running': 'start',
+  busy: 'release',
 }
 
 /** Why the machine cannot become a Remote of this one. */

@@ -87,6 +87,28 @@ it('a task moves to the machine of the agent who takes it', () => {
   expect(storedRecords(remote)).toEqual(before)
 })
 
+it('what comes too late for a task is refused with a reason, which is told for a while', () => {
+  const { center, remote } = openPair()
+  create(remote, 'dig', studioQueue)
+  exchange(remote, center)
+  const action = { operation: 'task.transition', taskId: 'dig', state: 'canceled' } as const
+  const change = center.run(
+    center.work.enqueueRemoteCommand({
+      sink: studioQueue,
+      targetInstallationId: REMOTE,
+      item: makeItemRef('task', 'dig', studioQueue),
+      action,
+    }),
+  )
+  const sent = (since: string) => center.run(center.work.sentCommands(studioQueue.canvasName, since))
+  expect(sent('')).toEqual([{ command: change }])
+  remote.run(remote.work.transitionTask({ ...action, sink: studioQueue, basis: remote.basis() }))
+  exchange(remote, center)
+  exchange(center, remote)
+  expect(sent('')).toEqual([{ command: change, refusal: expect.any(String) }])
+  expect(sent('9999')).toEqual([])
+})
+
 it('a seat that took other work meanwhile turns the offer down', () => {
   const { center, remote } = openPair()
   create(center, 'paint')

@@ -52,6 +52,25 @@ export const pendingCommands = (db: StateReader): readonly PendingCommand[] =>
     return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
   })
 
+/** What the operator has asked of the owners of a canvas's work, and why one of them did not do it. */
+export interface SentCommand {
+  readonly command: WorkCommand
+  readonly refusal?: string
+}
+
+/** All that have no answer yet, and those that were refused since. */
+export const sentCommands = (
+  db: StateReader,
+  canvasName: string,
+  refusedSince: string,
+): readonly SentCommand[] =>
+  db.all(SELECT_SENT, [canvasName, refusedSince]).flatMap((row) => {
+    const command = loadRecord(db, idFromRow('', row))
+    if (command?.recordType !== 'command') return []
+    const refusal = row['refusal'] as string | null
+    return refusal === null ? { command } : { command, refusal }
+  })
+
 const resolutionOf = (row: StateRow) =>
   ({
     status: row['resolution_status'],
@@ -100,6 +119,13 @@ const SELECT_PAGE = `SELECT seq FROM (
 const SELECT_COMMANDS = `SELECT event_home, entity_home, seq, resolution_status, resolution_event_home,
   resolution_entity_home, resolution_seq, resolved_at
   FROM work_pending_commands ORDER BY event_home, entity_home, length(seq), seq`
+const SELECT_SENT = `SELECT sent.event_home, sent.entity_home, sent.seq, answer.rejection_message AS refusal
+  FROM work_pending_commands AS sent LEFT JOIN work_dispositions AS answer
+    ON answer.event_home = resolution_event_home AND answer.entity_home = resolution_entity_home
+    AND answer.seq = resolution_seq
+  WHERE item_canvas_name = ? AND operation IN ('task.create', 'task.describe', 'task.transition', 'request.resolve')
+    AND (resolution_status IS NULL OR (resolution_status = 'rejected' AND resolved_at >= ?))
+  ORDER BY created_at, length(sent.seq), sent.seq`
 const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
   item_node_id AS nodeId, item_id AS taskId, entity_home AS home FROM work_pending_commands
   WHERE operation = 'task.claim' AND resolution_event_home IS NULL ORDER BY claim_actor_seat_id`

@@ -401,6 +401,7 @@ it('remembers what it asked other installations', () => {
   expect(run(work.pendingClaims)).toEqual([
     { seatId: ada.seatId, home: 'remote', sink: queue, taskId: 'ours' },
   ])
+  expect(run(work.sentCommands(queue.canvasName, ''))).toEqual([{ command: change }])
   expect(storedRecords(installation).every(isWhole)).toBe(true)
 })
 

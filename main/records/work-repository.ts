@@ -34,6 +34,8 @@ import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './recor
 import * as remote from './remote-commands.ts'
 import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork } from './work-reads.ts'
 import type { PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
+import { sentCommands } from './work-reads.ts'
+import type { SentCommand } from './work-reads.ts'
 import { loadSnapshot, loadUndelivered, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
@@ -80,6 +82,7 @@ export interface WorkRepositoryShape {
   readonly recordsAfter: (page: RecordPage) => Read<readonly WorkRecord[]>
   /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
   readonly pendingCommands: Read<readonly PendingCommand[]>
+  readonly sentCommands: (canvasName: string, refusedSince: string) => Read<readonly SentCommand[]>
   /** The seats and tasks that wait for the answer to a claim. */
   readonly pendingClaims: Read<readonly TaskInWork[]>
   /** Which task each seat has, as far as any installation has told. */
@@ -222,6 +225,8 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
 
     recordsAfter: (page) => read('work.recordsAfter', (db) => recordsAfter(db, page)),
     pendingCommands: read('work.pendingCommands', pendingCommands),
+    sentCommands: (canvasName, refusedSince) =>
+      read('work.sentCommands', (db) => sentCommands(db, canvasName, refusedSince)),
     pendingClaims: read('work.pendingClaims', pendingClaims),
     tasksInWork: read('work.tasksInWork', tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => deliveriesTo(db, seatId)),

@@ -17,9 +17,18 @@ import { workEndings } from './work-endings.ts'
 import { WorkLive } from './work-live.ts'
 import { WorkRepository } from '../records/index.ts'
 import type { WorkRepositoryShape } from '../records/index.ts'
+import { sentWorkCalls } from './sent-work.ts'
 import type { WorkService } from './work-service.ts'
+import type { StationFleetTargetRepository } from '../station/index.ts'
 
-type Services = CanvasesService | PausePlane | SettingsService | StateEngine | WorkRepository | WorkService
+type Services =
+  | CanvasesService
+  | PausePlane
+  | SettingsService
+  | StateEngine
+  | StationFleetTargetRepository
+  | WorkRepository
+  | WorkService
 
 /** Work between the operator and the agents: the page's calls, the agents' tool, and the mail. */
 export const work = {
@@ -56,6 +65,7 @@ export const work = {
     return {
       calls: {
         ...workCalls(run),
+        ...sentWorkCalls(run),
         workTasksInWork: (_page, place) => endings.tasksAt(place),
         workEndTasks: (_page, place) => endings.end(place),
       },

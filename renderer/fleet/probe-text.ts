@@ -31,7 +31,7 @@ export function reachabilityLine(probe: HostProbe | undefined): Reachability {
   const detail = probe.detail ? { detail: probe.detail } : {}
   if (probe.status === 'unreachable') return { text: 'unreachable', ...detail, tone: 'crimson' }
   const need = missing(probe)
-  if (need) return { text: need, tone: 'amber' }
+  if (need) return { text: need, ...(probe.next === 'release' && detail), tone: 'amber' }
   const fault = outdated(probe)
   if (fault) return { text: `reachable · ${fault}`, ...detail, tone: 'amber' }
   return { text: reachable(probe), ...detail, tone: 'green' }
@@ -45,6 +45,7 @@ const missing = ({ next }: Tested): string | undefined => next && MISSING[next]
 const MISSING: { readonly [Step in HostStep]: string } = {
   install: 'Orlend is not installed there',
   start: 'Orlend does not run there',
+  release: 'works for another Ruvoded Center',
   configure: 'not set up yet',
 }
 

@@ -42,6 +42,7 @@ export const IPC_CHANNELS = {
   workTaskRespond: 'orlend:work-task-respond',
   workTaskClaim: 'orlend:work-task-claim',
   workRequestResolve: 'orlend:work-request-resolve',
+  workSent: 'orlend:work-sent',
 
   // Chat.
   chatOpen: 'orlend:chat-open',

@@ -33,6 +33,7 @@ import type {
   CanvasRead,
   CanvasSummary,
   KnownCanvas,
+  SentWork,
   WorkCallAnswer,
   WorkEndResult,
   WorkPlace,
@@ -123,6 +124,7 @@ export interface OrlendRendererApi
   extends
     CanvasApi,
     WorkApi,
+    SentWorkApi,
     SnapshotsApi,
     UsageApi,
     KernelApi,
@@ -201,6 +203,11 @@ export interface WorkApi {
     responseText: string,
     disposition: TaskState,
   ): Promise<WorkCallAnswer>
+}
+
+export interface SentWorkApi {
+  /** What the operator has asked of other machines on this canvas, until they have done it. */
+  workSent(canvas: string): Promise<readonly SentWork[]>
 }
 
 export interface SnapshotsApi {

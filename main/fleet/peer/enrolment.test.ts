@@ -67,6 +67,7 @@ it('tells of a machine that answers what it takes to make it a Remote', async ()
   expect(await told(studio, 'somebody')).toEqual({
     ...answers,
     detail: 'Studio: it belongs to another Ruvoded Center',
+    next: 'release',
   })
   control.beginShutdown()
   await control.close()

@@ -6,9 +6,12 @@ import { Kbd } from '../../ui/captions.tsx'
 import { FieldLabel, Textarea } from '../../ui/fields.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import css from './answer-form.module.css'
+import { useOnItsWay } from './sent-work.ts'
 import { FIRST_FIELD, useGoOn } from './side-panel.tsx'
 
 interface AnswerFormProps {
+  /** The item that is answered. */
+  itemId: string
   /** What the draft is kept under. */
   about: string
   label: string
@@ -31,11 +34,12 @@ interface Way {
 
 /** The operator's word to an agent that waits for it. */
 export function AnswerForm({
+  itemId,
   about,
   label,
   placeholder,
   rows,
-  isPending,
+  isPending: isBegun,
   isHeld = false,
   accept,
   refuse,
@@ -43,6 +47,9 @@ export function AnswerForm({
 }: AnswerFormProps) {
   const [draft = '', setDraft] = unsentWork.useText(about)
   const text = draft.trim()
+  // Its machine may be out of reach for days. A second answer would come too late for the question.
+  const sent = useOnItsWay(itemId)
+  const isPending = isBegun || sent !== undefined
   const isDisabled = isPending || isHeld || !text
   useGoOn()
   const answer = async (way: 'accept' | 'refuse') => {
@@ -62,7 +69,7 @@ export function AnswerForm({
           {...{ [FIRST_FIELD]: '' }}
           rows={rows}
           placeholder={placeholder}
-          value={draft}
+          value={sent?.text || draft}
           readOnly={isPending}
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={(event) => {
@@ -72,6 +79,7 @@ export function AnswerForm({
           }}
         />
       </FieldLabel>
+      {sent && <p role="status">Your answer is on its way to {sent.machine}.</p>}
       <div className={css.buttons}>
         <Kbd className={css.hint}>{keyHint('⌘↵')}</Kbd>
         {refuse && (

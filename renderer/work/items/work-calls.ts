@@ -4,6 +4,7 @@ import { runCanvasAuthoringOperation } from '../../app/document/admission.ts'
 import { canvasExternalReload } from '../../app/document/external-reload.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
 import { state$ } from '../../app/state.ts'
+import { lookForSentWork } from './sent-work.ts'
 
 export const canvasName = (): string => state$.getState().canvasName
 
@@ -21,6 +22,7 @@ export async function runWorkCanvasMutation<Item>(
       await flushPendingCanvasSave().catch(() => undefined)
       const result = await operation()
       if (result.ok) await canvasExternalReload.changed(canvas)
+      if (result.ok && result.disposition === 'queued') await lookForSentWork()
       return result
     })
   } catch (error) {

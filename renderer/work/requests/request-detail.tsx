@@ -6,6 +6,7 @@ import { AnswerForm } from '../items/answer-form.tsx'
 import { usePageState } from '../../app/state.ts'
 import { PanelClaimant } from '../items/claimant.tsx'
 import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
+import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { PartView } from '../items/part-view.tsx'
 import { seatName } from '../items/seats.ts'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
@@ -35,7 +36,11 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
   return (
     <SidePanel
       label={`Request details for ${title}`}
-      chips={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+      chips={
+        <OnItsWayChip itemId={request.id}>
+          <Chip tone={toneOf(request)}>{chipOf(request)}</Chip>
+        </OnItsWayChip>
+      }
       title={title}
       closeLabel="Close request details"
       onClose={onClose}
@@ -52,6 +57,7 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
               <p className={css.late}>This request was resolved without your answer: {request.state}.</p>
             )}
             <AnswerForm
+              itemId={request.id}
               about={about}
               label="Your response"
               placeholder="Provide the decision, information, or authorization the agent needs…"

@@ -5,8 +5,10 @@ import { usePageState } from '../../app/state.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { requestDetails, requestTitle } from '../items/item-text.ts'
+import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { Refusal } from '../items/refusal.tsx'
 import { seatName } from '../items/seats.ts'
+import { useUnanswered } from '../items/sent-work.ts'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
 import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
 import { RequestDetail } from './request-detail.tsx'
@@ -23,7 +25,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
   const [error, setError] = useState('')
 
   const shown = useMemo(() => searchRequests(requests, query), [requests, query])
-  const pending = requests.filter(isPending).length
+  const pending = useUnanswered(requests.filter(isPending)).length
   const selected = requests.find(({ id }) => id === selectedId)
 
   const resolve = async (request: Task, text: string, disposition: 'completed' | 'rejected') => {
@@ -107,7 +109,11 @@ function RequestRow({ request, ...selection }: RequestRowProps) {
       mark={<StatusDot tone={toneOf(request)} />}
       title={requestTitle(request)}
       detail={asker ? `${asker} · ${details}` : details}
-      chip={<Chip tone={toneOf(request)}>{chipOf(request)}</Chip>}
+      chip={
+        <OnItsWayChip itemId={request.id}>
+          <Chip tone={toneOf(request)}>{chipOf(request)}</Chip>
+        </OnItsWayChip>
+      }
       waits={isPending(request)}
       {...selection}
     />

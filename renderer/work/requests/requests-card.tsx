@@ -2,19 +2,21 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { Asker } from '../items/claimant.tsx'
 import { stateHue } from '../items/lanes.ts'
+import { useUnanswered } from '../items/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { isPending, WHAT_COMES } from './request-states.ts'
 
 export function RequestsCard({ node }: EntityBodyProps) {
   const requests = node.devev?.requests?.items ?? []
   const pending = requests.filter(isPending)
+  const unanswered = useUnanswered(pending).length
   const settled = requests.filter((request) => !isPending(request))
   return (
     <SinkCard
       caption="requests"
       captionTip={WHAT_COMES}
-      glance={`${pending.length} pending`}
-      needsYou={pending.length > 0}
+      glance={`${unanswered} pending`}
+      needsYou={unanswered > 0}
       // There is room for a few: however many were answered, a new question is in sight.
       rows={[...pending, ...settled].map((request) => ({
         id: request.id,

@@ -8,6 +8,7 @@ import type { PageBridge } from '../../app/bridge.ts'
 import { currentTitle } from '../items/item-text.ts'
 import { stateLabel } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
+import { useOnItsWay } from '../items/sent-work.ts'
 import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
 
 /** What one open board shows beside the tasks themselves. It goes when the board closes. */
@@ -55,6 +56,12 @@ export const useBoard = (): TaskBoardModel => useContext(BoardContext)
 
 export const useBoardState = <Selected>(select: (state: BoardState) => Selected): Selected =>
   useStore(useBoard().state$, select)
+
+/** Whether a change of the task has not been made yet, here or on the machine that keeps it. */
+export function useIsPending(taskId: string): boolean {
+  const isBegun = useBoardState(({ pendingTaskId }) => pendingTaskId === taskId)
+  return useOnItsWay(taskId) !== undefined || isBegun
+}
 
 /** A hand that has just come to rest may be about to press. */
 const HAND_RESTS_MS = 1000

@@ -6,7 +6,7 @@ import type { Task } from '../../../shared/work/types.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { movesFrom } from '../items/lanes.ts'
 import type { TaskMove } from '../items/lanes.ts'
-import { useBoard, useBoardState } from './board.ts'
+import { useBoard, useBoardState, useIsPending } from './board.ts'
 import css from './task-actions-menu.module.css'
 
 const WIDTH = 200
@@ -37,7 +37,7 @@ export function TaskActionsMenu({ task, title }: { task: Task; title: string }) 
 
 function Menu({ task, title }: { task: Task; title: string }) {
   const { state$, transitionTask } = useBoard()
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const close = () =>
     state$.setState(({ menuTaskId }) => (menuTaskId === task.id ? { menuTaskId: undefined } : {}))
   const menu = useRef<HTMLDivElement>(null)

@@ -13,6 +13,7 @@ import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { LANES } from '../items/lanes.ts'
 import { Refusal } from '../items/refusal.tsx'
+import { useTasksOf } from '../items/sent-work.ts'
 import { BoardContext, makeTaskBoard, useBoard, useBoardState } from './board.ts'
 import { CardDrag } from './card-drag.tsx'
 import { moveBetweenCards } from './card-keys.ts'
@@ -22,12 +23,10 @@ import { TaskDetailPanel } from './task-detail-panel.tsx'
 import { landingIndex, TaskLane } from './task-lane.tsx'
 import { useLanes } from './use-lanes.ts'
 
-const NO_TASKS: readonly Task[] = []
-
 /** All tasks of a queue, by what they wait for. */
 export function TaskBoard({ node, onClose }: WorkDetailProps) {
   const [board] = useState(() => makeTaskBoard(node.id))
-  const tasks = node.devev?.tasks?.items ?? NO_TASKS
+  const tasks = useTasksOf(node)
   return (
     <BoardContext value={board}>
       <Board node={node} tasks={tasks} onClose={onClose} />

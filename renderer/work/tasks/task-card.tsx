@@ -14,9 +14,10 @@ import { Claimant } from '../items/claimant.tsx'
 import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
 import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
+import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { activeSeats } from '../items/seats.ts'
 import { enterPanel, WAITS } from '../items/side-panel.tsx'
-import { useBoard, useBoardState } from './board.ts'
+import { useBoard, useBoardState, useIsPending } from './board.ts'
 import { TaskActionsMenu } from './task-actions-menu.tsx'
 import css from './task-card.module.css'
 
@@ -29,7 +30,7 @@ export interface CardInHand {
 
 export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; laneId: LaneId }) {
   const { state$ } = useBoard()
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const isSelected = useBoardState(({ selectedTaskId }) => selectedTaskId === task.id)
   const isEditing = useBoardState(({ editingTaskId }) => editingTaskId === task.id)
   const isRetired = useClaimantRetired(task)
@@ -97,7 +98,9 @@ function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRet
       </p>
       {asked && <p className={css.asked}>{oneLine(asked)}</p>}
       <footer className={css.footer}>
-        <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+        <OnItsWayChip itemId={task.id}>
+          <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+        </OnItsWayChip>
         {isRetired && <StalledChip />}
         {updates > 0 && (
           <span className={css.updates}>
@@ -122,7 +125,7 @@ export function StalledChip() {
 function TitleEditor({ task }: { task: Task }) {
   const { state$, saveTaskTitle } = useBoard()
   const [draft, setDraft] = unsentWork.useText(`card title of ${task.id}`)
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const text = draft ?? taskBrief(task)
   const close = () => state$.setState({ editingTaskId: undefined })
   const onSubmit = async (event: FormEvent) => {

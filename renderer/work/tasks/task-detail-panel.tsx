@@ -14,10 +14,11 @@ import { AnswerForm } from '../items/answer-form.tsx'
 import { PanelClaimant } from '../items/claimant.tsx'
 import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
+import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { seatName } from '../items/seats.ts'
 import { enterPanel, PanelSection, SidePanel } from '../items/side-panel.tsx'
 import { Thread } from '../items/thread.tsx'
-import { useBoard, useBoardState } from './board.ts'
+import { useBoard, useIsPending } from './board.ts'
 import { StalledChip, useClaimantRetired } from './task-card.tsx'
 import css from './task-detail-panel.module.css'
 
@@ -31,7 +32,9 @@ export function TaskDetailPanel({ task }: { task: Task }) {
       label={`Details for ${title}`}
       chips={
         <>
-          <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+          <OnItsWayChip itemId={task.id}>
+            <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>
+          </OnItsWayChip>
           {isRetired && <StalledChip />}
         </>
       }
@@ -97,7 +100,7 @@ const AUTHORIZATION: Question = {
 
 function ResponseSection({ task }: { task: Task }) {
   const { respondToTask } = useBoard()
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const asks = isAttentionState(task.state)
   // While an answer is being written, its field stays, whatever the agent does meanwhile.
   const [draft] = unsentWork.useText(answerTo(task))
@@ -142,6 +145,7 @@ function ResponseSection({ task }: { task: Task }) {
         </p>
       )}
       <AnswerForm
+        itemId={task.id}
         about={answerTo(task)}
         rows={5}
         isPending={isPending}
@@ -157,7 +161,7 @@ const answerTo = (task: Task): string => `answer to ${task.id}`
 
 function TitleSection({ task, title }: { task: Task; title: string }) {
   const { saveTaskTitle } = useBoard()
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const [draft, setDraft] = unsentWork.useText(`title of ${task.id}`)
   const text = (draft ?? title).trim()
   const isDisabled = isPending || !text || text === title
@@ -205,7 +209,7 @@ function ActivitySection({ task: { claimedBy, history } }: { task: Task }) {
 
 function StatusSection({ task }: { task: Task }) {
   const { transitionTask } = useBoard()
-  const isPending = useBoardState(({ pendingTaskId }) => pendingTaskId === task.id)
+  const isPending = useIsPending(task.id)
   const options = movesFrom(task.state).map(({ state, label }) => ({ value: state, label }))
   const asks = isAttentionState(task.state)
   const isClosed = options.length === 0

@@ -4,13 +4,14 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
+import { useOnItsWay, useTasksOf } from '../items/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { useHeldUp } from '../../cards/held-up.tsx'
 import { stateHue } from '../items/lanes.ts'
 
 /** A queue on the canvas: what moves in it, or else what comes next. */
 export function TasksCard({ node }: EntityBodyProps) {
-  const tasks = node.devev?.tasks?.items ?? []
+  const tasks = useTasksOf(node)
   const role = workRoleOf(node)
   const { inFlight, needsInput } = sinkGlance(tasks)
   const heldUp = useHeldUp(node.id)
@@ -24,6 +25,7 @@ export function TasksCard({ node }: EntityBodyProps) {
       stoppage={heldUp?.kind === 'stands' ? `${heldUp.who} ${heldUp.what}` : undefined}
       rows={(hot.length > 0 ? hot : open).map((task) => ({
         id: task.id,
+        from: <NotThereYet itemId={task.id} />,
         text: taskBrief(task),
         hue: stateHue(task.state),
       }))}
@@ -31,6 +33,11 @@ export function TasksCard({ node }: EntityBodyProps) {
       hint={open.length === 0 ? hintFor(tasks) : undefined}
     />
   )
+}
+
+function NotThereYet({ itemId }: { itemId: string }) {
+  const sent = useOnItsWay(itemId)
+  return sent?.isNew && <i>waits for {sent.machine}: </i>
 }
 
 function hintFor(tasks: readonly Task[]): string {

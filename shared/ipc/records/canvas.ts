@@ -1,5 +1,5 @@
 import type { ActorRef, CanvasDoc } from '../../canvas/types.ts'
-import type { Task } from '../../work/types.ts'
+import type { Message, Task } from '../../work/types.ts'
 import type { Changes } from '../changes.ts'
 
 export interface CanvasSummary {
@@ -60,6 +60,21 @@ export type WorkErrorCode =
 export type WorkCallResult<Item = Task> =
   | (WorkDone<Item> & { readonly doc: CanvasDoc; readonly revision: string })
   | WorkRefusal
+
+/** A change of work that another machine has to make, and has not answered yet. */
+export interface SentWork {
+  readonly id: string
+  readonly nodeId: string
+  readonly itemId: string
+  /** The machine that keeps the item; nothing once it is gone. */
+  readonly hostId?: string
+  /** The new task, when it is one. */
+  readonly task?: Task
+  /** What the operator wrote. */
+  readonly message?: Message
+  /** Why it was not made. */
+  readonly refusal?: string
+}
 
 /** What the page is told. It reads the canvas as after every other change. */
 export type WorkCallAnswer<Item = Task> = WorkDone<Item> | WorkRefusal

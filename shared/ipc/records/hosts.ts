@@ -40,7 +40,8 @@ export interface DiscoveredPeer {
   readonly os?: string
 }
 
-export type HostStep = 'install' | 'start' | 'configure'
+/** "release" while another Ruvoded Center has it. */
+export type HostStep = 'install' | 'start' | 'release' | 'configure'
 
 export interface HostTestResult {
   readonly ok: boolean

@@ -31,7 +31,7 @@ export function Connectivity({ hostId, probe }: { hostId: string; probe: HostPro
       {step === 'install' && <p>Install Orlend there first, then test the link again.</p>}
       {step === 'start' && <p>Start Orlend there, then test the link again.</p>}
       {detail && (
-        <details className={css.detail} open={probe?.status === 'unreachable'}>
+        <details className={css.detail} open={probe?.status === 'unreachable' || step === 'release'}>
           <summary>Probe detail</summary>
           <p>{detail}</p>
         </details>

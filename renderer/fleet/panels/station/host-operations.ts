@@ -4,8 +4,7 @@ import { createStore } from 'zustand/vanilla'
 import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { plainReason } from '../../../app/document/values.ts'
-import { enrolHost, refreshFleet } from '../../../app/fleet.ts'
-import { probeNewRemote } from '../../../app/fleet.ts'
+import { enrolHost, probeNewRemote, refreshFleet } from '../../../app/fleet.ts'
 
 export type HostOperation = 'configure' | 'deploy' | 'remove'
 
@@ -58,7 +57,7 @@ const OPERATIONS: { readonly [Name in HostOperation]: (id: string) => Promise<st
   async configure(id) {
     const answer = await enrolHost(id)
     if (!answer.ok) throw new Error(answer.detail || answer.message || 'configure failed')
-    void probeNewRemote(id)
+    void probeNewRemote(answer.hostId ?? id)
     return answer.detail || 'configured as a Remote'
   },
 
