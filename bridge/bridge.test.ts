@@ -42,8 +42,8 @@ describe('globals', () => {
   test('hold every operation of the page', () => {
     const { framlet, orlend } = load()
     expect(Object.keys(framlet)).toHaveLength(5)
-    expect(Object.keys(orlend)).toHaveLength(135)
-    expect(CALLS).toHaveLength(119)
+    const operations: Record<string, unknown> = { ...framlet, ...orlend }
+    expect(CALLS.filter((call) => typeof operations[call] !== 'function')).toEqual([])
   })
 
   test.each([
