@@ -1,5 +1,6 @@
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { findHostById } from '../../hosts/index.ts'
 import { boardOf } from '../claims.ts'
 import { agentsOn } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
@@ -36,7 +37,7 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
       kind: 'stands',
       canvasName: first!.canvasName,
       nodeId: first!.nodeId,
-      who: hostId,
+      who: findHostById(hostId)?.label ?? hostId,
       what: `${isKnown ? 'does not answer' : 'is not enrolled'}: ${first!.name}${more} cannot go on`,
       todo: isKnown ? 'See the fleet for the reason.' : 'Enrol it in the fleet, or place them elsewhere.',
     }

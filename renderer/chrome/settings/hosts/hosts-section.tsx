@@ -19,12 +19,15 @@ import { useHosts } from './use-hosts.ts'
 
 /** The machines that this station knows. */
 export function HostsSection() {
-  const isCenter = usePageState((state) => state.settings.station.role === 'command-center')
+  const { role, hostId } = usePageState((state) => state.settings.station)
+  const isCenter = role === 'command-center'
   const remoteManagedInstalls = usePageState((state) => state.settings.fleet.remoteManagedInstalls)
   const deployments = useDeployCapabilities(remoteManagedInstalls)
   const canDeploy = deployments?.ok && deployments.effective.deployRemote
   const registry = useHosts()
   const { hosts, busy } = registry
+  // A Remote stands in its own list twice: as this machine, and as its Ruvoded Center calls it.
+  const shown = role === 'remote' ? hosts.filter(({ id }) => id !== hostId) : hosts
   const [draft, setDraft] = useState(emptyHostDraft)
   const [edited, setEdited] = useState<RemoteHost>()
   const [request, setRequest] = useState<DeployAuthorizationRequest>()
@@ -61,7 +64,7 @@ export function HostsSection() {
         <Note>Loading hosts…</Note>
       ) : (
         <ul aria-label="Configured hosts" className={css.hosts}>
-          {hosts.map((host) => (
+          {shown.map((host) => (
             <HostCard
               key={host.id}
               host={host}
