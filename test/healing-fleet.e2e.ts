@@ -146,7 +146,7 @@ test('a machine that is removed stops its agents, and belongs to one Ruvoded Cen
     await orlend.workTaskCreate('factory', 'q', 'do the walls')
   })
   const removalQuestion = () => page.evaluate(() => orlend.hostsRemovalQuestion('box'))
-  await expect.poll(removalQuestion).toContain('At work there: scout on “do the ')
+  await expect.poll(removalQuestion).toContain('canceled then: scout on “do the ')
   expect(await page.evaluate(() => orlend.hostsRemove('box'))).toMatchObject({ ok: true })
   const ends = ['canceled', 'submitted']
   const states = async (app: RunningApplication) =>

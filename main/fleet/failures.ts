@@ -48,6 +48,7 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
     | 'route-unavailable'
     | 'connection-failed'
     | 'update-required'
+    | 'set-up-anew'
     | 'synchronization-failed'
     | 'deadline'
     | 'stopped'

@@ -6,15 +6,12 @@ import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { endOf, WorkRepository } from '../records/index.ts'
-import type { OpenItem } from '../records/index.ts'
 import type { StationFleetTarget } from '../station/index.ts'
 
 type Services = CanvasesService | WorkRepository
 
 /** An agent may finish a task in the moment in which it is canceled, and begin another one. */
 const MOST_ATTEMPTS = 5
-
-const isInHands = ({ lane, state }: OpenItem) => lane === 'request' || state !== 'submitted'
 
 /** What becomes of a machine that is removed, as a question to the operator. */
 export async function questionOfRemoval(
@@ -27,10 +24,10 @@ export async function questionOfRemoval(
   if (target === undefined) return ask
   const work = await workOf(run, target.stationInstallationId)
   if (isConnected) {
-    const canceled = work && ` At work there: ${work}. Their tasks are canceled.`
+    const canceled = work && ` Open there, and canceled then: ${work}.`
     return `${ask} Its agents stop taking work.${canceled}`
   }
-  const left = work && ` When it was last heard of, these were at work: ${work}.`
+  const left = work && ` Open there when it was last heard of, and until you add it again: ${work}.`
   return `${ask} It cannot be reached now, so it is not told: its agents go on there, and nobody sees it. To stop them, remove it once it answers again.${left}`
 }
 
@@ -47,10 +44,10 @@ export async function questionOfRenewal(
   return `“${host.label}” was set up anew: the installation that worked for this Ruvoded Center is gone from it. Take the machine up again? Its cards stay, and their agents start afresh. ${left} What was done there and not reported yet is lost.`
 }
 
-/** "Scout on “Paint the door”, Coder on “Dig”" */
+/** "Scout on “Paint the door”, Coder asking “Which colour?”, nobody yet on “Dig”" */
 async function workOf(run: Run<Services>, installation: InstallationId): Promise<string> {
   const [canvases, repository] = [await run(CanvasesService), await run(WorkRepository)]
-  const items = (await run(repository.openItemsOf(installation))).filter(isInHands)
+  const items = await run(repository.openItemsOf(installation))
   if (items.length === 0) return ''
   const actors = await run(canvases.activeActorRefs)
   const documents = new Map(
@@ -63,14 +60,15 @@ async function workOf(run: Run<Services>, installation: InstallationId): Promise
       const node = doc && findNode(doc, actor.nodeId)
       const { tasks, requests } = await run(repository.readSnapshot(sink.canvasName, sink.nodeId))
       const item = (lane === 'task' ? tasks : requests).items.find(({ id }) => id === itemId)
-      return `${node ? cardTitle(node) : 'an agent'} ${lane === 'task' ? 'on' : 'asking'} “${item ? taskBrief(item) : itemId}”`
+      const who = node ? cardTitle(node) : seatId === null ? 'nobody yet' : 'an agent'
+      return `${who} ${lane === 'task' ? 'on' : 'asking'} “${item ? taskBrief(item) : itemId}”`
     }),
   )
   const shown = told.slice(0, 5)
   return [...shown, ...(told.length > shown.length ? [`${told.length - shown.length} more`] : [])].join(', ')
 }
 
-/** Cancels what the agents of the machine have in their hands, until the machine has confirmed that. */
+/** Cancels what is open on the machine, until the machine has confirmed that. */
 export async function endWorkOf(
   run: Run<Services>,
   installation: InstallationId,
@@ -79,7 +77,7 @@ export async function endWorkOf(
   const repository = await run(WorkRepository)
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await synchronize()
-    const items = (await run(repository.openItemsOf(installation))).filter(isInHands)
+    const items = await run(repository.openItemsOf(installation))
     if (items.length === 0) return
     for (const { lane, sink, itemId } of items) {
       const action = endOf(lane, itemId, 'The machine of the agent who asked was removed.')

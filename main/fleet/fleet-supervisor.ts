@@ -25,7 +25,7 @@ export class FleetSupervisor {
 
   constructor(options: Options) {
     this.#options = { ...options, onStatus: () => this.#subscribers.tell() }
-    this.#unsubscribe = subscribeRouteChanges((hostId) => this.#workers.get(hostId)?.reconnect())
+    this.#unsubscribe = subscribeRouteChanges((hostId) => this.reconnect(hostId))
   }
 
   get isRunning(): boolean {
@@ -55,6 +55,10 @@ export class FleetSupervisor {
       this.#lent.delete(hostId)
       await this.reconcile()
     }
+  }
+
+  reconnect(hostId: string): void {
+    this.#workers.get(hostId)?.reconnect()
   }
 
   wake(news: News, hostId?: string): void {

@@ -3,7 +3,11 @@ import type { StationProtocolObservation } from '../../shared/ipc/records/hosts.
 import type { OnRemoteReport, StationPeerSession } from './peer/peer-session.ts'
 import type { StationProtocolBinding } from './peer/protocol-binding.ts'
 import type { StationFleetTargetIdentity, StatusResponse } from '../station/index.ts'
-import { StationPeerExchangeError, StationPeerSessionClosedError } from './session/failures.ts'
+import {
+  StationPeerExchangeError,
+  StationPeerSessionClosedError,
+  StationPeerSessionProtocolError,
+} from './session/failures.ts'
 import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
 
 const RECONNECT_MIN_MS = 250
@@ -203,6 +207,10 @@ export class FleetWorker {
       const message = 'Remote is running locally — Station protocol update required'
       return this.#unavailable('update-required', message, error)
     }
+    if (hasOtherInstallation(error)) {
+      const message = 'it was set up anew, and is not what worked for this Ruvoded Center before'
+      return this.#unavailable('set-up-anew', message)
+    }
     if (error instanceof StationPeerExchangeError || error instanceof StationPeerSessionClosedError) {
       return this.#unavailable('connection-failed', 'persistent Station session is unavailable', error)
     }
@@ -234,6 +242,11 @@ const observationOf = (binding: StationProtocolBinding): StationProtocolObservat
   binding.compatibility === 'legacy-v2'
     ? { compatibility: 'compatible', negotiatedProtocol: 2, legacy: true, local: binding.local }
     : { ...binding, legacy: false }
+
+const hasOtherInstallation = (error: unknown): boolean =>
+  error instanceof StationPeerExchangeError &&
+  error.cause instanceof StationPeerSessionProtocolError &&
+  error.cause.reason === 'other-installation'
 
 function updateRequired(error: unknown): StationProtocolObservation | undefined {
   if (!(error instanceof StationPeerExchangeError) || !error.peerProtocol) return undefined

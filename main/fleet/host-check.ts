@@ -9,6 +9,7 @@ import { describeSshError, oneShot, parseHostSshRoute, remoteProductVersion } fr
 import type { SshTransport } from '../ssh/index.ts'
 import type { StatusResponse } from '../station/index.ts'
 import { failureText } from './failures.ts'
+import type { StationFleetPeerUnavailable } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
 import { testUnenrolledHost } from './unenrolled-host.ts'
@@ -55,10 +56,10 @@ export async function testHostConnection(
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
-  const { status, detail, reachability, protocol } = await probeSshHost(ssh, fleet, host)
+  const { status, detail, reachability, next, protocol } = await probeSshHost(ssh, fleet, host)
   // Nobody has asked the machine itself.
   if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, ownInstallationId)
-  return { ok: status === 'ok', detail, reachability, ...(protocol && { protocol }) }
+  return { ok: status === 'ok', detail, reachability, ...(next && { next }), ...(protocol && { protocol }) }
 }
 
 /** All machines side by side, so that the report takes as long as the slowest of them. */
@@ -185,6 +186,12 @@ async function probeSshHost(ssh: SshTransport, fleet: Fleet, host: RemoteHost): 
   }
 }
 
+const REACHABILITY: Partial<Record<StationFleetPeerUnavailable['reason'], HostProbe['reachability']>> = {
+  'update-required': 'reachable',
+  'set-up-anew': 'reachable',
+  'not-enrolled': 'unknown',
+}
+
 function unavailable(
   label: string,
   { error, status }: Extract<StationFleetResult, { ok: false }>,
@@ -195,8 +202,8 @@ function unavailable(
     status: reason === 'update-required' ? 'warning' : 'error',
     detail: `${label}: ${text}`,
     failure: text,
-    reachability:
-      reason === 'update-required' ? 'reachable' : reason === 'not-enrolled' ? 'unknown' : 'unreachable',
+    reachability: REACHABILITY[reason] ?? 'unreachable',
+    ...(reason === 'set-up-anew' && { next: 'configure' }),
     ...(status?.protocol && { protocol: status.protocol }),
   }
 }

@@ -134,6 +134,7 @@ export async function startFleet({ run, diagnostics }: Options) {
     supervisor,
     /** Stops the work of a connected Remote before it is removed. Fails when it is not told. */
     dismiss: async ({ hostId, stationInstallationId }: StationFleetTargetIdentity) => {
+      connectedStations.retire(hostId)
       source.rest(stationInstallationId, true)
       try {
         await endWorkOf(run, stationInstallationId, async () => {
@@ -142,7 +143,7 @@ export async function startFleet({ run, diagnostics }: Options) {
         })
       } catch (error) {
         source.rest(stationInstallationId, false)
-        supervisor.wake('all', hostId)
+        supervisor.reconnect(hostId)
         throw error
       }
     },

@@ -31,6 +31,11 @@ export class LivePeerRegistry implements LivePeers {
     }
   }
 
+  /** The Remote is offered no more work, though its session goes on. */
+  retire(hostId: string): void {
+    this.#entries.delete(hostId)
+  }
+
   /** Called whenever a Remote can be worked with again. */
   onActivated(listener: () => void): void {
     this.#subscribers.add(listener)

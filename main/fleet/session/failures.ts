@@ -36,7 +36,7 @@ export class StationPeerSessionClosedError extends Data.TaggedError('StationPeer
 
 export class StationPeerSessionProtocolError extends Data.TaggedError('StationPeerSessionProtocolError')<{
   readonly peerInstallationId: InstallationId
-  readonly reason: 'response-mismatch'
+  readonly reason: 'response-mismatch' | 'other-installation'
   readonly message: string
 }> {}
 

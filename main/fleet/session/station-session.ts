@@ -159,13 +159,11 @@ export class StationSession {
     if (isOfPeer && decideStationSessionCorrelation(pending.frame, frame)._tag === 'correlated') {
       return pending.answer.resolve(envelope)
     }
-    const message = isOfPeer
-      ? 'Station peer response does not exactly match its request'
-      : 'it was set up anew, and is not the installation any more that worked for this Ruvoded Center: configure it once more'
+    const message = 'Station peer response does not exactly match its request'
     pending.answer.reject(
       new StationPeerSessionProtocolError({
         peerInstallationId: this.#peer,
-        reason: 'response-mismatch',
+        reason: isOfPeer ? 'response-mismatch' : 'other-installation',
         message,
       }),
     )
