@@ -222,7 +222,7 @@ class Intake {
     const { senderInstallationId: sender } = this.#report
     this.#makeRoomForLost(record)
     const fact = withoutTaskOfOthers(this.#db, sender, record)
-    const isOfOthers = goesOnElsewhere(this.#db, sender, fact)
+    const isOfOthers = goesOnElsewhere(this.#db, this.#local, sender, fact)
     if (!isOfOthers) validateIncomingFact(this.#db, this.#local, sender, fact)
     const basis = basisInStore(this.#db, record.basis, this.#receivedAt)
     insertRecord(this.#db, { ...record, basis }, this.#receivedAt)

@@ -105,15 +105,17 @@ function moveCommand(db: StateWriter, command: WorkCommand, now: string): WorkCo
  */
 export function goesOnElsewhere(
   db: StateReader,
+  { installationId }: LocalWorkAuthority,
   peer: InstallationId,
   { item, body, basis }: WorkFact,
 ): boolean {
   const { sink } = item
   switch (body.operation) {
     case 'task.claim': {
-      if (basis.kind !== 'command' || !isLost(db, basis.command)) return false
       const row = selectTaskIdentity(db, 'task', sink, item.itemId)
-      return row !== undefined && (row.entity_home !== body.previousHome || row.state !== 'submitted')
+      if (basis.kind !== 'command' || row === undefined || row.entity_home === peer) return false
+      // A third installation may have told first that it has the task.
+      return row.entity_home !== installationId || (row.state !== 'submitted' && isLost(db, basis.command))
     }
     case 'task.describe':
     case 'task.transition':
