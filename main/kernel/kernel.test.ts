@@ -4,7 +4,6 @@ import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
-import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
@@ -14,7 +13,7 @@ import { Kernel } from './kernel.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
 import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
-import { makeKernelSeats, type SeatTrouble } from './seats.ts'
+import { makeKernelSeats } from './seats.ts'
 import { EntitySource, SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 
 let home: string
@@ -38,8 +37,6 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const broken = new Set<string>()
   const running = new Set<string>()
   const runs = new Map<string, string>()
-  const states = new Map<string, SeatState>()
-  const troubles = new Map<string, SeatTrouble>()
   const connected = new Set<string>()
   const onSeatStart = vi.fn()
   let wake = () => {}
@@ -62,8 +59,8 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: (seat) => !broken.has(seat),
       runOf: (seat) => runs.get(seat) ?? 'first',
-      stateOf: (seat) => states.get(seat) ?? 'idle',
-      troubleOf: (seat) => troubles.get(seat),
+      stateOf: () => 'idle',
+      troubleOf: () => undefined,
       onState: () => {},
       type: async (seat, text) => {
         if (busy.has(seat)) return false
@@ -86,8 +83,6 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     busy,
     broken,
     runs,
-    states,
-    troubles,
     connected,
     onSeatStart,
     cycle,

@@ -1,16 +1,17 @@
 import { Context, Layer } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import {
   ensureManagedSeatRunning,
   farSeats,
   isManagedSeatRuntimeLocal,
   managedPulseDeliver,
   seatStateRuntime,
+  seatTroubles,
   subscribeManagedPulseReady,
 } from '../harness/index.ts'
-import type { SeatHost, SeatRuntimeAuthority } from '../harness/index.ts'
-import type { SeatState } from '../../shared/ipc/records/terminal.ts'
+import type { SeatHost, SeatRuntimeAuthority, SeatTrouble } from '../harness/index.ts'
 import { termPlane } from '../terminal/index.ts'
 
 /** A new run of a seat, for whatever reason. */
@@ -21,11 +22,6 @@ const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigure
  * by itself, or every second look would come a moment too early.
  */
 const RESTART_PAUSE_MS = 25_000
-
-export type SeatTrouble =
-  | { readonly kind: 'needs-operator'; readonly reason: string; readonly question?: string }
-  | { readonly kind: 'ends-at-start'; readonly lastLine: string; readonly runs: number }
-  | { readonly kind: 'cannot-start'; readonly why: string }
 
 /** What the kernel does with the seats of agents. */
 export class KernelSeats extends Context.Service<
@@ -84,11 +80,12 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
     stateOf: (bindingId) => seatStateRuntime.getState(bindingId) ?? farSeat(bindingId)?.state,
     troubleOf: (bindingId) => {
-      const seat = seatStateRuntime.machine.getSlot(bindingId) ?? farSeat(bindingId)
-      return seat?.state === 'attention' ? { kind: 'needs-operator', reason: seat.reason } : undefined
+      const seat = farSeat(bindingId)
+      const far = seat?.state === 'attention' && ({ kind: 'needs-operator', reason: seat.reason } as const)
+      return seatTroubles.of(bindingId) ?? (far || undefined)
     },
     onState(listener) {
-      seatStateRuntime.subscribe(listener)
+      seatTroubles.subscribe(listener)
       farSeats.subscribe(listener)
     },
     type: managedPulseDeliver,

@@ -14,14 +14,17 @@ export function useHeldUp(nodeId: string): HeldUp | undefined {
 const isAbout = (heldUp: HeldUp, canvasName: string, cardId: string): boolean =>
   heldUp.canvasName === canvasName && (heldUp.agentId ?? heldUp.nodeId) === cardId
 
-/** The last line of a card: what holds it up, or else what it always says. */
+/** On the card itself its name goes without saying. */
+export const sentenceOn = (cardId: string, { agentId, who, what }: HeldUp): string =>
+  oneLine(agentId === cardId ? what : `${who} ${what}`)
+
+/** The lower part of a card: what holds it up, or else what always stands there. */
 export function StatusLine({ nodeId, children }: { nodeId: string; children: ReactNode }) {
   const heldUp = useHeldUp(nodeId)
   if (!heldUp || heldUp.kind === 'rests') return children
-  const { agentId, who, what, todo } = heldUp
-  const text = oneLine(agentId === nodeId ? what : `${who} ${what}`)
+  const text = sentenceOn(nodeId, heldUp)
   return (
-    <CardLine needsYou lines={2} tip={`${text}. ${todo}`}>
+    <CardLine needsYou lines={2} tip={`${text}. ${heldUp.todo}`}>
       {text}
     </CardLine>
   )

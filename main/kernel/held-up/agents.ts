@@ -2,7 +2,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { ActorSeatId } from '../../../shared/work/types.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
-import type { SeatTrouble } from '../seats.ts'
+import type { SeatTrouble } from '../../harness/index.ts'
 import { agentInSeat, agentsOn, itemsInWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
@@ -55,7 +55,8 @@ function sentencesFor(trouble: SeatTrouble): Sentences {
     }
     case 'ends-at-start': {
       const said = trouble.lastLine ? `: “${trouble.lastLine}”` : ''
-      return { what: `ends at each start${said}`, todo: `${LOOK} It is started again by itself.` }
+      const ends = trouble.runs > 1 ? 'ends at each start' : 'ended at its start'
+      return { what: `${ends}${said}`, todo: `${LOOK} It is started again by itself.` }
     }
     case 'cannot-start':
       return cannotStart(trouble.why)

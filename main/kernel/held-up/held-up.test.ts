@@ -6,7 +6,7 @@ import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { ActorRegistry } from '../actor-registry.ts'
 import { Factory } from '../factory.ts'
-import type { SeatTrouble } from '../seats.ts'
+import type { SeatTrouble } from '../../harness/index.ts'
 import { HeldUpWork } from './held-up.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] }))

@@ -50,16 +50,16 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
           {oneLine(displayName)}
         </CardName>
       </div>
-      {badges.length > 0 && (
-        <div className={css.badges}>
-          {badges.map((label) => (
-            <Chip key={label} tone="steel" title={label}>
-              {label}
-            </Chip>
-          ))}
-        </div>
-      )}
       <StatusLine nodeId={node.id}>
+        {badges.length > 0 && (
+          <div className={css.badges}>
+            {badges.map((label) => (
+              <Chip key={label} tone="steel" title={label}>
+                {label}
+              </Chip>
+            ))}
+          </div>
+        )}
         <CardLine dim lines={2} tip={live || undefined}>
           {foot}
         </CardLine>

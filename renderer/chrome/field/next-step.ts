@@ -34,9 +34,11 @@ export function nextStep(
   if (isFirst && itemsOf(queues[0]!).length === 0) {
     return 'Double-click the tasks card to write the first task.'
   }
-  const waiting = reached.filter((queue) => itemsOf(queue).some(isWaiting))
-  if (waiting.length === 0) return undefined
-  if (!pause.playing) return `${tasksWaitAt(waiting)}: press “paused” at the top to play.`
+  const waiting = queues.filter((queue) => itemsOf(queue).some(isWaiting))
+  if (!pause.playing) {
+    const served = waiting.filter((queue) => reached.includes(queue))
+    return served.length > 0 ? `${tasksWaitAt(served)}: press “paused” at the top to play.` : undefined
+  }
 
   const stoppages = heldUp.filter(({ kind }) => kind !== 'rests')
   for (const queue of waiting) {

@@ -21,7 +21,7 @@ import { focusNode, selectionOf } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
 import { openWorkDetail } from '../../cards/card-requests.ts'
 import { isHerdrCanvasNode } from '../../cards/node-look.ts'
-import { useHeldUp } from '../../cards/held-up.tsx'
+import { sentenceOn, useHeldUp } from '../../cards/held-up.tsx'
 import { useNodeFacts } from '../../cards/occupancy.ts'
 import { accentColor } from '../../ui/palette.ts'
 import swatches from '../../ui/swatches.module.css'
@@ -137,8 +137,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
 function Stoppage({ nodeId }: { nodeId: string }) {
   const heldUp = useHeldUp(nodeId)
   if (!heldUp) return null
-  const { agentId, who, what, todo } = heldUp
-  const text = `${agentId === nodeId ? '' : `${who} `}${what}. ${todo}`
+  const text = `${sentenceOn(nodeId, heldUp)}. ${heldUp.todo}`
   return (
     <p className={css.stoppage} data-tooltip={text}>
       {text}

@@ -6,7 +6,7 @@ import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { useOnItsWay, useTasksOf } from '../items/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
-import { useHeldUp } from '../../cards/held-up.tsx'
+import { sentenceOn, useHeldUp } from '../../cards/held-up.tsx'
 import { stateHue } from '../items/lanes.ts'
 
 /** A queue on the canvas: what moves in it, or else what comes next. */
@@ -22,7 +22,7 @@ export function TasksCard({ node }: EntityBodyProps) {
       caption={role ? `tasks · ${role}` : 'tasks'}
       glance={`${inFlight} in flight${needsInput > 0 ? ` · ${needsInput} need input` : ''}`}
       needsYou={needsInput > 0}
-      stoppage={heldUp?.kind === 'stands' ? `${heldUp.who} ${heldUp.what}` : undefined}
+      stoppage={heldUp?.kind === 'stands' ? sentenceOn(node.id, heldUp) : undefined}
       rows={(hot.length > 0 ? hot : open).map((task) => ({
         id: task.id,
         from: <NotThereYet itemId={task.id} />,
