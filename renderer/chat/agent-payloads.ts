@@ -1,5 +1,8 @@
-import type { PermissionItem, PlanEntry, TokenUsage, ToolItem } from './conversation.ts'
+import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+import type { AgentChatState, PermissionItem, PlanEntry, TokenUsage, ToolItem } from './conversation.ts'
 import { CHAT_STATUS_VALUES, TOOL_STATUSES } from './conversation.ts'
+import { fileChange } from './file-change.ts'
+import type { FileChange } from './file-change.ts'
 
 // What agents send is read with care. A field of the wrong type counts as absent.
 
@@ -20,12 +23,21 @@ const known = <Record extends object>(record: Record) =>
 
 export const chunkTextOf = (payload: unknown): string | undefined => contentText(fieldsOf(payload).content)
 
-function contentText(content: unknown): string | undefined {
+/** Messages hold their text, and tools hold blocks that hold theirs in a content of their own. */
+function contentText(content: unknown, between = ''): string | undefined {
   if (Array.isArray(content)) {
-    const texts = content.map(contentText).filter((text) => text !== undefined)
-    return texts.length > 0 ? texts.join('') : undefined
+    const texts = content.map((block) => contentText(block, between)).filter((text) => text !== undefined)
+    return texts.length > 0 ? texts.join(between) : undefined
   }
-  return textOf(content) ?? textOf(fieldsOf(content).text)
+  const { text, content: inner } = fieldsOf(content)
+  return textOf(content) ?? textOf(text) ?? (inner === undefined ? undefined : contentText(inner, between))
+}
+
+function changesOf(content: unknown): readonly FileChange[] | undefined {
+  const changes = listOf(content).flatMap(({ path, oldText, newText }) =>
+    typeof newText === 'string' ? [fileChange(textOf(path) ?? '', textOf(oldText) ?? '', newText)] : [],
+  )
+  return changes.length > 0 ? changes : undefined
 }
 
 export function toolOf(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' | 'ts'>> {
@@ -36,7 +48,8 @@ export function toolOf(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' |
     status: oneOf(TOOL_STATUSES, status),
     rawInput,
     rawOutput,
-    contentText: contentText(content),
+    contentText: contentText(content, '\n'),
+    changes: changesOf(content),
   })
 }
 
@@ -66,19 +79,59 @@ export function usageOf(payload: unknown): TokenUsage | undefined {
   return Object.keys(usage).length > 0 ? usage : undefined
 }
 
-export function permissionOf(payload: unknown): Omit<PermissionItem, 'kind' | 'id' | 'ts'> | undefined {
+/** Whether all of a tool's input can be read there: its command in the title, the words of an edit in the change. */
+function says(text: string, input: unknown): boolean {
+  if (typeof input === 'object' && input !== null)
+    return Object.values(input).every((part) => says(text, part))
+  return !input || text.includes(String(input))
+}
+
+/** Each version as it stands in the file. */
+function textsOf({ path, lines }: FileChange): readonly string[] {
+  const without = (kind: string) => lines.filter((line) => line.kind !== kind).map(({ text }) => text)
+  return [path, without('added').join('\n'), without('removed').join('\n')]
+}
+
+/** `toolNamed` finds what the agent has told of the tool before: it need not say it again. */
+export function permissionOf(
+  payload: unknown,
+  toolNamed: (toolCallId: string) => ToolItem | undefined,
+): Omit<PermissionItem, 'kind' | 'id' | 'ts'> | undefined {
   const { requestId, toolCall, title, options } = fieldsOf(payload)
   if (typeof requestId !== 'string' || requestId === '') return undefined
-  const tool = fieldsOf(toolCall)
+  const tool = toolOf(toolCall)
+  const before = toolNamed(tool.toolCallId ?? '')
+  const { rawInput, contentText, changes } = { ...before, ...tool }
+  const asked = tool.title ?? textOf(title) ?? before?.title ?? 'permission requested'
+  const isTold = says([asked, contentText, ...(changes ?? []).flatMap(textsOf)].join('\n'), rawInput)
   return {
     requestId,
-    title: textOf(tool.title) ?? textOf(title) ?? 'permission requested',
-    ...known({ toolKind: textOf(tool.kind) }),
+    title: asked,
+    ...known({
+      toolKind: textOf(fieldsOf(toolCall).kind),
+      rawInput: isTold ? undefined : rawInput,
+      contentText,
+      changes,
+    }),
     options: listOf(options).flatMap(({ optionId, name, label }) =>
       typeof optionId === 'string' ? [{ optionId, label: textOf(name) ?? textOf(label) ?? optionId }] : [],
     ),
   }
 }
+
+interface Offer {
+  readonly models?: readonly ChatModel[]
+  readonly currentModelId?: string
+}
+
+export const modelsOf = ({ models = [], currentModelId }: Offer) =>
+  ({ models, selectedModelId: currentModelId ?? models[0]?.modelId }) satisfies Partial<AgentChatState>
+
+export const updatesOf = (payload: unknown) =>
+  listOf(fieldsOf(payload).updates).map((update) => ({
+    kind: textOf(update.sessionUpdate) ?? '',
+    payload: update,
+  }))
 
 export function statusTextOf(payload: unknown): string | undefined {
   const { message, error, text } = fieldsOf(payload)

@@ -1,11 +1,12 @@
 import { getOrlendApi } from '../app/bridge.ts'
+import { modelsOf } from './agent-payloads.ts'
 import { changeChat, getAgentChatState, pushStatus, receiveEvent } from './chat-state.ts'
 import { withoutPermission } from './conversation.ts'
 import { textItem } from './reduce-chat-event.ts'
 
 // None of these fails towards its caller: what went wrong stands in the conversation.
 
-/** What travels with a prompt; the label is for the operator. */
+/** What travels with a prompt. */
 export interface ContextBlock {
   readonly label: string
   readonly text: string
@@ -20,14 +21,8 @@ export async function openChat(agentKey: string, resumeSessionId?: string): Prom
     'chat unavailable',
   )
   if (answer.ok) {
-    const { sessionId, models = [] } = answer
-    changeChat(agentKey, () => ({
-      status: 'live',
-      sessionId,
-      models,
-      selectedModelId: models[0]?.modelId,
-      error: undefined,
-    }))
+    const { sessionId } = answer
+    changeChat(agentKey, () => ({ status: 'live', sessionId, ...modelsOf(answer), error: undefined }))
     return
   }
   const error = answer.error || 'failed to open chat'
@@ -57,7 +52,9 @@ export async function sendPrompt(
   const others = turns.get(agentKey) ?? 0
   turns.set(agentKey, others + 1)
   changeChat(agentKey, () => ({ turnBusy: true }))
-  const blocks = contextBlocks?.map((block) => block.text)
+  // A command takes all that follows it for its own.
+  const sent = prompt.startsWith('/') ? [] : contextBlocks
+  const blocks = sent?.map((block) => `${block.label}: ${block.text}`)
   const answer = await attempt(() => api.chatPrompt!(agentKey, prompt, blocks), 'turn failed')
   if (!answer.ok) pushStatus(agentKey, answer.error || 'turn failed', 'error')
   turns.set(agentKey, turns.get(agentKey)! - 1)

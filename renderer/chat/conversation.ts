@@ -1,4 +1,5 @@
 import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+import type { FileChange } from './file-change.ts'
 
 export const CHAT_STATUS_VALUES = ['idle', 'connecting', 'live', 'closed', 'error'] as const
 export type ChatStatus = (typeof CHAT_STATUS_VALUES)[number]
@@ -54,14 +55,19 @@ export interface TextItem extends ItemBase {
   readonly text: string
 }
 
-export interface ToolItem extends ItemBase {
+/** What a tool works with, as far as the agent tells. */
+export interface ToolDetails {
+  readonly rawInput?: unknown
+  readonly rawOutput?: unknown
+  readonly contentText?: string
+  readonly changes?: readonly FileChange[]
+}
+
+export interface ToolItem extends ItemBase, ToolDetails {
   readonly kind: 'tool'
   readonly toolCallId: string
   readonly title: string
   readonly status: ToolStatus
-  readonly rawInput?: unknown
-  readonly rawOutput?: unknown
-  readonly contentText?: string
 }
 
 export interface PlanItem extends ItemBase {
@@ -75,13 +81,15 @@ export interface PlanEntry {
   readonly priority?: string
 }
 
-export interface PermissionItem extends ItemBase {
+export interface PermissionItem extends ItemBase, ToolDetails {
   readonly kind: 'permission'
   readonly requestId: string
   readonly title: string
   readonly toolKind?: string
   readonly options: readonly { readonly optionId: string; readonly label: string }[]
   readonly answeredOptionId?: string
+  /** Nobody waits for the answer any more. */
+  readonly isOver?: true
 }
 
 export const initialAgentChatState: AgentChatState = {

@@ -2,13 +2,14 @@ import { getOrlendApi } from '../app/bridge.ts'
 import type { AgentDeleteLease } from '../app/document/node-owners.ts'
 import { attempt } from './chat-actions.ts'
 import { changeChat, pushStatus } from './chat-state.ts'
+import { withoutAgent } from './reduce-chat-event.ts'
 
 const UNAVAILABLE = 'delete lease unavailable'
 
 /** Ends the conversations of agents whose nodes are to go. Until it is finished nobody can talk to them. */
 export async function beginAgentNodeDelete(agentKeys: readonly string[]): Promise<AgentDeleteLease> {
   const keys = [...new Set(agentKeys.map((key) => key.trim()))].filter((key) => key !== '')
-  for (const key of keys) changeChat(key, () => ({ status: 'closed', pendingPermission: undefined }))
+  for (const key of keys) changeChat(key, (chat) => ({ ...withoutAgent(chat), status: 'closed' }))
   const resources = keys.map((agentKey) => ({ kind: 'agent' as const, agentKey }))
   const lease = await attempt(() => getOrlendApi()?.chatBeginNodeDelete?.(resources), UNAVAILABLE)
   if (lease.ok) {

@@ -2,14 +2,17 @@ import { ulid } from 'ulid'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import {
   chunkTextOf,
+  modelsOf,
   permissionOf,
   planEntriesOf,
   statusOf,
   statusTextOf,
   toolOf,
+  updatesOf,
   usageOf,
 } from './agent-payloads.ts'
-import type { AgentChatState, TextItem, TranscriptItem } from './conversation.ts'
+import { isBusyTool } from './conversation.ts'
+import type { AgentChatState, TextItem, ToolItem, TranscriptItem } from './conversation.ts'
 
 type Transcript = readonly TranscriptItem[]
 
@@ -54,7 +57,11 @@ export function reduceChatEvent(
       return usage ? { ...state, usage } : state
     }
     case 'permission_request': {
-      const permission = permissionOf(payload)
+      const permission = permissionOf(payload, (toolCallId) =>
+        transcript.findLast(
+          (item): item is ToolItem => item.kind === 'tool' && item.toolCallId === toolCallId,
+        ),
+      )
       if (!permission) return state
       const { requestId } = permission
       const pendingPermission = { requestId, earlier: state.pendingPermission }
@@ -67,15 +74,40 @@ export function reduceChatEvent(
       const status = statusOf(payload)
       const text = statusTextOf(payload)
       if (!status && !text) return state
-      return { ...(text ? adding(statusItem(text, 'info')) : state), ...(status && { status }) }
+      const next = { ...(text ? adding(statusItem(text, 'info')) : state), ...(status && { status }) }
+      return status === 'closed' ? withoutAgent(next) : next
     }
     case 'error': {
       const error = statusTextOf(payload) ?? 'agent error'
-      return { ...adding(statusItem(error, 'error')), status: 'error', error }
+      return withoutAgent({ ...adding(statusItem(error, 'error')), status: 'error', error })
     }
+    case 'models':
+      return { ...state, ...modelsOf(payload as Parameters<typeof modelsOf>[0]) }
+    case 'history':
+      // What is still there is not told again.
+      return transcript.some((item) => item.kind !== 'status')
+        ? state
+        : updatesOf(payload).reduce(recall, state)
     default:
       return state
   }
+}
+
+/** What the operator said comes back as well. */
+function recall(state: AgentChatState, event: Pick<ChatEvent, 'kind' | 'payload'>): AgentChatState {
+  const text = event.kind === 'user_message_chunk' ? chunkTextOf(event.payload) : undefined
+  if (text === undefined) return reduceChatEvent(state, event)
+  return { ...state, transcript: appendOrMergeText(state.transcript, 'user', text) }
+}
+
+/** What the agent was at has ended with it, and nobody waits for an answer. */
+export function withoutAgent(state: AgentChatState): AgentChatState {
+  const transcript = state.transcript.map((item) => {
+    if (isBusyTool(item)) return { ...item, status: 'failed' } as TranscriptItem
+    const isOpen = item.kind === 'permission' && item.answeredOptionId === undefined
+    return isOpen ? ({ ...item, isOver: true } as const) : item
+  })
+  return { ...state, transcript, pendingPermission: undefined }
 }
 
 /** Longer than a book chapter. The page would stand still while it draws ten megabytes in one piece. */

@@ -1,6 +1,8 @@
 export interface DropdownOption {
   readonly value: string
   readonly label: string
+  /** More about it, in the list alone. */
+  readonly detail?: string
   readonly disabled?: boolean
 }
 

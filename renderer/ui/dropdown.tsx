@@ -204,7 +204,10 @@ export function Dropdown({
                 onClick={() => commit(index)}
               >
                 <Check className={css.check} aria-hidden="true" />
-                <span className={css.value}>{option.label}</span>
+                <span className={css.value}>
+                  {option.label}
+                  {option.detail && <small className={css.detail}>{option.detail}</small>}
+                </span>
               </div>
             ))}
           </div>,

@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom'
 import { classNames } from './class-names.ts'
 import { giveFocus } from './focus-return.ts'
 import css from './focus-surface.module.css'
-import { tabStops } from './tab-stops.ts'
+import { keepFocusInside } from './tab-stops.ts'
 
 interface FocusSurfaceProps {
   /** The accessible name. */
@@ -125,14 +125,3 @@ function giveFocusBack(before: Element | null): void {
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
-
-function keepFocusInside(container: HTMLElement, event: KeyboardEvent): void {
-  const stops = tabStops(container)
-  const [first, last] = [stops[0], stops.at(-1)]
-  const active = document.activeElement
-  const leaves = event.shiftKey ? active === first || !stops.includes(active as HTMLElement) : active === last
-  if (!leaves && container.contains(active)) return
-  event.preventDefault()
-  const next = event.shiftKey ? last : first
-  next?.focus()
-}

@@ -1,3 +1,4 @@
+import { isInPanel } from '../../app/page-keys.ts'
 import { tabStops } from '../../ui/tab-stops.ts'
 
 const CARDS = '.react-flow__node'
@@ -23,7 +24,7 @@ export function keepTabInSight(field: Element): () => void {
 function goThroughActions(field: Element, event: KeyboardEvent): void {
   const card = field.querySelector(`${CARDS}.selected`)
   const toolbar = field.querySelector('.react-flow__node-toolbar')
-  if (!card || !toolbar) return
+  if (!card || !toolbar || isInPanel(document.activeElement)) return
   const stops = tabStops(document)
   const others = stops.filter((stop) => !toolbar.contains(stop))
   const inBar = others.filter((stop) => stop.closest('[data-about-selection]'))

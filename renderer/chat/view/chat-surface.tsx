@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { closeWorkbenchSurface, dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../app/dock.ts'
 import type { SurfaceBodyProps } from '../../app/subsystem.ts'
 import { IconButton } from '../../ui/button.tsx'
+import { keepFocusInside } from '../../ui/tab-stops.ts'
 import { ChatView } from './chat-view.tsx'
 import css from './chat-view.module.css'
 
@@ -21,6 +22,10 @@ export function ChatSurface({ surface: { id }, zone, visible, onActivate }: Surf
       aria-label={`ACP chat · ${title}`}
       aria-hidden={!visible || undefined}
       onMouseDown={onActivate}
+      onKeyDown={(event) => {
+        // Behind it lies the canvas, which nobody sees.
+        if (event.key === 'Tab' && !isPinned) keepFocusInside(event.currentTarget, event)
+      }}
     >
       <ChatView
         agentKey={agentKey}

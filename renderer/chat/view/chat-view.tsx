@@ -115,9 +115,10 @@ function ChatHeader({ agentKey, name, chat, actions }: ChatHeaderProps) {
               align="end"
               className={css.models}
               value={selectedModelId ?? models[0]!.modelId}
-              options={models.map(({ modelId, description }) => ({
+              options={models.map(({ modelId, name, description }) => ({
                 value: modelId,
-                label: description || modelId,
+                label: name || description || modelId,
+                detail: name && description,
               }))}
               onChange={(modelId) => void setModel(agentKey, modelId)}
             />

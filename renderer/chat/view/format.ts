@@ -17,6 +17,7 @@ export function activityLabel(item: TranscriptItem): string {
     case 'tool':
       return item.title
     case 'permission':
+      if (item.isOver) return 'permission not answered'
       return item.answeredOptionId === undefined ? 'permission needed' : 'permission answered'
     case 'plan':
       return 'plan updated'
@@ -31,6 +32,12 @@ export function activityLabel(item: TranscriptItem): string {
   }
 }
 
+/** Nobody reads more, and the page would stand still while it lays it out. */
+const LONGEST_RAW = 50_000
+
 /** What a tool was given or gave. */
-export const formatRaw = (value: unknown): string =>
-  typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+export function formatRaw(value: unknown): string {
+  const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+  const left = text.length - LONGEST_RAW
+  return left > 0 ? `${text.slice(0, LONGEST_RAW)}\n⋯ ${left.toLocaleString()} more characters` : text
+}

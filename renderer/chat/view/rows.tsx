@@ -5,11 +5,13 @@ import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { toolActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
+import type { FileChange } from '../file-change.ts'
 import type {
   PermissionItem,
   PlanEntry,
   PlanItem,
   TextItem,
+  ToolDetails,
   ToolItem,
   TranscriptItem,
 } from '../conversation.ts'
@@ -136,12 +138,14 @@ function PlanEntryRow({ entry: { content, status }, number }: { entry: PlanEntry
 }
 
 function ToolCard({ item }: { item: ToolItem }) {
-  const { title, status, rawInput, rawOutput, contentText } = item
-  const blocks = [rawInput, contentText || undefined, rawOutput].filter((value) => value !== undefined)
+  const { title, status } = item
+  const hasDetails = [item.rawInput, item.contentText || undefined, item.changes, item.rawOutput].some(
+    (value) => value !== undefined,
+  )
   const summary = (
     <>
       <span className={css.chevron} aria-hidden="true">
-        {blocks.length > 0 && '›'}
+        {hasDetails && '›'}
       </span>
       <span className={css.toolTitle} title={title}>
         {title}
@@ -150,14 +154,42 @@ function ToolCard({ item }: { item: ToolItem }) {
       <small>{status.replace('_', ' ')}</small>
     </>
   )
-  if (blocks.length === 0) return <div className={css.tool}>{summary}</div>
+  if (!hasDetails) return <div className={css.tool}>{summary}</div>
   return (
     <details className={css.toolBox}>
       <summary className={css.tool}>{summary}</summary>
-      {blocks.map((value, index) => (
-        <pre key={index}>{formatRaw(value)}</pre>
-      ))}
+      <Details {...item} />
     </details>
+  )
+}
+
+/** All that is known of what a tool was given, did and gave. */
+function Details({ rawInput, contentText, changes = [], rawOutput }: ToolDetails) {
+  const isRepeated = typeof rawOutput === 'string' && contentText?.includes(rawOutput.trim())
+  return (
+    <>
+      {rawInput !== undefined && <pre>{formatRaw(rawInput)}</pre>}
+      {changes.map((change, index) => (
+        <ChangeBlock key={index} {...change} />
+      ))}
+      {contentText && <pre>{formatRaw(contentText)}</pre>}
+      {rawOutput !== undefined && !isRepeated && <pre>{formatRaw(rawOutput)}</pre>}
+    </>
+  )
+}
+
+const SIGNS = { same: ' ', removed: '−', added: '+', gap: '⋯' }
+
+function ChangeBlock({ path, lines }: FileChange) {
+  return (
+    <figure className={css.change}>
+      <figcaption>{path}</figcaption>
+      <pre>
+        {lines.map(({ kind, text }, index) => (
+          <span key={index} data-line={kind}>{`${SIGNS[kind]} ${text}\n`}</span>
+        ))}
+      </pre>
+    </figure>
   )
 }
 
@@ -173,24 +205,27 @@ const OPTION_LABELS: { readonly [optionId: string]: string } = {
 }
 
 function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: AnswerPermission }) {
-  const { requestId, title, toolKind, options, answeredOptionId } = item
+  const { requestId, title, toolKind, options, answeredOptionId, isOver } = item
   const isAnswered = answeredOptionId !== undefined
+  const isOpen = !isAnswered && !isOver
   return (
-    <section className={css.permission} data-answered={isAnswered} aria-label="Permission">
+    <section className={css.permission} data-answered={!isOpen} aria-label="Permission">
       <p>
-        {!isAnswered && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
+        {isOpen && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
         <span>
           {toolKind && <small>{toolKind} · </small>}
           {title}
         </span>
       </p>
+      <Details {...item} />
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
+      {isOver && <small>The agent has ended and no longer waits for an answer.</small>}
       <div>
         {options.map(({ optionId, label }, index) => (
           <Button
             key={index}
             variant={/^(deny|reject)/.test(optionId) ? 'danger' : 'chrome'}
-            disabled={isAnswered}
+            disabled={!isOpen}
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
             onClick={() => onAnswer(requestId, optionId)}
           >
