@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { ChangeEvent, KeyboardEvent } from 'react'
-import { keepTypedEdit } from '../app/document/document.ts'
 import { registerCanvasDraftCommit } from '../app/document/flush-edits.ts'
 import { state$ } from '../app/state.ts'
+import { useTypedEdit } from '../app/use-typed-edit.ts'
 import css from './card-editors.module.css'
 import { isQuickToEdit } from './text-part.ts'
 
@@ -49,12 +49,8 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
     ended.current = true
     onClose()
     if (keep && draft !== start) onSave(draft)
-    keepTypedEdit(undefined)
   }
-  const onChange = ({ target: { value } }: ChangeEvent<Field>) => {
-    setDraft(value)
-    keepTypedEdit(value === start ? undefined : () => onSave(value))
-  }
+  useTypedEdit(draft === start ? undefined : () => onSave(draft))
   useLayoutEffect(() => {
     field.current!.focus({ preventScroll: true })
     field.current!.select()
@@ -74,7 +70,7 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
     'aria-label': label,
     className: `${css.editor} nodrag nopan nowheel`,
     value: draft,
-    onChange,
+    onChange: (event: ChangeEvent<Field>) => setDraft(event.target.value),
     onBlur: () => end(true),
     onKeyDown: (event: KeyboardEvent<Field>) => {
       event.stopPropagation()

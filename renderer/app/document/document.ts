@@ -35,7 +35,7 @@ export function commitDoc(
 
 let tried: CanvasDoc | undefined
 
-/** For an editor that holds something new: `save` is how that gets into the document. Nothing: it holds nothing more. */
+/** `save` is how what stands in the open editor gets into the document. Nothing: it holds nothing new. */
 export function keepTypedEdit(save: (() => void) | undefined): void {
   keepTyped(save && (() => roundDoc(documentAfter(save))))
 }

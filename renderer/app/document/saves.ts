@@ -46,10 +46,8 @@ let typed: (() => CanvasDoc) | undefined
  * it; nothing when the editor closes, or holds nothing new.
  */
 export function keepTyped(withTyped: (() => CanvasDoc) | undefined): void {
-  if (!typed && !withTyped) return
   typed = withTyped
-  if (typed) copying ??= setTimeout(leaveUnsaved, COPY_MS)
-  else leaveUnsaved()
+  copying ??= setTimeout(leaveUnsaved, COPY_MS)
 }
 
 /** Puts on the disk what a page that dies would take along. */

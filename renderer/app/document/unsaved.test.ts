@@ -99,6 +99,7 @@ it('keeps what stands in the open editor of a note, until it is given up', async
   expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'an hour of work' }, { text: 'saved' }, {}])
 
   lost.keepTypedEdit(undefined)
+  await vi.advanceTimersByTimeAsync(600)
   expect(left).toEqual([])
 })
 

@@ -1,11 +1,12 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { TextNode } from '../../../shared/canvas/types.ts'
-import { commitDoc, keepTypedEdit } from '../../app/document/document.ts'
+import { commitDoc } from '../../app/document/document.ts'
 import { commitCanvasEditorDrafts } from '../../app/document/flush-edits.ts'
 import { nodeById } from '../../app/document/edit.ts'
 import { editText } from '../../app/document/setters.ts'
 import { state$ } from '../../app/state.ts'
+import { useTypedEdit } from '../../app/use-typed-edit.ts'
 import { NoteEditModal } from './note-edit-modal.tsx'
 
 interface NoteDraft {
@@ -15,10 +16,6 @@ interface NoteDraft {
 }
 
 const draft$ = createStore<NoteDraft | undefined>()(() => undefined)
-
-draft$.subscribe((draft) => {
-  keepTypedEdit(draft && draft.text !== draft.node.text ? () => saveNote(draft.node, draft.text) : undefined)
-})
 
 /** Opens the large editor, with what was typed on the card until now. */
 export function editNote(nodeId: string): void {
@@ -39,6 +36,8 @@ export function saveNote(node: TextNode, text: string): void {
 /** Belongs to the field and not to the card, which is taken away whenever it leaves the view. */
 export function NoteEditor() {
   const draft = useStore(draft$)
+  const isTyped = draft && draft.text !== draft.node.text
+  useTypedEdit(isTyped ? () => saveNote(draft.node, draft.text) : undefined)
   if (!draft) return null
   const close = () => draft$.setState(undefined)
   const commit = () => {

@@ -4,6 +4,7 @@ import type { KeyboardEvent } from 'react'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
 import { setRegionPaths } from '../../app/document/setters.ts'
 import { usePageState } from '../../app/state.ts'
+import { useTypedEdit } from '../../app/use-typed-edit.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
@@ -61,6 +62,7 @@ function PathsForm({ node, onClose }: { node: GroupNode; onClose: () => void }) 
     setRows(rows.map((other) => (other === row ? { ...row, ...patch } : other)))
   const [problem, setProblem] = useState('')
   const save = () => setRegionPaths(node.id, pathsFromRows(rows))
+  useTypedEdit(save)
   const submit = async () => {
     const problems = await Promise.all(rows.map(folderProblem))
     const first = problems.find(Boolean)

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { KeyboardEvent } from 'react'
+import { unsentWork } from '../../app/unsent-text.ts'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { PopOver } from '../pop-over.tsx'
 import { createWorkTask } from './create-work-task.ts'
@@ -13,7 +14,7 @@ interface AddTaskProps {
 }
 
 export function AddTask({ nodeId, open, onClose }: AddTaskProps) {
-  const [brief, setBrief] = useState('')
+  const [brief = '', setBrief] = unsentWork.useText(`brief of a new task for ${nodeId}`)
   const [refusal, setRefusal] = useState('')
   const [sending, setSending] = useState(false)
   if (!open) return null
@@ -25,7 +26,7 @@ export function AddTask({ nodeId, open, onClose }: AddTaskProps) {
     setSending(false)
     setRefusal(reason)
     if (reason) return
-    setBrief('')
+    setBrief(undefined)
     onClose()
   }
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { sameValue } from '../../app/document/values.ts'
+import { useTypedEdit } from '../../app/use-typed-edit.ts'
 import { FieldLabel, Input, Textarea } from '../../ui/fields.tsx'
 
 /** What the operator types, until the document itself says something else. */
@@ -21,6 +22,7 @@ interface DraftInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onCha
   stored: string
   multiline?: boolean
   onDraft: (draft: string) => void
+  /** Puts the draft into the document, and does nothing else. */
   onCommit: () => void
 }
 
@@ -32,9 +34,11 @@ export function DraftInput({
   multiline = false,
   onDraft,
   onCommit,
+  onBlur,
   ...rest
 }: DraftInputProps) {
   const isReverting = useRef(false)
+  useTypedEdit(draft === stored ? undefined : onCommit)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const isEnd = event.key === 'Escape' || (event.key === 'Enter' && !multiline)
     if (!isEnd || event.nativeEvent.isComposing) return
@@ -54,7 +58,10 @@ export function DraftInput({
         autoComplete="off"
         value={draft}
         onChange={({ target }) => onDraft(target.value)}
-        onBlur={() => !isReverting.current && draft !== stored && onCommit()}
+        onBlur={(event) => {
+          if (!isReverting.current && draft !== stored) onCommit()
+          onBlur?.(event)
+        }}
         onKeyDown={onKeyDown}
         {...rest}
       />

@@ -14,7 +14,6 @@ export function TimerEditor({ node }: { node: CanvasNode }) {
   const commit = () => {
     const everyMinutes = Number(minutes)
     if (everyMinutes >= MIN_TIMER_EVERY_MINUTES) setNodeTimer(node.id, { everyMinutes })
-    else setRefused(minutes)
   }
   return (
     <Section label="timer">
@@ -27,6 +26,7 @@ export function TimerEditor({ node }: { node: CanvasNode }) {
         draft={minutes}
         onDraft={(text) => change({ minutes: text })}
         onCommit={commit}
+        onBlur={() => setRefused(minutes)}
       />
       {minutes !== stored && minutes === refused && (
         <p role="alert" className={css.refusal}>

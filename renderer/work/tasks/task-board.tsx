@@ -5,6 +5,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/document/setters.ts'
+import { useTypedEdit } from '../../app/use-typed-edit.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
@@ -109,6 +110,7 @@ function WorkRole({ node }: { node: CanvasNode }) {
     if (draft !== undefined) setNodeWorkRole(node.id, draft)
     setDraft(undefined)
   }
+  useTypedEdit(draft === undefined ? undefined : () => setNodeWorkRole(node.id, draft))
   return (
     <label className={css.role}>
       Work role
