@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { revisionOf } from '../main/canvas/generations.ts'
 import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
-import type { FramletApi } from '../shared/ipc/page-api.ts'
+import type { FramletApi, OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
 import { addNote, becomeCenter, drag, rest, spotOf } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const framlet: FramletApi
+declare const orlend: OrlendRendererApi
 
 const NOTE = {
   id: 'note',
@@ -93,6 +94,17 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   expect(await fleet.getByRole('button', { name: 'Add host' }).count()).toBe(0)
   await page.keyboard.press('Escape')
   await page.getByRole('group', { name: 'from the center' }).waitFor()
+
+  // It rests with its Ruvoded Center, and may hold back more.
+  const button = (name: string) => page.getByRole('button', { name })
+  await button('Play factory').click()
+  const refusal = page.getByRole('alert').getByText('only it can play it again')
+  await refusal.waitFor()
+  await center.page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  await refusal.waitFor({ state: 'detached' })
+  await button('Pause factory').click()
+  await button('Play factory').click()
+  await button('Pause factory').waitFor()
   const { services } = await page.evaluate(() => framlet.doctor())
   expect(services.find(({ id }) => id === 'remote-hosts')!.status).not.toBe('error')
 })

@@ -5,7 +5,7 @@ import { findNode } from '../../shared/canvas/work-target.ts'
 import { answeredSeat, answerPrompt, isEscalated } from '../../shared/work/answers.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import { claimedByOf, isAttentionState } from '../../shared/work/task-states.ts'
-import type { ActorRef, ActorSeatId, Message, Task, WorkItemRef } from '../../shared/work/types.ts'
+import type { ActorRef, ActorSeatId, Message, SinkRef, Task, WorkItemRef } from '../../shared/work/types.ts'
 import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
 import { noteDelivery } from '../work/index.ts'
 import { boardOf, claimPrompt, isClaimableTaskSink, managedTaskDeliveryId } from './claims.ts'
@@ -46,6 +46,9 @@ export class Deliveries {
   /** The task that each seat was told of since the start. What was typed before that start, nobody remembers. */
   readonly #told = new Map<ActorSeatId, Told>()
 
+  /** Where each agent has asked what it cannot go on without. */
+  #questions: ReadonlyMap<ActorSeatId, SinkRef> = new Map()
+
   constructor(factory: Factory, services: Services, homes: SeatHomes) {
     this.#factory = factory
     this.#services = services
@@ -60,17 +63,33 @@ export class Deliveries {
         for (const answer of answersOn(sink)) await this.#tellAnswer(canvasName, doc, sink, answer)
       }
     }
-    const waiting = new Set(
-      [...this.#factory.docs.values()].flatMap(({ nodes }) => nodes.flatMap(waitingSeats)),
-    )
+    this.#lookForQuestions()
     for (const [canvasName, doc] of playing) {
       for (const sink of doc.nodes.filter(isClaimableTaskSink)) {
         for (const task of boardOf(sink).working) {
           const seatId = claimedByOf(task)
-          if (seatId && !waiting.has(seatId)) await this.#tellTask(canvasName, doc, sink, task, seatId)
+          if (seatId && !this.#questions.has(seatId))
+            await this.#tellTask(canvasName, doc, sink, task, seatId)
         }
       }
     }
+  }
+
+  /** An agent whose question was deleted gets no answer any more: it hears of its task again. */
+  #lookForQuestions(): void {
+    const { docs } = this.#factory
+    const questions = new Map(
+      [...docs].flatMap(([canvasName, { nodes }]) =>
+        nodes.flatMap((node) =>
+          waitingSeats(node).map((seatId) => [seatId, { canvasName, nodeId: node.id }] as const),
+        ),
+      ),
+    )
+    for (const [seatId, { canvasName, nodeId }] of this.#questions) {
+      const doc = docs.get(canvasName)
+      if (!questions.has(seatId) && !(doc && findNode(doc, nodeId))) this.#told.delete(seatId)
+    }
+    this.#questions = questions
   }
 
   async #tellAnswer(canvasName: string, doc: CanvasDoc, sinkNode: CanvasNode, answer: Answer): Promise<void> {

@@ -364,6 +364,16 @@ describe('an answer of the operator', () => {
     expect(plant.typed[0]!.text).toContain('Red.')
   })
 
+  test('is waited for no longer once the question was deleted, and the agent hears of its task again', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await ask()
+    await plant.kernel.settled()
+    expect(plant.prompts()).toHaveLength(1)
+    await plant.draw((doc) => ({ ...doc, nodes: doc.nodes.filter(({ id }) => id !== 'ask') }))
+    expect(plant.prompts()).toHaveLength(2)
+  })
+
   test('goes on with a task that needed it', async () => {
     const { id } = await plant.add('paint the door')
     await plant.play()

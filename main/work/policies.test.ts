@@ -188,5 +188,5 @@ it.each([
   ['removed', false],
 ])('a seat that waits for request %s is still blocked: %s', (requestId, blocked) => {
   expect(policies.requestStillBlocking(doc, { target: 'requests', requestId })).toBe(blocked)
-  expect(policies.requestStillBlocking(doc, { target: 'deleted', requestId })).toBe(true)
+  expect(policies.requestStillBlocking(doc, { target: 'deleted', requestId })).toBe(false)
 })

@@ -215,14 +215,13 @@ export function patchTaskInList(
   return patch(current)
 }
 
-/** Whether the request that stopped a seat still holds it. Without its node nobody could answer it. */
+/** Whether the request that stopped a seat still holds it. Nobody can answer one whose node was deleted. */
 export function requestStillBlocking(
   doc: CanvasDoc,
   block: { readonly target: string; readonly requestId: string },
 ): boolean {
   const node = findNode(doc, block.target)
-  if (node === undefined) return true
-  const request = requestsOf(node).find(({ id }) => id === block.requestId)
+  const request = node && requestsOf(node).find(({ id }) => id === block.requestId)
   return request !== undefined && isAttentionState(request.state)
 }
 

@@ -13,14 +13,16 @@ export function FactoryPauseControl({ canvasName }: { canvasName: string }) {
   const everPlayed = useStore(pause$, ({ state }) => state.everPlayed)
   const [asking, setAsking] = useState(false)
   const [busy, setBusy] = useState(false)
-  const [refusal, setRefusal] = useState('')
+  const [refused, setRefused] = useState({ why: '', playing })
+  // Somebody else may have done it by now.
+  const refusal = refused.playing === playing ? refused.why : ''
 
   useEffect(() => ensurePauseState(canvasName), [canvasName])
   if (!canvasName || !known) return null
 
   const write = async (paused: boolean) => {
     setBusy(true)
-    setRefusal(await setScopePaused({ kind: 'canvas' }, paused))
+    setRefused({ why: await setScopePaused({ kind: 'canvas' }, paused), playing })
     setBusy(false)
   }
   const flip = () => {
