@@ -112,7 +112,7 @@ test('an agent is told its work once, and not before its question is answered', 
   await button('Close').click()
 })
 
-test('the program runs on while its viewers come and go, and a second one can take part', async () => {
+test('the program runs on while its viewers come and go, and no other program can take part', async () => {
   const card = await addAgent(page, 'Grok', 'grok-4', 'low')
   await shows('Shift+Tab:mode')
   await type('/print 60')
@@ -142,16 +142,11 @@ test('the program runs on while its viewers come and go, and a second one can ta
 
   const term = join(home.path, '.orlend/term')
   const token = readFileSync(join(term, 'token'), 'utf8').trim()
-  const second = await TermControlClient.connect({ socketPath: join(term, 'control.sock'), token })
-  const running = await second.list()
-  const { bindingId } = running.find(({ label }) => label?.startsWith('Grok'))!
-  const attached = await second.attach({ bindingId, mode: 'control', takeover: true })
-  if (!attached.ok) throw new Error(attached.message)
-  await second.write(attached.lease.leaseId, 'from elsewhere\r')
-  await shows('● Done: from elsewhere')
+  // An agent can read it too, and would type into all others.
+  const connecting = TermControlClient.connect({ socketPath: join(term, 'control.sock'), token })
+  await expect(connecting).rejects.toThrow()
   await type('and from here')
   await shows('● Done: and from here')
-  second.close()
   await button('Close').click()
 })
 

@@ -5,6 +5,7 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { Effect, Layer } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
+import { startSshServer } from '../../test/harness/ssh-server.ts'
 import { farSeats } from '../harness/far-seats.ts'
 import { SeatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
@@ -18,10 +19,12 @@ import { startStationRemoteReportPump } from './control/report-pump.ts'
 import { diagnostics, studio } from './peer/two-machines.fixture.ts'
 import { startFleet } from './start-fleet.ts'
 
-/** A Ruvoded Center and a Remote with everything between them but ssh. */
+/** A Ruvoded Center and a Remote with everything between them but the relay. */
 async function connectPair(seats: SeatStateRuntime) {
   const { center, remote } = await openPair()
   const home = mkdtempSync('/tmp/of-')
+  const machine = await startSshServer({ home })
+  const door = await machine.forward(join(home, '.orlend/station/control.sock'))
   const readiness = () => ({ database: true, workControl: true, simulation: true })
   const control = await startStationControlServer({ home, diagnostics, run: remote.run, readiness })
   const reports: object[] = []
@@ -39,7 +42,7 @@ async function connectPair(seats: SeatStateRuntime) {
   const ssh = {
     run: async () => ({ stdout: 'Linux\n', stderr: '' }),
     connectWithExitObservation: async (_program, use) => {
-      line = connect(join(home, '.orlend/station/control.sock'))
+      line = connect(door)
       await once(line, 'connect')
       return use(streamsOf(line) as never)
     },
@@ -57,6 +60,7 @@ async function connectPair(seats: SeatStateRuntime) {
     await fleet.stop()
     await pump.close()
     await control.close()
+    await machine[Symbol.asyncDispose]()
     rmSync(home, { recursive: true, force: true })
   })
   return { reports, cut: () => line!.destroy() }

@@ -8,6 +8,7 @@ import { Effect, Layer } from 'effect'
 import { agent, canvas, edge, note } from '../../shared/canvas/fixtures.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { type Benchmark, median } from '../../test/benchmark.ts'
+import { startSshServer } from '../../test/harness/ssh-server.ts'
 import type { Run } from '../base/subsystem.ts'
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { Ssh } from '../ssh/ssh-service.ts'
@@ -40,10 +41,10 @@ const plant = (text: string) =>
     HOSTS.map((host) => edge(`a-${host}`, `q-${host}`)),
   )
 
-/** One Ruvoded Center and its Remotes, with everything between them but ssh. */
+/** One Ruvoded Center and its Remotes, with everything between them but the relay. */
 async function measure() {
   const folder = mkdtempSync('/tmp/of-')
-  const socketOf = (host: string) => join(folder, host, '.orlend/station/control.sock')
+  await using machine = await startSshServer({ home: folder })
   const center = await startStation(join(folder, 'center'))
   await becomeCenter(center)
   const script = join(import.meta.dirname, 'remotes.fixture.ts')
@@ -51,6 +52,10 @@ async function measure() {
   const broken = createServer(() => {}).listen(join(folder, 'broken.sock'))
   try {
     const [ids] = (await once(remotes, 'message')) as [[string, InstallationId][]]
+    const doors = new Map([[BROKEN, join(folder, 'broken.sock')]])
+    for (const host of HOSTS) {
+      doors.set(host, await machine.forward(join(folder, host, '.orlend/station/control.sock')))
+    }
     setHostsSnapshot(
       [...HOSTS, BROKEN].map((id) => ({
         id,
@@ -68,7 +73,7 @@ async function measure() {
     const ssh = {
       run: async () => ({ stdout: 'Linux\n', stderr: '' }),
       connectWithExitObservation: async ({ route: { endpoint } }, use) => {
-        const socket = connect(endpoint === BROKEN ? join(folder, 'broken.sock') : socketOf(endpoint))
+        const socket = connect(doors.get(endpoint)!)
         await once(socket, 'connect')
         return use(streamsOf(socket) as never)
       },

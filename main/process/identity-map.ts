@@ -49,6 +49,11 @@ export class ProcessIdentityMap {
     return row && !isOver ? bound.principal : undefined
   }
 
+  /** Tells a process from a later one with the same number. */
+  startKeyOf(pid: number): string | undefined {
+    return this.#table.row(pid)?.startKey
+  }
+
   /** The principal of the process, or of its nearest ancestor that has one. */
   resolveInTree(pid: number, maxDepth = MAX_TREE_DEPTH): ProcessPrincipal | undefined {
     let current: number | undefined = pid

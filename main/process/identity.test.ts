@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
-import type { Socket } from 'node:net'
+import { createServer, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, describe, expect, it } from 'vitest'
@@ -67,6 +66,20 @@ describe('identity map', () => {
     expect(map.resolveInTree(107)).toEqual(terminal)
     expect(map.resolveInTree(108)).toBeUndefined()
   })
+})
+
+it('is not the process that got the number of another one', async () => {
+  let startKey = 'first'
+  const row = (pid: number) => ({ pid, processGroupId: 1, sessionId: 1, startKey })
+  const map = makeProcessIdentityMap({ ...processTable, row, parentOf: () => undefined })
+  const [agent, other] = [{ agentKey: 'local:claude' }, { agentKey: 'local:codex' }]
+  const socket = new Socket()
+  map.bind(7, agent)
+  expect(await admitProcessIdentity(socket, map, () => 7)).toMatchObject({ principal: agent })
+  startKey = 'second'
+  map.bind(7, other)
+  expect(await admitProcessIdentity(socket, map, () => 7)).toMatchObject({ denial: 'process_unbound' })
+  expect(await admitProcessIdentity(new Socket(), map, () => 7)).toMatchObject({ principal: other })
 })
 
 describe('peer of a Unix socket', () => {

@@ -15,6 +15,7 @@ export type {
   TerminalExit,
 } from './leases.ts'
 export { probeNativeTerminal } from './native-terminal.ts'
+export { comesThroughSsh } from './remote-caller.ts'
 export { runOwnedFile } from './owned-file-run.ts'
 export { runProcess } from './run-process.ts'
 export type { RunProcessResult } from './run-process.ts'

@@ -34,10 +34,33 @@ export async function admitProcessIdentity(
   map: ProcessIdentityMap = getProcessIdentityMap(),
   readPeer: (socket: Socket) => Promise<number | undefined> | number | undefined = readUnixPeerPid,
 ): Promise<ProcessAdmission> {
-  const peerPid = await readPeer(socket)
+  const opener = openers.get(socket) ?? rememberOpener(socket, map, readPeer)
+  const { peerPid, startKey } = await opener
   if (peerPid === undefined) return denied('peer_pid_unavailable')
-  const principal = map.resolveInTree(peerPid)
+  const isStillThere = map.startKeyOf(peerPid) === startKey
+  const principal = isStillThere ? map.resolveInTree(peerPid) : undefined
   return principal ? { ok: true, peerPid, principal } : denied('process_unbound')
+}
+
+interface Opener {
+  readonly peerPid: number | undefined
+  readonly startKey?: string | undefined
+}
+
+/** A connection may outlive the process that has opened it, whose number then becomes another one's. */
+const openers = new WeakMap<Socket, Promise<Opener>>()
+
+function rememberOpener(
+  socket: Socket,
+  map: ProcessIdentityMap,
+  readPeer: (socket: Socket) => Promise<number | undefined> | number | undefined,
+): Promise<Opener> {
+  const opener = Promise.resolve(readPeer(socket)).then((peerPid) => ({
+    peerPid,
+    startKey: peerPid === undefined ? undefined : map.startKeyOf(peerPid),
+  }))
+  openers.set(socket, opener)
+  return opener
 }
 
 function denied(denial: keyof typeof DENIALS): ProcessAdmission {

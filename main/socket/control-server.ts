@@ -9,6 +9,7 @@ export const CONTROL_SILENCE_MS = 30_000
 export const CONTROL_MAX_UNREAD_BYTES = 64 * 1024 * 1024
 /** What one caller may have of the places, if it is known who calls. */
 const SHARE_OF_ONE_CALLER = 1 / 4
+const MOST_AT_THE_DOOR = 32
 /** How long destroyed connections may take to close, when there is no time left. */
 const DESTROY_GRACE_MS = 100
 
@@ -31,6 +32,8 @@ export interface ControlServerOptions<Client, Kind> extends OwnedListenerOptions
   readonly shutdownDeadlineMs: number
   /** What the protocol keeps on the books with `retain`, as the receipt counts it. */
   readonly operations: readonly Kind[]
+  /** Whether somebody may come in at all. Nothing is read from him before. */
+  readonly admits?: (socket: Socket) => Promise<boolean>
   /** Serves a client that was let in. Once it has said what it must, `setTimeout(0)` lets it be silent. */
   readonly serve: (socket: Socket) => Client
   /** Who is at the other end. With this nobody takes the places of all others. */
@@ -69,6 +72,7 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
   readonly #flights = new Set<Flight<Kind>>()
   #settled = { fulfilled: 0, rejected: 0 }
   #closing = false
+  #hasRefused = false
   #draining: Promise<ControlDrainReceipt<Kind>> | undefined
 
   /** The server must not listen yet. */
@@ -100,12 +104,26 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
   }
 
   #accept(socket: Socket): void {
-    const { maxClients, silenceMs, serve, refuse } = this.#options
     this.#sockets.add(socket)
     void this.retain('sockets', 'socket', () => new Promise((resolve) => socket.once('close', resolve)))
     socket.once('close', () => this.#sockets.delete(socket))
     socket.on('error', () => {})
+    if (this.#options.admits) void this.#askWhoItIs(socket, this.#options.admits)
+    else this.#serve(socket)
+  }
 
+  async #askWhoItIs(socket: Socket, admits: (socket: Socket) => Promise<boolean>): Promise<void> {
+    // Whoever knocks without end must not use up the process's descriptors.
+    const isCrowded = this.#sockets.size - this.#clients.size > MOST_AT_THE_DOOR
+    if (!isCrowded && (await admits(socket).catch(() => false))) return this.#serve(socket)
+    socket.destroy()
+    if (!this.#hasRefused) console.warn(`[${this.#options.label}] a program of this machine was not let in`)
+    this.#hasRefused = true
+  }
+
+  #serve(socket: Socket): void {
+    const { maxClients, silenceMs, serve, refuse } = this.#options
+    if (socket.destroyed) return
     if (this.#closing || this.#clients.size >= maxClients) {
       if (refuse) refuse(socket, this.#closing ? 'closing' : 'full')
       // Nobody reads what it sent, so after a mere end it would never close, and neither would the listener.

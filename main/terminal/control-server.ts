@@ -3,7 +3,9 @@ import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import type { TerminalEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
+import { STATION_PROGRAM } from '../../shared/station/control-socket.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
+import { comesThroughSsh } from '../process/index.ts'
 import {
   CONTROL_MAX_UNREAD_BYTES,
   CONTROL_SILENCE_MS,
@@ -44,6 +46,8 @@ export const TERM_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
 export interface TermControlOptions extends LeaseOptions {
   /** Holds `.orlend/term`. */
   readonly home?: string
+  /** Whether there may be another station that uses the terminals of this one. */
+  readonly servesAnother?: () => Promise<boolean>
   readonly observeReleaseFence?: typeof observeLinuxReleaseFence
   /** These may lower their limits, never raise them. */
   readonly maxActiveClients?: number
@@ -78,7 +82,7 @@ export async function startTermControlServer(
   return server
 }
 
-/** Lets another station, or another program of the same user, use the sessions of this one. */
+/** Lets another station use the sessions of this one. The token alone admits nobody: any program can read it. */
 export class TermControlServer {
   readonly socketPath: string
   readonly token = randomBytes(32).toString('hex')
@@ -97,11 +101,13 @@ export class TermControlServer {
   async listen(): Promise<void> {
     const { home, spawnChild, maxActiveClients, silenceMs, shutdownGraceMs, shutdownDeadlineMs } =
       this.#options
+    const { servesAnother = async () => true } = this.#options
     const server = createServer()
     this.#control = await ControlServer.open(server, {
       label: 'terminal control',
       socketPath: this.socketPath,
       spawnChild,
+      admits: async (socket) => (await servesAnother()) && comesThroughSsh(socket, STATION_PROGRAM),
       maxClients: boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS),
       silenceMs: boundedRuntimeValue(silenceMs, CONTROL_SILENCE_MS),
       shutdownGraceMs: boundedRuntimeValue(shutdownGraceMs, TERM_CONTROL_SHUTDOWN_GRACE_MS),

@@ -6,8 +6,10 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
-import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import { startSshServer } from '../../test/harness/ssh-server.ts'
+import type { SshServer } from '../../test/harness/ssh-server.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
 import { TermControlClient } from './control-client.ts'
@@ -16,7 +18,10 @@ import type { TermControlOptions, TermControlServer } from './control-server.ts'
 import { LocalSessionHost } from './session-host.ts'
 
 const processes = createAppProcessPlane({ termGraceMs: 300 })
-let home: string
+const home = mkdtempSync('/tmp/tc-')
+/** The way of another machine to the socket. */
+let door: string
+let machine: SshServer
 let host: LocalSessionHost
 let server: TermControlServer
 
@@ -27,26 +32,33 @@ const restart = async (options: TermControlOptions) => {
   await server.drainOnQuit()
   await start(options)
 }
+beforeAll(async () => {
+  machine = await startSshServer({ home })
+  door = await machine.forward(join(home, '.orlend/term/control.sock'))
+})
 beforeEach(async () => {
-  home = mkdtempSync('/tmp/tc-')
   host = new LocalSessionHost({ processes, killGraceMs: 100 })
   await start()
 })
 afterEach(async () => {
   await server.drainOnQuit()
   await host.shutdownAll()
+  rmSync(join(home, '.orlend'), { recursive: true })
+})
+afterAll(async () => {
+  await machine[Symbol.asyncDispose]()
+  await processes.drainOnQuit()
   rmSync(home, { recursive: true })
 })
-afterAll(() => processes.drainOnQuit())
 
 const token = () => readFileSync(join(home, '.orlend/term/token'), 'utf8').trim()
-const connect = () => TermControlClient.connect({ socketPath: server.socketPath, token: token() })
+const connect = () => TermControlClient.connect({ socketPath: door, token: token() })
 const open = (script: string) =>
   host.create({ bindingId: 'b', launch: { kind: 'command', argv: ['/bin/sh', '-c', script] } })
 
 /** A program that speaks the protocol by itself. */
 async function speak({ authenticate = true } = {}) {
-  const socket = createConnection(server.socketPath)
+  const socket = createConnection(door)
   socket.on('error', () => {})
   await once(socket, 'connect')
   const frames: any[] = []
@@ -124,11 +136,34 @@ it('gives everything that a session prints to a client that attaches in the midd
   client.close()
 })
 
+describe('knows its token, and is not let in:', () => {
+  /** Says the right token, and prints what it hears. */
+  const call = `
+    const socket = require('node:net').connect(process.argv[1], () => socket.write(JSON.stringify({ token: process.argv[2] }) + '\\n'))
+    socket.pipe(process.stdout)`
+  const words = () => ['-e', call, server.socketPath, token()]
+
+  it('a program of this machine', async () => {
+    expect(await text(spawn(process.execPath, words()).stdout)).toBe('')
+  })
+
+  it('one that has left its family', async () => {
+    const script = `require('node:child_process').spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'inherit' }).unref()`
+    expect(await text(spawn(process.execPath, ['-e', script, '--', ...words()]).stdout)).toBe('')
+  })
+
+  it('anybody, when no other station uses this one', async () => {
+    await restart({ servesAnother: async () => false })
+    await expect(connect()).rejects.toThrow()
+    expect(await text(createConnection(door))).toBe('')
+  })
+})
+
 it('is private, and tells its token only there', async () => {
   expect(lstatSync(join(home, '.orlend/term')).mode & 0o777).toBe(0o700)
   expect(lstatSync(server.socketPath).mode & 0o777).toBe(0o600)
   expect(lstatSync(join(home, '.orlend/term/token')).mode & 0o777).toBe(0o600)
-  await expect(TermControlClient.connect({ socketPath: server.socketPath, token: 'guess' })).rejects.toThrow(
+  await expect(TermControlClient.connect({ socketPath: door, token: 'guess' })).rejects.toThrow(
     'unauthorized',
   )
 })
@@ -182,15 +217,13 @@ it('closes the door to the one too many, and to a client that follows but never 
   open('read x; yes "a line that nobody reads"')
   const lazy = await speak()
   const client = await connect()
-  const third = createConnection(server.socketPath)
+  const third = createConnection(door)
   expect(await text(third)).toBe('')
   await lazy.ask('attach', { bindingId: 'b', mode: 'observe' })
   lazy.socket.pause()
   host.type('b', '\r')
-  await until(() => {
-    lazy.socket.write('{"v":1,"id":"a","op":"ping"}\n')
-    return lazy.socket.destroyed
-  })
+  // Its place is free again.
+  await expect.poll(() => connect().then((next) => next.close(), String)).toBeUndefined()
   expect(await client.list()).toHaveLength(1)
   client.close()
 })
@@ -198,7 +231,7 @@ it('closes the door to the one too many, and to a client that follows but never 
 it('gives the place of a client that never speaks to another one', async () => {
   await restart({ maxActiveClients: 2, silenceMs: 300 })
   const known = await speak()
-  const silent = createConnection(server.socketPath)
+  const silent = createConnection(door)
   expect(await text(silent)).toBe('')
   await until(() => silent.closed)
   expect(await (await speak()).ask('ping')).toMatchObject({ ok: true })
@@ -208,7 +241,7 @@ it('gives the place of a client that never speaks to another one', async () => {
 it('closes although one that was too many still had something to say', async () => {
   await restart({ maxActiveClients: 1 })
   await speak()
-  const second = createConnection(server.socketPath).on('error', () => {})
+  const second = createConnection(door).on('error', () => {})
   second.write(`${JSON.stringify({ token: token() })}\n`)
   await until(() => second.closed)
   expect(await server.drainOnQuit()).toMatchObject({ clean: true })
@@ -267,7 +300,7 @@ describe('the end', () => {
     const script = `
       const socket = require('node:net').connect({ path: process.argv[1], allowHalfOpen: true })
       socket.on('connect', () => console.log('up')).on('end', () => {}).resume()`
-    const holdsOn = spawn(process.execPath, ['-e', script, server.socketPath])
+    const holdsOn = spawn(process.execPath, ['-e', script, door])
     await once(holdsOn.stdout, 'data')
     const start = performance.now()
     expect(await server.drainOnQuit()).toEqual({ clean: true, retainedLabels: [], diagnostics: [] })
@@ -291,7 +324,7 @@ describe('the end', () => {
 
 describe('the client', () => {
   async function serve(answer: (socket: Socket, line: any) => void): Promise<string> {
-    const path = join(home, 'fake.sock')
+    const path = join(home, '.orlend/fake.sock')
     const fake = createServer((socket) => {
       socket.on('error', () => {})
       createInterface(socket).on('line', (line) => answer(socket, JSON.parse(line)))

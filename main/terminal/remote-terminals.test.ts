@@ -5,6 +5,7 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import { startSshServer } from '../../test/harness/ssh-server.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
 import { TermControlClient } from './control-client.ts'
@@ -18,10 +19,12 @@ async function reachFarTerminals() {
   const processes = createAppProcessPlane({ termGraceMs: 300 })
   const host = new LocalSessionHost({ processes, killGraceMs: 100 })
   const server = await startTermControlServer(host, { home })
+  const machine = await startSshServer({ home })
+  const door = await machine.forward(server.socketPath)
   const ends: Socket[] = []
   let isDeaf = false
   const line = createServer((near) => {
-    const far = createConnection(server.socketPath)
+    const far = createConnection(door)
     near.pipe(far)
     far.on('data', (bytes) => isDeaf || near.write(bytes))
     for (const end of [near, far]) ends.push(end.on('error', () => {}))
@@ -36,6 +39,7 @@ async function reachFarTerminals() {
     await far.closeAll()
     line.close()
     await server.drainOnQuit()
+    await machine[Symbol.asyncDispose]()
     await host.shutdownAll()
     await processes.drainOnQuit()
     rmSync(home, { recursive: true })

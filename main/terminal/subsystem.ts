@@ -2,6 +2,7 @@ import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { subscribeRouteChanges } from '../hosts/index.ts'
 import { appProcessPlane } from '../process/index.ts'
+import { StationRepository } from '../station/index.ts'
 import { endProgramsWithCards } from './programs-of-cards.ts'
 import { terminalCalls } from './terminal-calls.ts'
 import { Ssh } from '../ssh/index.ts'
@@ -11,7 +12,9 @@ import { connectTerminals } from './terminal-line.ts'
 
 /** The terminals of this station, with agents in them and without. */
 export const terminals = {
-  open: ({ run, messages, controlHome }: Shell<CanvasesService | Ssh>): OpenSubsystem => {
+  open: ({ run, messages, controlHome }: Shell<CanvasesService | Ssh | StationRepository>): OpenSubsystem => {
+    const servesAnother = async () =>
+      (await run((await run(StationRepository)).configuration))?.configuration.role !== 'command-center'
     termPlane.router.reachOthers(async (hostId) => connectTerminals(await run(Ssh), hostId))
     subscribeRouteChanges((hostId) => termPlane.router.dropLine(hostId))
     return {
@@ -28,7 +31,8 @@ export const terminals = {
         },
         {
           name: 'terminal control',
-          run: () => termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild }),
+          run: () =>
+            termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild, servesAnother }),
           onQuit: () => termPlane.beginShutdown(),
           failure: { message: '[term] control socket failed to start:' },
         },

@@ -70,13 +70,7 @@ export async function startWorkControlServer(
   const token = randomBytes(32).toString('hex')
   const context = { ...options, token, authoringGate }
 
-  const peerPids = new WeakMap<Socket, Promise<number | undefined>>()
-  /** Who is at the other end never changes, but for whom it acts may. */
-  const identify = (socket: Socket) => {
-    const peerPid = peerPids.get(socket) ?? readPeerPid(socket)
-    peerPids.set(socket, peerPid)
-    return admitProcessIdentity(socket, processMap, () => peerPid)
-  }
+  const identify = (socket: Socket) => admitProcessIdentity(socket, processMap, readPeerPid)
 
   const server = createServer()
   const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {

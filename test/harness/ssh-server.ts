@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { ChildProcess } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { userInfo } from 'node:os'
@@ -26,8 +27,9 @@ export async function startSshServer({ home, env = {} }: Options) {
   for (const key of ['host', 'user']) {
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', file(key)])
   }
-  // The server of a root account insists on this folder.
+  // The server of a root account insists on this folder. That of anybody else is not the system's, and counts in tests.
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
+  else process.env.ORLEND_E2E = '1'
   const port = await freePort()
   const line = await startLine(port)
   writeFileSync(file('run'), runnerOf(file('bin')), { mode: 0o755 })
@@ -80,13 +82,22 @@ export async function startSshServer({ home, env = {} }: Options) {
     if (tries === 200 || server.exitCode !== null) throw new Error(`The ssh server did not start:\n${log}`)
     await sleep(25)
   }
+  const forwards: ChildProcess[] = []
   return {
     program,
     line,
     log: () => log,
     /** Takes the application off the other machine. */
     uninstall: () => rmSync(file('bin/orlend-station')),
+    /** A socket that leads to one of the other machine. Behind it may be one server after another. */
+    async forward(socket: string): Promise<string> {
+      const near = file(`forward-${forwards.length}`)
+      forwards.push(spawn(program, ['-N', '-L', `${near}:${socket}`, 'box'], { stdio: 'ignore' }))
+      while (!existsSync(near)) await sleep(25)
+      return near
+    },
     async [Symbol.asyncDispose]() {
+      for (const forward of forwards) forward.kill()
       line.close()
       const ended = new Promise((done) => server.once('exit', done))
       if (server.exitCode === null && server.kill('SIGTERM')) await ended

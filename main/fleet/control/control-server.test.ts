@@ -4,7 +4,10 @@ import { connect, createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startSshServer } from '../../../test/harness/ssh-server.ts'
+import type { SshServer } from '../../../test/harness/ssh-server.ts'
 import { until } from '../../process/testing/running.ts'
 import { configuring, pairing, startStation, statusRequest } from '../api/stations.fixture.ts'
 import type { OpenStation } from '../api/stations.fixture.ts'
@@ -23,6 +26,9 @@ const offer = stationProtocolOffer(diagnostics)
 const home = mkdtempSync('/tmp/oc-')
 let remote: OpenStation
 let control: StationControlServer
+let machine: SshServer
+/** The way of another machine to the socket. */
+let door: string
 
 beforeAll(async () => {
   remote = await startStation(join(home, 'remote'))
@@ -35,16 +41,19 @@ beforeAll(async () => {
     readiness: () => ({ database: true, workControl: true, simulation: true }),
     longestSilenceMs: 1000,
   })
+  machine = await startSshServer({ home })
+  door = await machine.forward(join(home, '.orlend/station/control.sock'))
 })
 afterAll(async () => {
   expect(await control.close()).toMatchObject({ clean: true })
+  await machine[Symbol.asyncDispose]()
   await remote.close()
   rmSync(home, { recursive: true, force: true })
 })
 
 /** Somebody at the door of a Remote. */
 function call() {
-  const socket: Socket = connect(join(home, '.orlend/station/control.sock'))
+  const socket: Socket = connect(door)
   const heard: any[] = []
   const lines = createInterface(socket).on('line', (line) => heard.push(JSON.parse(line)))
   lines.on('error', () => {})
@@ -100,6 +109,13 @@ it.each([
   await closed
   const answers = heard.slice(opening.length)
   expect(answers).toMatchObject(['q1', 'q2'].map((requestId) => ({ requestId, envelope: { ok: true } })))
+})
+
+it('a program of this machine is not let in, also when nobody else is there', async () => {
+  await expect.poll(() => control.sessionReady()).toBe(false)
+  const program = connect(join(home, '.orlend/station/control.sock'))
+  program.write(`${JSON.stringify(offer)}\n${JSON.stringify(status)}\n`)
+  expect(await text(program)).toBe('')
 })
 
 it('a Ruvoded Center that is not his changes nothing', async () => {

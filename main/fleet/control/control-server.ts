@@ -3,9 +3,11 @@ import type { Socket } from 'node:net'
 import { PassThrough } from 'node:stream'
 import {
   resolveStationControlHome,
+  STATION_PROGRAM,
   stationControlSocketPath,
 } from '../../../shared/station/control-socket.ts'
 import type { Run } from '../../base/subsystem.ts'
+import { comesThroughSsh } from '../../process/index.ts'
 import { ControlServer } from '../../socket/index.ts'
 import type { ControlDrainReceipt } from '../../socket/index.ts'
 import { admitOwnerLocalStationHandoff, dispatchStationApiRequest } from '../api/dispatch.ts'
@@ -118,6 +120,7 @@ export async function startStationControlServer({
   const server = await ControlServer.open(createServer({ allowHalfOpen: true }), {
     socketPath: stationControlSocketPath(resolveStationControlHome(home, undefined, process.env)),
     label: 'station control',
+    admits: (socket) => comesThroughSsh(socket, STATION_PROGRAM),
     maxClients: 1,
     silenceMs: requestTimeoutMs,
     shutdownGraceMs: SHUTDOWN_GRACE_MS,
