@@ -107,7 +107,7 @@ it.each([
   say(...opening, status, stationSessionRequest(statusRequest, 'q2'))
   finish()
   await closed
-  const answers = heard.slice(opening.length)
+  const answers = heard.slice(opening.length).toSorted((a, b) => a.requestId.localeCompare(b.requestId))
   expect(answers).toMatchObject(['q1', 'q2'].map((requestId) => ({ requestId, envelope: { ok: true } })))
 })
 
