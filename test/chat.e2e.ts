@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { descendants, HomeWithAgents, say } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { becomeCenter } from './harness/canvas.ts'
 
 test('an operator talks to an agent, answers it, changes its model, loses it and goes on', async () => {
   using home = new HomeWithAgents()
@@ -14,18 +14,11 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   const answer = (name: string) => page.locator('button:enabled', { hasText: name })
   const agents = () => descendants(app).filter((line) => line.endsWith(' acp'))
 
-  const scout = {
-    id: 'scout',
-    type: 'text' as const,
-    text: 'Scout',
-    x: 0,
-    y: 0,
-    width: 220,
-    height: 120,
-    devev: { entity: { kind: 'agent' as const, name: 'local:default' } },
-  }
-  await writeAside(page, { nodes: [scout], edges: [] })
-  const card = page.getByRole('group', { name: 'Scout' })
+  await button('Add canvas item').click()
+  const entry = button('Add Hermes agents to chat with')
+  await entry.getByText('adds default').waitFor()
+  await entry.click()
+  const card = page.getByRole('group', { name: /^default/ })
   await card.click()
   await button('Open chat').click()
   await button('attach').click()
@@ -40,10 +33,18 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await transcript.getByText('Denied: drop the database').waitFor()
 
   await button('Model').click()
-  await page.getByRole('option', { name: 'Model Y, the quick one' }).click()
+  await page.getByRole('option', { name: 'the quick one' }).click()
   await button('Model').getByText('Model Y').waitFor()
   await say(page, 'and now?')
   await transcript.getByText('model-y heard: and now?').waitFor()
+
+  // One word in a file of more than a megabyte.
+  await say(page, '/edit')
+  const question = page.getByRole('region', { name: 'Permission' }).last()
+  await question.getByText('+ const price31000 = 12').waitFor()
+  expect(await question.innerText()).not.toContain('price30000')
+  await answer('Allow once').click()
+  await transcript.getByText('The edit has completed.').waitFor()
 
   // The agent is busy: what it cannot take now stays with the operator.
   await say(page, '/ask wait for me')

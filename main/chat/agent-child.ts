@@ -1,4 +1,5 @@
 import { appProcessPlane, resolvedSpawnEnvSync } from '../process/index.ts'
+import { homedir } from 'node:os'
 import type { AppProcessIo } from '../process/index.ts'
 import { commandArgs, type AgentTarget } from './agent-keys.ts'
 
@@ -18,6 +19,8 @@ export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
     purpose: `local ACP session for ${profile}`,
     command: 'hermes',
     args: commandArgs(profile, ['acp']),
+    // Some agents work where they were started, whatever their session says.
+    cwd: homedir(),
     env: resolvedSpawnEnvSync(),
   })
   return {

@@ -79,11 +79,19 @@ export function usageOf(payload: unknown): TokenUsage | undefined {
   return Object.keys(usage).length > 0 ? usage : undefined
 }
 
+const REFUSAL = /^(deny|reject)/
+
 /** Whether all of a tool's input can be read there: its command in the title, the words of an edit in the change. */
 function says(text: string, input: unknown): boolean {
   if (typeof input === 'object' && input !== null)
     return Object.values(input).every((part) => says(text, part))
-  return !input || text.includes(String(input))
+  if (!input) return true
+  const words = String(input)
+  const isApart = (at: number) => !/\w/.test(`${text[at - 1] ?? ''}${text[at + words.length] ?? ''}`)
+  // "rm" stands in "Terminal" as well.
+  let at = text.indexOf(words)
+  while (at >= 0 && !isApart(at)) at = text.indexOf(words, at + 1)
+  return at >= 0
 }
 
 /** Each version as it stands in the file. */
@@ -113,8 +121,16 @@ export function permissionOf(
       contentText,
       changes,
     }),
-    options: listOf(options).flatMap(({ optionId, name, label }) =>
-      typeof optionId === 'string' ? [{ optionId, label: textOf(name) ?? textOf(label) ?? optionId }] : [],
+    options: listOf(options).flatMap(({ optionId, name, label, kind }) =>
+      typeof optionId === 'string'
+        ? [
+            {
+              optionId,
+              label: textOf(name) ?? textOf(label) ?? optionId,
+              ...(REFUSAL.test(textOf(kind) ?? optionId) && { refuses: true as const }),
+            },
+          ]
+        : [],
     ),
   }
 }

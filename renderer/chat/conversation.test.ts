@@ -14,6 +14,23 @@ type Events = readonly (readonly [kind: string, payload: unknown])[]
 
 const chunk = (text: string) => ['agent_message_chunk', { content: { type: 'text', text } }] as const
 const thought = (text: string) => ['agent_thought_chunk', { content: [text, { text: '!' }] }] as const
+const EDIT = { type: 'diff', path: '/a.ts', oldText: 'a\nb', newText: 'a\nc' }
+const CHANGE = expect.objectContaining({
+  path: '/a.ts',
+  lines: expect.arrayContaining([{ kind: 'added', text: 'c' }]),
+})
+const recalled = (sessionUpdate: string, text: string) => ({ sessionUpdate, content: { type: 'text', text } })
+const HISTORY = [
+  'history',
+  {
+    updates: [
+      recalled('user_message_chunk', 'one question'),
+      recalled('agent_message_chunk', 'one '),
+      recalled('agent_message_chunk', 'answer'),
+      recalled('user_message_chunk', 'another'),
+    ],
+  },
+] as const
 const after = (events: Events): AgentChatState =>
   events.reduce((state, [kind, payload]) => reduceChatEvent(state, { kind, payload }), initialAgentChatState)
 
@@ -75,16 +92,68 @@ test.each<[string, Events, Partial<AgentChatState>]>([
     },
   ],
   [
-    'a lost agent',
+    'a question shows what was told of its tool, and its input where nothing else says it',
     [
+      [
+        'tool_call',
+        {
+          toolCallId: 't',
+          title: 'Edit a.ts',
+          content: [EDIT, { type: 'content', content: { text: 'why' } }],
+        },
+      ],
+      [
+        'permission_request',
+        { requestId: '1', toolCall: { toolCallId: 't', rawInput: { path: '/a.ts', old: 'b' } } },
+      ],
+      [
+        'permission_request',
+        { requestId: '2', toolCall: { title: 'Terminal', rawInput: { command: 'rm' } } },
+      ],
+    ],
+    {
+      pendingPermission: { requestId: '2', earlier: { requestId: '1' } },
+      transcript: [
+        expect.objectContaining({ contentText: 'why', changes: [CHANGE] }),
+        expect.not.objectContaining({ rawInput: expect.anything() }),
+        expect.objectContaining({ title: 'Terminal', rawInput: { command: 'rm' } }),
+      ],
+    },
+  ],
+  [
+    'a lost agent: nothing of it goes on, and nobody is asked any more',
+    [
+      ['tool_call', { toolCallId: 't', status: 'in_progress' }],
+      ['permission_request', { requestId: '1' }],
       ['error', { message: 'gone' }],
       ['status', { status: 'closed' }],
     ],
     {
       status: 'closed',
       error: 'gone',
-      transcript: [expect.objectContaining({ level: 'error', text: 'gone' })],
+      transcript: [
+        expect.objectContaining({ kind: 'tool', status: 'failed' }),
+        expect.objectContaining({ kind: 'permission', isOver: true }),
+        expect.objectContaining({ level: 'error', text: 'gone' }),
+      ],
     },
+  ],
+  [
+    'a conversation that nobody remembers here, message by message',
+    [['status', { text: 'closed' }], HISTORY, HISTORY],
+    {
+      transcript: [
+        expect.objectContaining({ kind: 'status' }),
+        expect.objectContaining({ kind: 'user', text: 'one question' }),
+        expect.objectContaining({ kind: 'assistant', text: 'one answer' }),
+        expect.objectContaining({ kind: 'user', text: 'another' }),
+      ],
+    },
+  ],
+  [
+    'the model that answers',
+    [['models', { models: [{ modelId: 'a' }, { modelId: 'b' }], currentModelId: 'b' }]],
+    { models: [{ modelId: 'a' }, { modelId: 'b' }], selectedModelId: 'b' },
   ],
   [
     'usage by other names',
@@ -153,6 +222,16 @@ test('a text comes back when the agent never got it, and only then', async () =>
   first.resolve({ ok: true, stopReason: 'end_turn' })
   expect(await running).toBe(true)
   expect(chat().turnBusy).toBe(false)
+
+  const chatPrompt = vi.fn(async () => ({ ok: true, stopReason: 'end_turn' }) as const)
+  answering('chatPrompt', chatPrompt)
+  const node = [{ label: 'Selected node', text: 'scout' }]
+  for (const text of ['look', '/plan']) await sendPrompt(key, text, node)
+  // A command does not work with more than itself.
+  expect(chatPrompt.mock.calls).toEqual([
+    [key, 'look', ['Selected node: scout']],
+    [key, '/plan', []],
+  ])
 
   answering('chatPrompt', async () => {
     push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: 'I was about' } })

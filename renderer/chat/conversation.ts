@@ -81,12 +81,18 @@ export interface PlanEntry {
   readonly priority?: string
 }
 
+export interface PermissionOption {
+  readonly optionId: string
+  readonly label: string
+  readonly refuses?: true
+}
+
 export interface PermissionItem extends ItemBase, ToolDetails {
   readonly kind: 'permission'
   readonly requestId: string
   readonly title: string
   readonly toolKind?: string
-  readonly options: readonly { readonly optionId: string; readonly label: string }[]
+  readonly options: readonly PermissionOption[]
   readonly answeredOptionId?: string
   /** Nobody waits for the answer any more. */
   readonly isOver?: true

@@ -90,6 +90,32 @@ test('a tool and a question may have the same id', async () => {
   expect(await latest.count()).toBe(4)
 })
 
+test('a long question is answered where it ends, and the Tab key stays with it', async () => {
+  await page.evaluate(() => {
+    const newText = Array.from({ length: 300 }, (_, at) => `line ${at}`).join('\n')
+    const title = Array.from({ length: 80 }, (_, at) => `echo ${at}`).join('\n')
+    const toolCall = { title, content: [{ type: 'diff', path: '/a.ts', oldText: '', newText }] }
+    say('permission_request', {
+      requestId: 'long',
+      toolCall,
+      options: [{ optionId: 'allow', name: 'Allow' }],
+    })
+  })
+  const allow = page.getByRole('button', { name: 'Allow' }).last()
+  await allow.waitFor()
+  await expect.poll(belowView).toBe(0)
+  const [button, list] = await Promise.all([allow.boundingBox(), transcript().boundingBox()])
+  expect(button!.y + button!.height).toBeLessThan(list!.y + list!.height)
+
+  const isInChat = () => page.evaluate(`document.activeElement.closest('[role=dialog]') !== null`)
+  await page.getByRole('button', { name: 'Model' }).focus()
+  for (const key of ['Shift+Tab', 'Shift+Tab', 'Tab', 'Tab', 'Tab']) {
+    await page.keyboard.press(key)
+    expect(await isInChat()).toBe(true)
+  }
+  expect(await page.evaluate('document.activeElement.ariaLabel')).toBe('Pin ACP chat')
+})
+
 test('what was typed outlasts the view, the session and the page', async () => {
   await field().fill('half a thought')
   await page.evaluate(() => closeChat())

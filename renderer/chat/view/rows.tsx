@@ -221,10 +221,10 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
       {isOver && <small>The agent has ended and no longer waits for an answer.</small>}
       <div>
-        {options.map(({ optionId, label }, index) => (
+        {options.map(({ optionId, label, refuses }, index) => (
           <Button
             key={index}
-            variant={/^(deny|reject)/.test(optionId) ? 'danger' : 'chrome'}
+            variant={refuses ? 'danger' : 'chrome'}
             disabled={!isOpen}
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
             onClick={() => onAnswer(requestId, optionId)}
