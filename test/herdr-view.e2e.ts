@@ -125,6 +125,11 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
 
     await herdr.ask('pane.close', pane)
     await all.getByText('The pane is gone from its host.').waitFor()
+    // It was the last of its workspace.
+    await all.getByRole('button', { name: 'recreate' }).click()
+    await all.getByText('The pane is gone from its host.').waitFor({ state: 'detached' })
+    await keyboard.type('pwd\r')
+    await shows(home.path)
     expect(app.complaints()).toBe('')
   } finally {
     process.kill(pid)

@@ -39,6 +39,8 @@ export interface HerdrState {
   readonly wizardAnchor: Point
   /** What the region at that place offers. */
   readonly wizardSeed: DevevRegionDefaults['herdr'] | null
+  /** The node that gets the pane, instead of a new one. */
+  readonly wizardNodeId: string | null
   /** Rises with every open and close of the wizard. */
   readonly wizardEpoch: number
   /** The open views, in the order in which they were opened first. */
@@ -57,6 +59,7 @@ export const herdr$ = createStore<HerdrState>()(() => ({
   wizardOpen: false,
   wizardAnchor: { x: 0, y: 0 },
   wizardSeed: null,
+  wizardNodeId: null,
   wizardEpoch: 0,
   terminals: {},
   focusedNodeId: null,

@@ -3,7 +3,7 @@ import type { CanvasNode, DevevHerdr } from '../../shared/canvas/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import type { PageBridge } from '../app/bridge.ts'
 import { state$ } from '../app/state.ts'
-import { connectionStateOf, herdr$ } from './herdr-store.ts'
+import { connectionStateOf, herdr$, setMetaEntry } from './herdr-store.ts'
 import { handleHerdrNodeDelete, killHerdrPane, killHerdrTab, recreateHerdrPane } from './pane-actions.ts'
 import { openHerdrTerminal, setTerminalStreamId } from './pane-views.ts'
 
@@ -82,10 +82,6 @@ test('a lost pane is made anew, and its open view follows', async () => {
   const api: PageBridge = { herdrEnsureServer: async () => ensured }
   replaceOrlendApi(api)
   show({ ...PANE, terminalId: 'old' })
-  await recreateHerdrPane('n', PANE)
-  expect(toast()).toBe('recreate needs a workspace — open attach wizard to create a new pane')
-  expect(connectionStateOf('n')).toBe('failed')
-
   openHerdrTerminal('n', PANE, 'api')
   setTerminalStreamId('n', 's')
   let tabs = 1
@@ -99,5 +95,29 @@ test('a lost pane is made anew, and its open view follows', async () => {
   const anew = { ...PANE, tabId: 't2', paneId: 'p2' }
   expect(bound()).toEqual(anew)
   expect(herdr$.getState().terminals['n']).toEqual({ nodeId: 'n', title: 'api', herdr: anew })
+  expect(connectionStateOf('n')).toBe('connected')
+})
+
+test('the pane that was the last of its workspace gets the workspace back, or the operator chooses another one', async () => {
+  const asked: unknown[][] = []
+  replaceOrlendApi({
+    herdrEnsureServer: async () => ({ ok: true, data: { running: true, started: false } }),
+    herdrCreateTab: async () => ({ ok: false, code: 'not_found', message: 'workspace w1 not found' }),
+    herdrCreateWorkspace: async (...input) => {
+      asked.push(input)
+      return { ok: true, data: { workspaceId: 'w2', tabId: 't2', paneId: 'p2' } }
+    },
+  })
+  show(PANE)
+  await recreateHerdrPane('n', PANE)
+  expect(asked).toEqual([])
+  expect(connectionStateOf('n')).toBe('failed')
+  const wizardSeed = { host: 'box', session: 'night' }
+  expect(herdr$.getState()).toMatchObject({ wizardOpen: true, wizardNodeId: 'n', wizardSeed })
+
+  setMetaEntry('n', { status: 'error', meta: { paneId: 'p1', cwd: '/srv/shop', workspaceLabel: 'Shop' } })
+  await recreateHerdrPane('n', PANE)
+  expect(asked).toEqual([['box', 'night', { cwd: '/srv/shop', label: 'Shop' }]])
+  expect(bound()).toEqual({ ...PANE, workspaceId: 'w2', tabId: 't2', paneId: 'p2' })
   expect(connectionStateOf('n')).toBe('connected')
 })

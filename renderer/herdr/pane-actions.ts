@@ -2,13 +2,13 @@ import { kindOf } from '../../shared/canvas/kinds.ts'
 import { resolveHerdrOnDelete } from '../../shared/canvas/on-delete.ts'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
-import type { HerdrCreated } from '../../shared/ipc/records/herdr.ts'
+import type { HerdrCreated, HerdrResult } from '../../shared/ipc/records/herdr.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { removeNodes } from '../app/document/delete-nodes.ts'
 import { editNode, nodeById } from '../app/document/edit.ts'
 import { state$ } from '../app/state.ts'
-import { setConnectionEvent, setHerdrToast } from './herdr-store.ts'
-import { closeHerdrTerminal, rebindHerdrTerminal } from './pane-views.ts'
+import { metaEntryOf, setConnectionEvent, setHerdrToast } from './herdr-store.ts'
+import { closeHerdrTerminal, openHerdrWizardFor, rebindHerdrTerminal } from './pane-views.ts'
 
 // Every outcome is told in the toast.
 
@@ -71,7 +71,7 @@ export async function handleHerdrNodeDelete(nodeId: string): Promise<boolean> {
 
 const recreating = new Set<string>()
 
-/** Gives the node a new pane, in a tab of its own beside where the old one was. Pressed twice it makes one. */
+/** Gives the node a new pane beside where the old one was. Pressed twice it makes one. */
 export async function recreateHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<void> {
   if (recreating.has(nodeId)) return
   recreating.add(nodeId)
@@ -79,27 +79,50 @@ export async function recreateHerdrPane(nodeId: string, herdr: DevevHerdr): Prom
 }
 
 async function recreatePane(nodeId: string, herdr: DevevHerdr): Promise<void> {
-  const { host, session = null, workspaceId } = herdr
-  const api = getOrlendApi()
-  if (!api?.herdrEnsureServer) return setHerdrToast('Recreate unavailable')
-  const server = await api.herdrEnsureServer(host, session)
+  const { host, session = null } = herdr
+  const ensure = getOrlendApi()?.herdrEnsureServer
+  if (!ensure) return setHerdrToast('Recreate unavailable')
+  const server = await ensure(host, session)
   if (!server.ok) return setHerdrToast(server.message || 'ensure server failed')
 
-  const fail = (message: string) => {
-    setHerdrToast(message)
+  const answer = await makePane(nodeId, herdr)
+  if (!answer.ok) {
+    setHerdrToast(answer.message || 'recreate tab failed — open attach wizard')
+    return void setConnectionEvent(nodeId, { type: 'manual_fail' })
+  }
+  const { paneId, terminalId, tabId = herdr.tabId, workspaceId = herdr.workspaceId } = answer.data
+  if (!paneId) {
     setConnectionEvent(nodeId, { type: 'manual_fail' })
+    return openHerdrWizardFor(nodeId, herdr)
   }
-  let made: HerdrCreated = {}
-  if (workspaceId && api.herdrCreateTab) {
-    const answer = await api.herdrCreateTab(host, session, { workspaceId, label: 'recreate' })
-    if (!answer.ok) return fail(answer.message || 'recreate tab failed — open attach wizard')
-    made = answer.data
-  }
-  const { paneId, terminalId, tabId = herdr.tabId } = made
-  if (!paneId) return fail('recreate needs a workspace — open attach wizard to create a new pane')
-
   const { terminalId: _, ...kept } = herdr
-  const bound: DevevHerdr = { ...kept, paneId, ...(terminalId && { terminalId }), ...(tabId && { tabId }) }
+  bindHerdrNode(nodeId, {
+    ...kept,
+    paneId,
+    ...(terminalId && { terminalId }),
+    ...(tabId && { tabId }),
+    ...(workspaceId && { workspaceId }),
+  })
+}
+
+/** In a tab of its own, or in its workspace made anew: that ends with its last pane. Without ids nobody knows where. */
+async function makePane(
+  nodeId: string,
+  { host, session = null, workspaceId }: DevevHerdr,
+): Promise<HerdrResult<HerdrCreated>> {
+  const { herdrCreateTab, herdrCreateWorkspace } = getOrlendApi() ?? {}
+  if (workspaceId && herdrCreateTab) {
+    const answer = await herdrCreateTab(host, session, { workspaceId, label: 'recreate' })
+    if (answer.ok || answer.code !== 'not_found') return answer
+  }
+  const { cwd, workspaceLabel: label } = metaEntryOf(nodeId)?.meta ?? {}
+  if (!cwd || !herdrCreateWorkspace) return { ok: true, data: {} }
+  return herdrCreateWorkspace(host, session, { cwd, ...(label && { label }) })
+}
+
+/** The node stands for this pane from now on, and so does its open view. */
+export function bindHerdrNode(nodeId: string, herdr: DevevHerdr): void {
+  const { host } = herdr
   editNode(nodeId, (node) =>
     node.type === 'text'
       ? {
@@ -108,12 +131,12 @@ async function recreatePane(nodeId: string, herdr: DevevHerdr): Promise<void> {
             ...node.devev,
             entity: { kind: 'herdr' },
             ...(isValidStationHostId(host) && { host }),
-            herdr: bound,
+            herdr,
           },
         }
       : node,
   )
   setConnectionEvent(nodeId, { type: 'reconnected' })
-  rebindHerdrTerminal(nodeId, bound)
+  rebindHerdrTerminal(nodeId, herdr)
   setHerdrToast('Pane recreated and rebound')
 }

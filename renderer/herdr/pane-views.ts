@@ -5,7 +5,7 @@ import { resolveHerdrSpawnDefaults } from '../../shared/canvas/region-defaults.t
 import { state$ } from '../app/state.ts'
 import { withoutKey } from '../app/without-key.ts'
 import { ensureConnection, herdr$, setConnectionEvent } from './herdr-store.ts'
-import type { HerdrPaneView } from './herdr-store.ts'
+import type { HerdrPaneView, HerdrState } from './herdr-store.ts'
 import { syncHerdrWorkbenchSlot } from './herdr-surfaces.ts'
 import { markHerdrPaneSeen, releasePendingSeen } from './seen-marks.ts'
 import { probeHerdrServiceMap } from './service-map.ts'
@@ -76,20 +76,25 @@ function setView(view: HerdrPaneView): void {
   herdr$.setState(({ terminals }) => ({ terminals: { ...terminals, [view.nodeId]: view } }))
 }
 
-/** Closes all views: the wizard takes the keyboard. */
 export function openHerdrWizard(anchor: Point): void {
+  const { width, height } = HERDR_NODE_SIZE
+  const { doc } = state$.getState()
+  const seed = resolveHerdrSpawnDefaults(doc, anchor.x + width / 2, anchor.y + height / 2)
+  showWizard({ wizardAnchor: anchor, wizardSeed: seed ?? null, wizardNodeId: null })
+}
+
+/** For a node whose pane is lost: begins where that was, and gives the node another one. */
+export function openHerdrWizardFor(nodeId: string, { host, session = null }: DevevHerdr): void {
+  showWizard({ wizardSeed: { host, session }, wizardNodeId: nodeId })
+}
+
+/** Closes all views: the wizard takes the keyboard. */
+function showWizard(opening: Partial<HerdrState>): void {
   const views = Object.values(herdr$.getState().terminals)
   if (views.length > 0) herdr$.setState({ terminals: {}, focusedNodeId: null })
   views.forEach(letGo)
   syncHerdrWorkbenchSlot()
-  const { width, height } = HERDR_NODE_SIZE
-  const { doc } = state$.getState()
-  herdr$.setState(({ wizardEpoch }) => ({
-    wizardAnchor: anchor,
-    wizardSeed: resolveHerdrSpawnDefaults(doc, anchor.x + width / 2, anchor.y + height / 2) ?? null,
-    wizardEpoch: wizardEpoch + 1,
-    wizardOpen: true,
-  }))
+  herdr$.setState(({ wizardEpoch }) => ({ ...opening, wizardEpoch: wizardEpoch + 1, wizardOpen: true }))
 }
 
 export function closeHerdrWizard(): void {

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import type { KeyboardEvent, Ref } from 'react'
 import { useStore } from 'zustand'
+import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { useHostList } from '../../cards/host-options.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
@@ -49,6 +51,7 @@ export function HerdrWizard() {
           </p>
         )}
         <Rows />
+        {step === 'host' && <LeftOut />}
       </div>
       {(step === 'workspace' || step === 'tab' || step === 'pane') && (
         <CreateBox key={step} step={step} creating={creating} />
@@ -60,22 +63,22 @@ export function HerdrWizard() {
 function Header() {
   const { step, seedApplied, loading } = useStore(wizard$)
   const seed = useStore(herdr$, (state) => state.wizardSeed)
+  const waiting = useStore(herdr$, (state) => state.wizardNodeId)
   const region = seedApplied &&
     seed && [seed.host, seed.session === null ? 'default' : seed.session, seed.workspaceId, seed.tabId]
+  const regionStatus = region
+    ? `region · ${region.filter(Boolean).join(' · ')}`
+    : loading && seed && 'looking up the region’s defaults…'
   return (
     <OverlayHeader
       eyebrow="herdr · attach"
       title={TITLES[step]}
-      status={
-        region
-          ? `region · ${region.filter(Boolean).join(' · ')}`
-          : loading && seed && 'looking up the region’s defaults…'
-      }
+      status={waiting === null ? regionStatus : 'another pane for the card whose pane is lost'}
       actions={
         <>
           {seedApplied && (
             <Button
-              data-tooltip="Ignore region defaults and pick host/session freely"
+              data-tooltip={`${waiting === null ? 'Ignore region defaults and pick' : 'Pick'} host/session freely`}
               onClick={overrideRegion}
             >
               override
@@ -156,6 +159,22 @@ function Rows() {
         </li>
       ))}
     </ul>
+  )
+}
+
+/** The machines that cannot be picked, and why. */
+function LeftOut() {
+  const [hosts, setHosts] = useState<readonly RemoteHost[]>([])
+  useHostList(setHosts)
+  const without = hosts.filter(
+    ({ kind, capabilities }) => kind === 'remote' && !capabilities.includes('herdr'),
+  )
+  if (without.length === 0) return null
+  return (
+    <p className={css.leftOut}>
+      Not listed: {without.map(({ id, label }) => label || id).join(', ')}. Herdr is off there; Settings ›
+      Hosts turns it on.
+    </p>
   )
 }
 

@@ -5,7 +5,7 @@ import type { PageBridge } from '../../app/bridge.ts'
 import { state$ } from '../../app/state.ts'
 import { herdr$ } from '../herdr-store.ts'
 import type { HerdrState } from '../herdr-store.ts'
-import { closeHerdrWizard, openHerdrWizard } from '../pane-views.ts'
+import { closeHerdrWizard, openHerdrWizard, openHerdrWizardFor } from '../pane-views.ts'
 import { invalidateHerdrBrowse } from './browse-cache.ts'
 import { NO_PICK, pickFromClick, pickFromPointer } from './pick-guard.ts'
 import { wizardRows } from './rows.ts'
@@ -89,6 +89,19 @@ test('a pane is found step by step, and stands where the wizard was opened', asy
     },
   ])
   expect(herdr$.getState()).toMatchObject({ wizardOpen: false, toast: 'Attached herdr · box · p1' })
+})
+
+test('a node whose pane is lost gets the pane that is picked for it', async () => {
+  const herdr = { host: 'box', workspaceId: 'w0', paneId: 'p0', onDelete: 'kill-pane' } as const
+  const lost = { id: 'n', type: 'text', x: 0, y: 0, width: 1, height: 1, text: 'api' } as const
+  state$.setState({ doc: { nodes: [{ ...lost, devev: { entity: { kind: 'herdr' }, herdr } }], edges: [] } })
+  openHerdrWizardFor('n', herdr)
+  await startWizard()
+  expect(wizard$.getState().step).toBe('workspace')
+  await pick('Shop', 'API', 'claude · p1')
+  const found = { session: null, workspaceId: 'w1', tabId: 't1', paneId: 'p1', label: 'claude' }
+  expect(placed()).toEqual([{ host: 'box', ...found, onDelete: 'kill-pane' }])
+  expect(herdr$.getState().wizardOpen).toBe(false)
 })
 
 test.each<[string, HerdrState['wizardSeed'], PageBridge, object]>([

@@ -9,6 +9,7 @@ import { nodeById } from '../../app/document/edit.ts'
 import { makeHerdrNode } from '../../app/document/factories.ts'
 import { state$ } from '../../app/state.ts'
 import { herdr$, setHerdrToast } from '../herdr-store.ts'
+import { bindHerdrNode } from '../pane-actions.ts'
 import { closeHerdrWizard, isHerdrWizardEpochCurrent } from '../pane-views.ts'
 import { bootstrapHerdrWizard, emptyResult, panesOfTab } from './bootstrap.ts'
 import type { HerdrWizardSnapshot, WizardStep } from './bootstrap.ts'
@@ -208,13 +209,20 @@ function goOnWith(id: string | undefined, pick: (id: string) => void): void {
   if (id) pick(id)
 }
 
-/** Puts a node for the pane on the canvas, and the wizard is done. */
+/** Puts a node for the pane on the canvas, or gives it to the node that waits for one, and the wizard is done. */
 function place(pane: Omit<DevevHerdr, 'host' | 'session'>, title?: string): void {
   if (!isCurrent(epoch)) return
   const { hostId: host, session } = wizard$.getState()
-  const { x, y } = herdr$.getState().wizardAnchor
+  const { wizardNodeId, wizardAnchor } = herdr$.getState()
+  const waiting = wizardNodeId === null ? undefined : nodeById(state$.getState().doc, wizardNodeId)
+  const { onDelete = 'detach' } = waiting?.devev?.herdr ?? {}
   const present = Object.entries(pane).filter(([, value]) => value)
-  const binding: DevevHerdr = { host, session, ...Object.fromEntries(present), onDelete: 'detach' }
+  const binding: DevevHerdr = { host, session, ...Object.fromEntries(present), onDelete }
+  if (waiting) {
+    bindHerdrNode(waiting.id, binding)
+    return closeHerdrWizard()
+  }
+  const { x, y } = wizardAnchor
   const node = makeHerdrNode(x, y, binding, title)
   addNode(node, { edit: false })
   // A Remote takes no new nodes, and says so itself.
