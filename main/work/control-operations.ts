@@ -16,6 +16,7 @@ import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
 import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
 import { makeUserMessage } from '../../shared/work/messages.ts'
+import { factoryMail } from '../../shared/work/questions.ts'
 import { decode, list, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
@@ -285,10 +286,9 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       const from = seat.nodeId.trim() || 'seat'
       const message = makeUserMessage({
         messageId: newId(),
-        text: `[factory mail from ${from}] ${content}`,
+        ...factoryMail(from, content),
         contextId: seat.canvasName,
         taskId,
-        metadata: { factoryMail: true, fromSeat: from },
       })
       const sender = actorRefOf(seat)
       return exposed(

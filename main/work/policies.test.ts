@@ -146,6 +146,10 @@ it.each<[refusal: string, operation: () => unknown]>([
     `${transition} transition task "asks" from input-required to input-required`,
     () => respond('asks', 'input-required'),
   ],
+  [
+    'invalid: This is no longer what the worker asks. Read its new question, then answer that.',
+    () => policies.workTaskRespond(doc, 'factory', 'tasks', 'asks', 'Yes', 'working', counting(), 'earlier'),
+  ],
   [claimMetadata, () => raise('x', { claimedBy: 1 })],
   ['task_not_found: task "gone" not found', () => resolve('gone')],
   [`${transition} resolve request "login" in state auth-required`, () => resolve('login')],

@@ -5,6 +5,7 @@ import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { containingRegion, findNode } from '../../shared/canvas/work-target.ts'
 import { answerTo } from '../../shared/work/answers.ts'
 import { makeAgentMessage, makeUserMessage } from '../../shared/work/messages.ts'
+import { questionId } from '../../shared/work/questions.ts'
 import {
   canTransitionTaskState,
   isAttentionState,
@@ -94,6 +95,7 @@ export function workTaskRespond(
   responseText: string,
   disposition: TaskState,
   ids: WorkIds,
+  question?: string,
 ): { readonly task: Task } {
   const node = requireNode(doc, nodeId)
   requireSink(node, ['task'])
@@ -101,6 +103,9 @@ export function workTaskRespond(
   const task = patchTaskInList(tasksOf(node), taskId, (current) => {
     if (!isAttentionState(current.state)) {
       refuse('illegal_transition', `cannot respond to task "${taskId}" in state ${current.state}`)
+    }
+    if (question !== undefined && question !== questionId(current)) {
+      refuse('invalid', 'This is no longer what the worker asks. Read its new question, then answer that.')
     }
     requireTransition('task', current, disposition)
     const message = answer(threadMessage(doc, canvasName, nodeId, taskId, text, ids), current)

@@ -116,13 +116,13 @@ export const WorkLive = Layer.effect(WorkService)(
           return yield* change(board, owner, { item, built: task, action }, work.transitionTask)
         }),
 
-      workTaskRespond: (canvas, nodeId, taskId, response, state) =>
+      workTaskRespond: (canvas, nodeId, taskId, response, state, question) =>
         perform(canvas, nodeId, function* (board) {
           const owner = yield* itemHome(board, 'task', taskId)
           if (board.station.configuration.role === 'remote') {
             refuse('invalid', 'only the configured Ruvoded Center operator may respond to a task')
           }
-          const { task } = policies.workTaskRespond(...board.place, taskId, response, state, ids)
+          const { task } = policies.workTaskRespond(...board.place, taskId, response, state, ids, question)
           const item = makeItemRef('task', taskId, board.sink)
           const action = {
             operation: 'task.transition',

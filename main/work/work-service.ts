@@ -50,6 +50,7 @@ export class WorkService extends Context.Service<
       taskId: string,
       responseText: string,
       disposition: TaskState,
+      question?: string,
     ) => Effect.Effect<WorkCallResult<Task>>
     readonly workTaskClaim: (
       canvas: string,

@@ -193,6 +193,8 @@ export interface WorkApi {
     taskId: string,
     responseText: string,
     disposition: TaskState,
+    /** What the answer is about, by its `questionId`: it must not reach the next question. */
+    question?: string,
   ): Promise<WorkCallAnswer>
   /** `actor` is the node id of the claiming agent. */
   workTaskClaim(canvas: string, nodeId: string, taskId: string, actor: string): Promise<WorkCallAnswer>

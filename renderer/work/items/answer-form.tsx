@@ -7,13 +7,15 @@ import { FieldLabel, Textarea } from '../../ui/fields.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import css from './answer-form.module.css'
 import { useOnItsWay } from './sent-work.ts'
-import { FIRST_FIELD, useGoOn } from './side-panel.tsx'
+import { enterPanel, FIRST_FIELD, useGoOn } from './side-panel.tsx'
 
 interface AnswerFormProps {
   /** The item that is answered. */
   itemId: string
   /** What the draft is kept under. */
   about: string
+  /** Names what is asked now, where that may change. What was written for one question must not answer another. */
+  question?: string
   label: string
   placeholder: string
   rows: number
@@ -36,6 +38,7 @@ interface Way {
 export function AnswerForm({
   itemId,
   about,
+  question,
   label,
   placeholder,
   rows,
@@ -46,14 +49,21 @@ export function AnswerForm({
   onAnswer,
 }: AnswerFormProps) {
   const [draft = '', setDraft] = unsentWork.useText(about)
+  const [writtenFor, setWrittenFor] = unsentWork.useText(`question of the ${about}`)
   const text = draft.trim()
+  const isNewQuestion = question !== undefined && text !== '' && writtenFor !== question
   // Its machine may be out of reach for days. A second answer would come too late for the question.
   const sent = useOnItsWay(itemId)
   const isPending = isBegun || sent !== undefined
-  const isDisabled = isPending || isHeld || !text
+  const isDisabled = isPending || isHeld || isNewQuestion || !text
   useGoOn()
+  const write = (next: string | undefined) => {
+    if (!text) setWrittenFor(question)
+    if (!next) setWrittenFor(undefined)
+    setDraft(next)
+  }
   const answer = async (way: 'accept' | 'refuse') => {
-    if (!isDisabled && (await onAnswer(text, way))) setDraft(undefined)
+    if (!isDisabled && (await onAnswer(text, way))) write(undefined)
   }
   return (
     <form
@@ -63,6 +73,20 @@ export function AnswerForm({
         void answer('accept')
       }}
     >
+      {isNewQuestion && !isHeld && (
+        <p role="status" className={css.changed}>
+          This has changed since you began to write.
+          <Button
+            size="xs"
+            onClick={() => {
+              setWrittenFor(question)
+              enterPanel()
+            }}
+          >
+            Answer this
+          </Button>
+        </p>
+      )}
       <FieldLabel>
         {label}
         <Textarea
@@ -71,7 +95,7 @@ export function AnswerForm({
           placeholder={placeholder}
           value={sent?.text || draft}
           readOnly={isPending}
-          onChange={(event) => setDraft(event.target.value)}
+          onChange={(event) => write(event.target.value)}
           onKeyDown={(event) => {
             if (!isSaveKey(event)) return
             event.preventDefault()

@@ -23,13 +23,3 @@ export const textsOf = (parts: readonly Part[]): readonly string[] =>
   parts.flatMap((part) => (part.kind === 'text' ? part.text : []))
 
 export const textOf = (parts: readonly Part[]): string => textsOf(parts).join('\n')
-
-/** What was said last, the brief aside. */
-export function latestText({ history }: Task): string | undefined {
-  for (let at = history.length - 1; at > 0; at--) {
-    const texts = textsOf(history[at]!.parts).map((text) => text.trim())
-    const said = texts.filter(Boolean).join(' ')
-    if (said) return said
-  }
-  return undefined
-}

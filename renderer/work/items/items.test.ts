@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Message, Part, Task, TaskState } from '../../../shared/work/types.ts'
-import { currentTitle, latestText, taskTitle } from './item-text.ts'
+import { currentTitle, taskTitle } from './item-text.ts'
 import { isTaskClaimantRetired } from './lanes.ts'
 import { imageSrc, isImagePart, isWebAddress, plainAddress } from './parts.ts'
 
@@ -26,13 +26,6 @@ test('a task shows its newest name', () => {
     ['Second part', 'Second part'],
     ['Port totals', 'Port the totals'],
   ])
-})
-
-test('the latest text is the newest that says something, and never the brief', () => {
-  const data: Part = { kind: 'data', data: 1 }
-  expect(latestText(task(undefined, said(text('brief'))))).toBeUndefined()
-  const thread = [said(text('brief')), said(text(' one ', '  ', 'two')), said([data]), said(text(' '))]
-  expect(latestText(task(undefined, ...thread))).toBe('one two')
 })
 
 test('a task is stalled only while somebody who is gone holds it', () => {

@@ -14,6 +14,12 @@ export function activeSeats({ actorRefs }: Pick<PageState, 'actorRefs'>): Readon
   return seats
 }
 
+/** The card of the agent in a seat. */
+export const nodeOfSeat = (
+  { actorRefs }: Pick<PageState, 'actorRefs'>,
+  seatId: ActorSeatId | undefined,
+): string | undefined => actorRefs.find((actor) => actor.seatId === seatId)?.nodeId
+
 let names: { readonly of: readonly unknown[]; readonly bySeat: ReadonlyMap<ActorSeatId, string> } | undefined
 
 /** What the agent in a seat is called on the canvas, and on which other machine it runs. */

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { StatusDot } from '../../ui/captions.tsx'
 import { AgentText } from './agent-text.tsx'
 import { LongList } from './long-list.tsx'
@@ -6,7 +7,7 @@ import css from './thread.module.css'
 export interface ThreadEntry {
   readonly id: string
   readonly tone: 'amber' | 'cyan' | 'green'
-  readonly name: string
+  readonly name: ReactNode
   readonly text: string
 }
 

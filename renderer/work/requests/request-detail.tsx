@@ -1,15 +1,15 @@
-import type { Task } from '../../../shared/work/types.ts'
+import { isOperator, textOfMessage } from '../../../shared/work/questions.ts'
+import type { Message, Task } from '../../../shared/work/types.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
-import { usePageState } from '../../app/state.ts'
 import { PanelClaimant } from '../items/claimant.tsx'
-import { requestDetails, requestTitle, textOf } from '../items/item-text.ts'
+import { requestDetails, requestTitle } from '../items/item-text.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { PartView } from '../items/part-view.tsx'
-import { seatName } from '../items/seats.ts'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { Speaker } from '../items/speaker.tsx'
 import { Thread } from '../items/thread.tsx'
 import type { ThreadEntry } from '../items/thread.tsx'
 import css from './request-detail.module.css'
@@ -26,7 +26,6 @@ interface RequestDetailProps {
 
 export function RequestDetail({ request, isResolving, onClose, onResolve }: RequestDetailProps) {
   const title = requestTitle(request)
-  const asker = usePageState((state) => seatName(state, request.claimedBy)) ?? 'Agent'
   const about = `answer to ${request.id}`
   // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
   const [draft] = unsentWork.useText(about)
@@ -85,22 +84,16 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
         </PanelSection>
       )}
       <PanelSection title="Activity">
-        <Thread entries={request.history.map((message, index) => threadEntry(message, index, asker))} />
+        <Thread entries={request.history.map((message, index) => threadEntry(request, message, index))} />
       </PanelSection>
     </SidePanel>
   )
 }
 
-function threadEntry(
-  { messageId, role, parts }: Task['history'][number],
-  index: number,
-  asker: string,
-): ThreadEntry {
-  const from =
-    index === 0
-      ? ({ tone: 'amber', name: 'Request opened' } as const)
-      : role === 'agent'
-        ? ({ tone: 'cyan', name: asker } as const)
-        : ({ tone: 'green', name: 'Operator' } as const)
-  return { id: messageId, text: textOf(parts), ...from }
+function threadEntry(request: Task, message: Message, index: number): ThreadEntry {
+  const { messageId: id } = message
+  const text = textOfMessage(message)
+  if (index === 0) return { id, text, tone: 'amber', name: 'Request opened' }
+  const tone = isOperator(message) ? 'green' : 'cyan'
+  return { id, text, tone, name: <Speaker item={request} message={message} /> }
 }

@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { StoreApi } from 'zustand/vanilla'
+import { questionId } from '../../../shared/work/questions.ts'
 import type { Task, TaskState } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import type { PageBridge } from '../../app/bridge.ts'
@@ -157,7 +158,7 @@ export function makeTaskBoard(nodeId: string): TaskBoardModel {
       const title = currentTitle(task)
       const answered = await change(
         task,
-        (api, ...at) => api.workTaskRespond(...at, text, disposition),
+        (api, ...at) => api.workTaskRespond(...at, text, disposition, questionId(task)),
         `Could not respond to ${title}.`,
       )
       if (!answered) return false

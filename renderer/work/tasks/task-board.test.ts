@@ -237,14 +237,14 @@ test('agents change nothing under a hand or in an open field', async () => {
   await button('Keep current').click()
   await expect.poll(() => cardsIn('Needs input')).toContain('Update the currency table')
 
-  // An answer can be written to its end, although the agent went on without it.
+  // An answer can be written to its end, although the agent went on without it, and then reaches nobody.
   await card(REFUNDS).click()
   await page.keyboard.type('Half ')
   await agentMoves('01K5A2', 'completed')
   await page.keyboard.type('up')
   expect(await field('Your response').inputValue()).toBe('Half up')
-  await page.keyboard.press('Control+Enter')
-  await expect.poll(() => alert().textContent()).toContain('cannot go from completed')
+  await page.getByText('The task has gone on without an answer').waitFor()
+  expect(await button('Send input & resume').isDisabled()).toBe(true)
 
   // What was written for one question does not answer the next.
   await card('Run the migration').click()
@@ -269,6 +269,25 @@ test('agents change nothing under a hand or in an open field', async () => {
   await over('Working')
   await page.mouse.up()
   await expect.poll(() => cardsIn('Working')).toEqual(['Run the migration on staging'])
+})
+
+test('an answer that was not sent does not answer the next question', async () => {
+  await card('Run the migration').click()
+  await field('Decision note').fill('Yes, go ahead.')
+  await button('Close task flow').click()
+  await page.evaluate(() => {
+    const next = said('agent', 'Drop the orders table?')
+    agentDoes((all) =>
+      all.map((task) => (task.id === '01K5A5' ? { ...task, history: [...task.history, next] } : task)),
+    )
+  })
+  await page.evaluate(() => openWorkDetail('tasks'))
+  await card('Run the migration').click()
+  expect(await field('Decision note').inputValue()).toBe('Yes, go ahead.')
+  await page.keyboard.press('Control+Enter')
+  expect(await button('Authorize & resume').isDisabled()).toBe(true)
+  await button('Answer this').click()
+  expect(await button('Authorize & resume').isEnabled()).toBe(true)
 })
 
 test('no text of an agent holds up the board or runs', async () => {

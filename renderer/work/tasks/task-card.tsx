@@ -2,6 +2,7 @@ import { useDraggable } from '@dnd-kit/react'
 import { memo } from 'react'
 import type { FormEvent, KeyboardEvent } from 'react'
 import { taskBrief } from '../../../shared/work/item-text.ts'
+import { questionOf, textOfMessage } from '../../../shared/work/questions.ts'
 import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
@@ -11,11 +12,11 @@ import { Button } from '../../ui/button.tsx'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { Claimant } from '../items/claimant.tsx'
-import { currentTitle, latestText, taskRole } from '../items/item-text.ts'
+import { currentTitle, taskRole } from '../items/item-text.ts'
 import { chipToneForState, isTaskClaimantRetired, stateLabel, toneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
-import { activeSeats } from '../items/seats.ts'
+import { activeSeats, nodeOfSeat } from '../items/seats.ts'
 import { enterPanel, WAITS } from '../items/side-panel.tsx'
 import { useBoard, useBoardState, useIsPending } from './board.ts'
 import { TaskActionsMenu } from './task-actions-menu.tsx'
@@ -82,7 +83,9 @@ export function useClaimantRetired({ state, claimedBy }: Task): boolean {
 
 function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRetired: boolean }) {
   const role = taskRole(task)
-  const asked = isAttentionState(task.state) ? latestText(task) : undefined
+  const asks = isAttentionState(task.state)
+  const workerId = usePageState((state) => (asks ? nodeOfSeat(state, task.claimedBy) : undefined))
+  const asked = asks && questionOf(task, workerId).map(textOfMessage).join(' ')
   const updates = task.history.length - 1
   return (
     <>

@@ -1,8 +1,9 @@
 import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { FormEvent } from 'react'
+import { isOperator, questionOf, textOfMessage } from '../../../shared/work/questions.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
-import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
+import type { Task, TaskState } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { Button } from '../../ui/button.tsx'
@@ -12,11 +13,12 @@ import { Input } from '../../ui/fields.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { PanelClaimant } from '../items/claimant.tsx'
-import { currentTitle, latestText, taskDetails, taskRole, textsOf } from '../items/item-text.ts'
+import { currentTitle, taskDetails, taskRole } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
-import { seatName } from '../items/seats.ts'
+import { nodeOfSeat } from '../items/seats.ts'
 import { enterPanel, PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { Speaker } from '../items/speaker.tsx'
 import { Thread } from '../items/thread.tsx'
 import { useBoard, useIsPending } from './board.ts'
 import { StalledChip, useClaimantRetired } from './task-card.tsx'
@@ -106,15 +108,8 @@ function ResponseSection({ task }: { task: Task }) {
   const [draft] = unsentWork.useText(answerTo(task))
   const [asked, setAsked] = useState(asks ? task.state : undefined)
   if (asks && asked !== task.state) setAsked(task.state)
-  // A worker may ask something else meanwhile: what was written for one question must not answer another.
-  const question = latestText(task)
-  const [readQuestion, setReadQuestion] = useState(question)
-  if (!draft?.trim() && question !== readQuestion) setReadQuestion(question)
-  const isNewQuestion = asks && question !== readQuestion
-  const readAgain = () => {
-    setReadQuestion(question)
-    enterPanel()
-  }
+  const workerId = usePageState((state) => nodeOfSeat(state, task.claimedBy))
+  const question = questionOf(task, workerId)
   if (!asked || (!asks && !draft?.trim())) return null
 
   const { Icon, eyebrow, heading, contextLabel, noContext, form } =
@@ -130,26 +125,19 @@ function ResponseSection({ task }: { task: Task }) {
         <>
           <p className={css.caption}>{contextLabel}</p>
           <p className={css.context}>
-            <AgentText>{question ?? noContext}</AgentText>
+            <AgentText>{question.map(textOfMessage).join(' ') || noContext}</AgentText>
           </p>
         </>
       ) : (
         <p>The task has gone on without an answer: {stateLabel(task.state).toLowerCase()}.</p>
-      )}
-      {isNewQuestion && (
-        <p role="status" className={css.changed}>
-          This has changed since you began to write.
-          <Button size="xs" onClick={readAgain}>
-            Answer this
-          </Button>
-        </p>
       )}
       <AnswerForm
         itemId={task.id}
         about={answerTo(task)}
         rows={5}
         isPending={isPending}
-        isHeld={isNewQuestion}
+        question={question.at(-1)?.messageId ?? task.state}
+        isHeld={!asks}
         onAnswer={(text, way) => respondToTask(task, text, way === 'accept' ? 'working' : 'rejected')}
         {...form}
       />
@@ -186,13 +174,12 @@ function TitleSection({ task, title }: { task: Task; title: string }) {
   )
 }
 
-function ActivitySection({ task: { claimedBy, history } }: { task: Task }) {
-  const worker = usePageState((state) => seatName(state, claimedBy)) ?? claimedBy ?? 'Agent'
-  const entries = history.slice(1).map(({ messageId, role, parts }: Message) => ({
-    id: messageId,
-    tone: role === 'agent' ? ('cyan' as const) : ('amber' as const),
-    name: role === 'agent' ? worker : 'Operator',
-    text: textsOf(parts).join(' '),
+function ActivitySection({ task }: { task: Task }) {
+  const entries = task.history.slice(1).map((message) => ({
+    id: message.messageId,
+    tone: isOperator(message) ? ('amber' as const) : ('cyan' as const),
+    name: <Speaker item={task} message={message} />,
+    text: textOfMessage(message),
   }))
   return (
     <PanelSection
