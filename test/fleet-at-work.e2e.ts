@@ -31,10 +31,10 @@ test('an agent of another machine works for the canvas, also when the line is cu
       results: doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? []).flatMap(({ parts }) => parts),
     }
   }
-  const promptsOf = ({ path }: HomeWithAgents, kind: string) =>
+  const promptsOf = ({ path }: HomeWithAgents, start: string) =>
     readFileSync(join(path, 'log'), 'utf8')
       .split('\n')
-      .filter((line) => line.includes('"event":"prompt"') && line.includes(`[factory ${kind}`))
+      .filter((line) => line.includes('"event":"prompt"') && line.includes(start))
 
   const pause = (paused: boolean) =>
     page.evaluate((paused) => orlend.factoryPauseSet('factory', { kind: 'canvas' }, paused), paused)
@@ -50,7 +50,7 @@ test('an agent of another machine works for the canvas, also when the line is cu
   })
   await pause(false)
   await expect.poll(async () => (await board()).tasks).toEqual([[task, 'working']])
-  await expect.poll(() => promptsOf(there, 'claim')).toHaveLength(1)
+  await expect.poll(() => promptsOf(there, '[factory claim')).toHaveLength(1)
   const atWork = page.getByRole('group', { name: 'far' }).locator('[data-occupancy=working]')
   await atWork.waitFor()
   stations.server.line.cut()
@@ -65,7 +65,7 @@ test('an agent of another machine works for the canvas, also when the line is cu
     messages: [{ kind: 'text', text: '[factory mail from far] Nearly done.' }],
     results: [{ kind: 'text', text: 'make a chair' }],
   })
-  expect(promptsOf(there, 'claim')).toHaveLength(1)
+  expect(promptsOf(there, '[factory claim')).toHaveLength(1)
 
   // Its terminal is on the canvas like that of any other agent.
   await page.getByRole('group', { name: 'far' }).dblclick()
@@ -77,18 +77,29 @@ test('an agent of another machine works for the canvas, also when the line is cu
   stations.server.line.mend()
   await notice.waitFor({ state: 'detached' })
   await write('It is done.')
-  await expect.poll(() => promptsOf(here, 'mail from far] It is done.')).toHaveLength(1)
+  await expect.poll(() => promptsOf(here, '[factory mail from far] It is done.')).toHaveLength(1)
+
+  // An answer reaches it, too.
+  await page.evaluate(() => orlend.workTaskCreate('factory', 'q', 'need advice'))
+  const last = async () => (await board()).tasks.at(-1)!
+  await expect.poll(async () => (await last())[1]).toBe('input-required')
+  await page.evaluate(
+    (id) => orlend.workTaskRespond('factory', 'q', id!, 'As you like.', 'working'),
+    (await last())[0],
+  )
+  await expect.poll(async () => (await last())[1]).toBe('completed')
+  expect(promptsOf(there, '[operator answer]')).toHaveLength(1)
 
   // A queue goes only when the other machine has canceled the task that its agent has.
   await page.evaluate(() => orlend.workTaskCreate('factory', 'q', 'ask whom nobody knows'))
-  await expect.poll(async () => (await board()).tasks.at(-1)?.[1]).toBe('working')
+  await expect.poll(async () => (await last())[1]).toBe('working')
   const end = () => page.evaluate(() => orlend.workEndTasks({ canvas: 'factory', nodeIds: ['q'] }))
   stations.server.line.cut()
   expect(await end()).toMatchObject({
     ok: false,
     message: expect.stringMatching(/^“box”.*Nothing was deleted/),
   })
-  expect((await board()).tasks.at(-1)?.[1]).toBe('working')
+  expect((await last())[1]).toBe('working')
   stations.server.line.mend()
   await expect.poll(end).toEqual({ ok: true })
   expect(tasksOf(await stations.remote.canvas()).at(-1)).toMatchObject({ state: 'canceled' })
