@@ -12,7 +12,7 @@ declare const orlend: OrlendRendererApi
 test('a day in small ends with every task done, by one agent, who was told once', async () => {
   const seed = Date.now() % 1_000_000
   console.log(`seed ${seed}`)
-  const day = { agents: 4, tasks: 18, pageKills: 1, kills: 1, patienceMs: 240_000 }
+  const day = { agents: 4, tasks: 20, pageKills: 1, kills: 1, patienceMs: 240_000 }
   expect(await liveThrough({ seed, ...day })).toMatchObject({ open: [], shared: [], repeated: [] })
 })
 

@@ -9,6 +9,7 @@
 //   lose     the agent ends as it reads the task for the first time
 //   crash    the agent ends in the middle
 //   leave    the agent ends after it has asked
+//   part     the agent ends as it reads the answer, and looks it up when it hears of its task again
 //   doom     the agent ends each time it works on it, until the operator has said something about it
 import { execFile } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -32,17 +33,20 @@ export function taskOf(text) {
 
 /** One turn. Calls `stop` when it is over because a command was refused. */
 export async function workOn(task, { end, stop }) {
-  const { id, brief, hasAsked, isAnswered } = task
+  const { id, brief, hasAsked } = task
   const [kind] = brief.split(' ')
   if (kind === 'lose' && isFirst(id)) end(1)
   remember(task)
+  if (kind === 'part' && task.isAnswered && isFirst(id)) end(1)
+  const isAnswered = task.isAnswered || (hasAsked && (await hasAnswer(task)))
   if (hasAsked && !isAnswered) return
   await sleep(Number(env.STAND_IN_WORK_MS ?? 300))
   if (kind === 'crash' && isFirst(id)) end(1)
   if (kind === 'doom' && !isAnswered) end(1)
-  if ((kind === 'ask' || kind === 'leave') && !hasAsked) {
-    if (!(await orlend('escalate', '--target', 'ask', '--brief', `How, ${id}?`))) return stop()
-    remember({ ...task, hasAsked: true })
+  if (['ask', 'leave', 'part'].includes(kind) && !hasAsked) {
+    const answer = await orlend('escalate', '--target', 'ask', '--brief', `How, ${id}?`)
+    if (!answer) return stop()
+    remember({ ...task, hasAsked: true, request: answer.request.id })
     if (kind === 'leave') end(1)
     return
   }
@@ -59,6 +63,12 @@ export async function workOn(task, { end, stop }) {
   rmSync(memory, { force: true })
 }
 
+/** The question itself is the first message. */
+async function hasAnswer({ request }) {
+  const thread = request && (await orlend('msg', 'list', '--target', 'ask', '--task', request))
+  return thread?.items?.length > 1
+}
+
 function isFirst(id) {
   const seen = `${memory}.${id}`
   if (existsSync(seen)) return false
@@ -69,9 +79,9 @@ function isFirst(id) {
 const update = (id, state, ...note) =>
   orlend('tasks', 'update', '--target', 'q', '--task', id, '--state', state, ...note)
 
-/** False when the agent has to wait. */
+/** Nothing when the agent has to wait. */
 const orlend = (...args) =>
   promisify(execFile)('orlend', args).then(
-    () => true,
-    () => false,
+    ({ stdout }) => JSON.parse(stdout),
+    () => undefined,
   )
