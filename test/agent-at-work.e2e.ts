@@ -91,7 +91,7 @@ const connect = async (from: Locator, to: Locator) => {
 test('an agent is told its work once, and not before its question is answered', async () => {
   home.replaceTool('codex', `STAND_IN_START=trust exec ${standIn('codex')} "$@"`)
   const codex = await addAgent(page, 'Codex', 'gpt-small')
-  await shows('Do you trust the files')
+  await shows('Trust this folder?')
   await kill()
   await button('Close').click()
   await button('Add canvas item').click()
@@ -101,7 +101,7 @@ test('an agent is told its work once, and not before its question is answered', 
   await open(codex)
   await codex.getByText('!', { exact: true }).waitFor()
   await page.waitForTimeout(2500)
-  await shows(/Do you trust the files[^]*2\. No.*\n.*cancel$/)
+  await shows(/Trust this folder\?[^]*2\. Back.*\n\n.*quit$/)
   await page.keyboard.press('Enter')
   await shows('● Done: # Orlend')
   await type('what now?')

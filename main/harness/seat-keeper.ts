@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { isHarnessId } from '../../shared/harness/templates.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
 import type { AgentSeatOpenInput, SeatKeeper } from '../terminal/index.ts'
 import {
@@ -94,5 +95,3 @@ const lastLineOf = (output: string): string =>
     .split(/[\r\n]+/)
     .findLast((line) => line.trim() !== '')
     ?.trim() ?? ''
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

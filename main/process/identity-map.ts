@@ -18,6 +18,9 @@ export interface ProcessBinding {
 }
 
 const MAX_TREE_DEPTH = 8
+/** The agents' tools start them in the background: the first one that runs, for all that follow. */
+const SHARED_SERVER =
+  /^(?:\S*\bnode )?\S*(?:\bcodex\S* app-server .*--listen |\bgrok\S* agent leader\b|\bclaude\S* daemon run\b)/
 
 /** Tells which agent or terminal a running process belongs to. */
 export class ProcessIdentityMap {
@@ -54,13 +57,18 @@ export class ProcessIdentityMap {
     return this.#table.row(pid)?.startKey
   }
 
-  /** The principal of the process, or of its nearest ancestor that has one. */
-  resolveInTree(pid: number, maxDepth = MAX_TREE_DEPTH): ProcessPrincipal | undefined {
+  /**
+   * The principal of the process, or of its nearest ancestor that has one. Below a server that several agents share
+   * nobody can tell for which of them a process acts.
+   */
+  resolveInTree(pid: number, maxDepth = MAX_TREE_DEPTH): ProcessPrincipal | 'shared' | undefined {
     let current: number | undefined = pid
     for (let depth = 0; current && depth < maxDepth; depth++) {
       const principal = this.resolve(current)
       if (principal) return principal
-      current = this.#table.parentOf(current)
+      const origin = this.#table.originOf(current)
+      if (origin && SHARED_SERVER.test(origin.command)) return 'shared'
+      current = origin?.parentPid
     }
     return undefined
   }

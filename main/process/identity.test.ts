@@ -61,7 +61,11 @@ describe('identity map', () => {
 
   it('looks at the process and seven ancestors', () => {
     const row = (pid: number) => ({ pid, processGroupId: 1, sessionId: 1, startKey: 'x' })
-    const map = makeProcessIdentityMap({ ...processTable, row, parentOf: (pid) => pid - 1 })
+    const map = makeProcessIdentityMap({
+      ...processTable,
+      row,
+      originOf: (pid) => ({ parentPid: pid - 1, command: '' }),
+    })
     map.bind(100, terminal)
     expect(map.resolveInTree(107)).toEqual(terminal)
     expect(map.resolveInTree(108)).toBeUndefined()
@@ -71,7 +75,7 @@ describe('identity map', () => {
 it('is not the process that got the number of another one', async () => {
   let startKey = 'first'
   const row = (pid: number) => ({ pid, processGroupId: 1, sessionId: 1, startKey })
-  const map = makeProcessIdentityMap({ ...processTable, row, parentOf: () => undefined })
+  const map = makeProcessIdentityMap({ ...processTable, row, originOf: () => undefined })
   const [agent, other] = [{ agentKey: 'local:claude' }, { agentKey: 'local:codex' }]
   const socket = new Socket()
   map.bind(7, agent)
@@ -80,6 +84,28 @@ it('is not the process that got the number of another one', async () => {
   map.bind(7, other)
   expect(await admitProcessIdentity(socket, map, () => 7)).toMatchObject({ denial: 'process_unbound' })
   expect(await admitProcessIdentity(new Socket(), map, () => 7)).toMatchObject({ principal: other })
+})
+
+it.each([
+  '/usr/bin/codex app-server --listen unix:// --managed-daemon',
+  'node /usr/bin/codex app-server --listen unix://',
+  '/opt/grok/grok-native agent leader --no-exit-on-disconnect',
+  '/opt/claude/bin/claude.exe daemon run --origin transient',
+])('a process below "%s" acts for no agent in particular', async (command) => {
+  const [agent, server, caller] = [100, 101, 102]
+  const row = (pid: number) => ({ pid, processGroupId: 1, sessionId: 1, startKey: 'x' })
+  const originOf = (pid: number) => ({
+    parentPid: pid - 1,
+    command: pid === server ? command : 'codex -c "codex app-server --listen x"',
+  })
+  const map = makeProcessIdentityMap({ ...processTable, row, originOf })
+  map.bind(agent, terminal)
+  expect(await admitProcessIdentity({} as Socket, map, () => caller)).toMatchObject({
+    ok: false,
+    denial: 'process_shared',
+  })
+  map.bind(server, terminal)
+  expect(map.resolveInTree(caller)).toEqual(terminal)
 })
 
 describe('peer of a Unix socket', () => {
@@ -119,7 +145,8 @@ describe('peer of a Unix socket', () => {
     const admission = await admitProcessIdentity(socket, map)
     expect(admission).toMatchObject({ ok: true, principal: terminal })
     const { peerPid } = admission as { peerPid: number }
-    expect(processTable.parentOf(processTable.parentOf(processTable.parentOf(peerPid)!)!)).toBe(shellPid)
+    const parentOf = (pid: number) => processTable.originOf(pid)!.parentPid!
+    expect(parentOf(parentOf(parentOf(peerPid)))).toBe(shellPid)
     // Nothing was read from the connection.
     expect(await new Promise((resolve) => socket.once('data', (data) => resolve(String(data))))).toBe('hello')
     expect(await admitProcessIdentity(socket, makeProcessIdentityMap())).toMatchObject({

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProcessRow, ProcessTable } from './process-table.ts'
 
@@ -11,7 +11,10 @@ const MAX_ROUNDS = 10
  */
 export const procTable: ProcessTable = {
   row: (pid) => readStat(String(pid))?.row,
-  parentOf: (pid) => readStat(String(pid))?.parentPid || undefined,
+  originOf: (pid) => {
+    const stat = readStat(String(pid))
+    return stat && { parentPid: stat.parentPid || undefined, command: readCommand(pid) }
+  },
   snapshot: async () => {
     const rows: ProcessRow[] = []
     const read = new Set<string>()
@@ -61,6 +64,15 @@ function readStat(pid: string) {
     return undefined
   } finally {
     closeSync(descriptor)
+  }
+}
+
+/** Empty once it has ended. */
+function readCommand(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+  } catch {
+    return ''
   }
 }
 

@@ -38,7 +38,12 @@ describe('ps table', () => {
     const startKey = expect.stringMatching(/ \d{4}$/)
     await expect.poll(() => (own = psTable.row(process.pid))).toMatchObject({ pid: process.pid, startKey })
     await expect.poll(() => psTable.snapshot()).toContainEqual(own)
-    await expect.poll(() => psTable.parentOf(process.pid)).toBe(process.ppid)
+    await expect
+      .poll(() => psTable.originOf(process.pid))
+      .toMatchObject({
+        parentPid: process.ppid,
+        command: expect.stringContaining('node'),
+      })
   })
 })
 
@@ -55,7 +60,7 @@ describe.runIf(process.platform === 'linux')('proc table', () => {
     const child = spawn('sleep', ['60'], { detached: true })
     const pid = child.pid!
     expect(procTable.row(pid)).toMatchObject({ pid, processGroupId: pid, sessionId: pid, defunct: false })
-    expect(procTable.parentOf(pid)).toBe(process.pid)
+    expect(procTable.originOf(pid)).toEqual({ parentPid: process.pid, command: 'sleep 60 ' })
     expect(await procTable.snapshot()).toContainEqual(procTable.row(pid))
     child.kill('SIGKILL')
     await new Promise((resolve) => child.once('exit', resolve))

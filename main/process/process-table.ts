@@ -11,11 +11,18 @@ export interface ProcessRow {
   readonly defunct?: boolean
 }
 
+export interface ProcessOrigin {
+  /** Missing for the first process of all. */
+  readonly parentPid?: number
+  /** With its arguments, as far as they can be read. */
+  readonly command: string
+}
+
 export interface ProcessTable {
   readonly row: (pid: number) => ProcessRow | undefined
   /** All processes, or nothing when the table cannot be trusted. Does not hold up the main process. */
   readonly snapshot: () => Promise<readonly ProcessRow[] | undefined>
-  readonly parentOf: (pid: number) => number | undefined
+  readonly originOf: (pid: number) => ProcessOrigin | undefined
 }
 
 export const processTable: ProcessTable = process.platform === 'linux' ? procTable : psTable

@@ -28,10 +28,12 @@ export interface PsAnswer {
 export const psTable: ProcessTable = {
   row: (pid) => parsePsTable(runPs(PS_ARGS))?.find((row) => row.pid === pid),
   snapshot: async () => parsePsTable(await runPsAside(PS_ARGS)),
-  parentOf: (pid) => {
-    const { status, stdout } = runPs(['-p', String(pid), '-o', 'ppid='])
-    const parent = stdout.trim()
-    return status === 0 && /^[1-9]\d*$/.test(parent) ? Number(parent) : undefined
+  originOf: (pid) => {
+    const { status, stdout } = runPs(['-ww', '-p', String(pid), '-o', 'ppid=,args='])
+    const [, parent, command] = /^\s*(\d+)\s(.*)/.exec(stdout) ?? []
+    return status === 0 && parent
+      ? { parentPid: Number(parent) || undefined, command: command!.trim() }
+      : undefined
   },
 }
 

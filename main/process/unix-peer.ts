@@ -12,6 +12,8 @@ export type ProcessAdmission =
   | { readonly ok: false; readonly denial: keyof typeof DENIALS; readonly message: string }
 
 const DENIALS = {
+  process_shared:
+    'connecting process belongs to a background server that several agents share, and nobody can tell which of them asks',
   peer_pid_unavailable: 'could not attribute connecting process — process-bind requires a Unix peer PID',
   process_unbound:
     'connecting process is not a registered agent process — open the agent in Orlend Ruvoded first',
@@ -39,6 +41,7 @@ export async function admitProcessIdentity(
   if (peerPid === undefined) return denied('peer_pid_unavailable')
   const isStillThere = map.startKeyOf(peerPid) === startKey
   const principal = isStillThere ? map.resolveInTree(peerPid) : undefined
+  if (principal === 'shared') return denied('process_shared')
   return principal ? { ok: true, peerPid, principal } : denied('process_unbound')
 }
 

@@ -81,14 +81,18 @@ async function admitWorkIdentity(
   }
   const identity = await peer.identify()
   if (identity.ok) return identity.principal
-  const isUnbound = identity.denial === 'process_unbound'
   return refuse('AuthError', identity.message, {
-    retryable: !isUnbound,
-    next_step: isUnbound
-      ? "open the agent's terminal in Orlend Ruvoded so its process is registered"
-      : 'ensure the CLI runs as a child of a live Orlend Ruvoded agent process',
+    retryable: identity.denial === 'peer_pid_unavailable',
+    next_step: WAYS_IN[identity.denial],
     missing: 'process-bind',
   })
+}
+
+const WAYS_IN = {
+  process_unbound: "open the agent's terminal in Orlend Ruvoded so its process is registered",
+  process_shared:
+    'ask the operator to end this session and to start the agent from its card: there it gets a process of its own',
+  peer_pid_unavailable: 'ensure the CLI runs as a child of a live Orlend Ruvoded agent process',
 }
 
 async function resolveWorkCaller(principal: ProcessPrincipal, { run }: WorkRequestContext): Promise<NodeRef> {

@@ -7,9 +7,11 @@ export const CURSOR = '\0'
 
 const title = (text) => `\x1b]0;${text}\x07`
 const progress = (text) => `\x1b]9;${text}\x07`
-/** The field for prompts, with the cursor behind what stands in it. */
+/** The field for prompts, with the cursor behind what stands in it. Long texts are only counted. */
 const field = (sign, indent, input) =>
-  `${input}${CURSOR}`.split('\n').map((line, row) => (row === 0 ? sign : indent) + line)
+  `${input.length > 1000 ? `[Pasted Content ${input.length} chars]` : input}${CURSOR}`
+    .split('\n')
+    .map((line, row) => (row === 0 ? sign : indent) + line)
 const box = (input) => [RULE, ...field('❯ ', '  ', input), RULE]
 const codexField = (input) =>
   input ? field('› ', '  ', input) : [`› ${CURSOR}\x1b[2mAsk Codex to do anything\x1b[22m`]

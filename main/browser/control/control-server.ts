@@ -190,6 +190,7 @@ const DENIALS: { readonly [denial in EdgeGrantDenial]?: 'unauthorized' | 'resour
   capacity: 'resource_exhausted',
   peer_pid_unavailable: 'unauthorized',
   process_unbound: 'unauthorized',
+  process_shared: 'unauthorized',
   closed: 'unauthorized',
   canvas_unreadable: 'unauthorized',
   not_found: 'unauthorized',

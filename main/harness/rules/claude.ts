@@ -110,7 +110,7 @@ export const claudeRules: ScreenRulePack = {
       state: 'attention',
       priority: 1130,
       region: 'bottom_non_empty_lines',
-      regionN: 2,
+      regionN: 3,
       matchers: { regex: [pattern`(?i)not logged in · (?:please )?run /login`] },
     },
     {

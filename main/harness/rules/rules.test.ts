@@ -94,7 +94,7 @@ describe('a screen reads as', () => {
       'codex',
       'lines that came back',
       { ...screen(codexLines, 'project'), cursorRow: 3, cursorLine: '  now' },
-      `idle osc_title_idle "› do it\\n\\n  now"`,
+      `idle osc_title_idle "› do it\\n \\n  now"`,
     ],
     ['codex', 'the title of a turn', screen(codexField(), '⠙ project'), 'working osc_title_working'],
     ['codex', 'its update', screen(codexMenu('Update available')), 'attention startup_menu'],
