@@ -63,7 +63,8 @@ describe('the launch of a seat', () => {
     const folder = (launch: DevevTerminalLaunch) =>
       seatInputFor({ bindingId: 'b', harness: 'claude', agentKey: 'k', nodeId: 'a', launch }, doc).launch?.cwd
     expect(folder({ kind: 'harness', argv: ['claude'] })).toBe('~/shop')
-    expect(folder(stored('claude'))).toBe('/srv')
+    expect(folder({ kind: 'harness', argv: ['claude'], cwd: '/no/such/folder' })).toBe('~/shop')
+    expect(folder({ kind: 'harness', argv: ['claude'], cwd: '/' })).toBe('/')
   })
 
   it('resumes the session that the node stores', () => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { regionFolderOf } from '../../shared/canvas/region-defaults.ts'
 import type { CanvasDoc, CanvasNode, DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
@@ -7,6 +8,7 @@ import type { ManagedLaunchPlan } from '../../shared/harness/launch.ts'
 import { isHarnessId, templateFor } from '../../shared/harness/templates.ts'
 import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef } from '../../shared/work/types.ts'
+import { fromHome } from '../base/from-home.ts'
 import { deriveActorSeatId } from '../canvas/index.ts'
 import type { AgentSeatOpenInput } from '../terminal/index.ts'
 
@@ -72,7 +74,9 @@ export function seatInputFor(seat: AgentSeatOpenInput, doc: CanvasDoc | undefine
   const nodeId = seat.nodeId?.trim()
   if (!doc || !nodeId) return seat
   const node = nodeById(doc, nodeId)
-  const cwd = seat.launch?.cwd ?? (node && regionFolderOf(doc, node))
+  const own = seat.launch?.cwd
+  // One whose folder is gone could start nowhere else.
+  const cwd = own && existsSync(fromHome(own)) ? own : ((node && regionFolderOf(doc, node)) ?? own)
   const launch = seat.launch && cwd ? { ...seat.launch, cwd } : seat.launch
   try {
     const planned = launchForManagedSpawn({

@@ -472,6 +472,17 @@ describe('a region', () => {
     expect(plant.typed[0]!.text).toContain(`\n\n${instruction}\n\n`)
   })
 
+  test('pulsed by hand reaches every agent in it, also those that share a name with others', async () => {
+    const named = ({ devev, ...node }: CanvasNode) =>
+      ({ ...node, devev: { ...devev, entity: { kind: 'agent', name: 'local:claude' } } }) as CanvasNode
+    const nodes = timer.nodes.map((node) => (node.id.startsWith('w') ? named(node) : node))
+    await plant.draw(() => ({ nodes, edges: [] }))
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    await plant.kernel.pulseRegion('factory', 'yard')
+    expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w2'])
+  })
+
   test('says of a timer in it whom it will not reach, and of a pulse whom it missed', async () => {
     const outlook = () => plant.kernel.getSnapshot().canvases['factory']!.outlooks!['source']
     const nobody = (why: string) => ({ reachesNobody: true, why })

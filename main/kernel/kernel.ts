@@ -117,7 +117,7 @@ export class Kernel {
     const seatHomes = new SeatHomes(factory, services.seats)
     this.#claims = new ClaimRound(factory, services, seatHomes)
     this.#deliveries = new Deliveries(factory, services, seatHomes)
-    this.#heldUp = new HeldUpWork({ factory, ...services }, () => this.#publish())
+    this.#heldUp = new HeldUpWork({ factory, unread: this.#unread, ...services }, () => this.#publish())
   }
 
   get doctor(): DoctorResult {

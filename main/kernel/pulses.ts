@@ -4,9 +4,10 @@ import { roleOfNode } from '../../shared/canvas/kinds.ts'
 import { cardTitle } from '../../shared/canvas/node-title.ts'
 import { composeRegionExecutionContext } from '../../shared/canvas/region-context.ts'
 import { groupMembers, isGroup } from '../../shared/canvas/regions.ts'
-import { agentKeysForExecutableSource, isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
+import { agentsReachedFrom, isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { PulseOutlook, PulseRecord } from '../../shared/ipc/records/factory.ts'
+import { findHostById } from '../hosts/index.ts'
 import { type Factory, factoryKey } from './factory.ts'
 
 export const PULSE_KINDS = ['watcher', 'timer', 'manual'] as const
@@ -31,6 +32,7 @@ export interface PulseRequest extends PulseSource {
 }
 
 interface Target {
+  /** Many agents of one tool share it. */
   readonly key: string
   readonly bindingId: string
   /** As the operator knows the agent. */
@@ -97,7 +99,8 @@ export class Pulses {
     const isCooling =
       !forceDry && this.#isArmed(request) && this.#isCurrent(request) && this.#isCooling(request)
     const isLive = doc !== undefined && !forceDry && !isCooling && targets.length > 0
-    const delivered = isLive ? await this.#send(request, doc, targets) : []
+    const reached = isLive ? await this.#send(request, doc, targets) : []
+    const delivered = reached.map(({ key }) => key)
 
     const isPending = delivered.length === 0 && this.#canWait(request)
     const key = keyOf(request)
@@ -110,7 +113,7 @@ export class Pulses {
     const at = this.#now()
     if (delivered.length > 0 && kind === 'watcher') onLiveWatcherPulse(canvasName, sourceNodeId, at)
     const suffix = isCooling ? ' (cooldown · 5m min spacing)' : isPending ? ' (delivery pending)' : ''
-    const busy = targets.filter((target) => isLive && !delivered.includes(target.key))
+    const busy = targets.filter((target) => isLive && !reached.includes(target))
     const whyNot = isCooling
       ? ['last pulse under 5m ago']
       : [...missed, ...busy.map(({ name }) => (isPending ? `waits for ${name}` : `${name} is busy`))]
@@ -186,14 +189,14 @@ export class Pulses {
     this.#isDraining = false
   }
 
-  async #send(request: PulseRequest, doc: CanvasDoc, targets: readonly Target[]): Promise<readonly string[]> {
+  async #send(request: PulseRequest, doc: CanvasDoc, targets: readonly Target[]): Promise<readonly Target[]> {
     const text = this.#textOf(request, doc)
-    const delivered: string[] = []
-    for (const { key, bindingId } of targets) {
-      const isTyped = await this.#options.send(bindingId, text).catch(() => false)
-      if (isTyped) delivered.push(key)
+    const reached: Target[] = []
+    for (const target of targets) {
+      const isTyped = await this.#options.send(target.bindingId, text).catch(() => false)
+      if (isTyped) reached.push(target)
     }
-    return delivered
+    return reached
   }
 
   #textOf({ canvasName, regionId, summary }: PulseRequest, doc: CanvasDoc): string {
@@ -220,36 +223,38 @@ export class Pulses {
     if (!this.#isArmed(request)) return nobody('region not armed')
     if (!factory.plays(canvasName)) return nobody('canvas paused')
     if (factory.isPaused(canvasName, sourceNodeId)) return nobody('paused')
-    const linked = agentKeysForExecutableSource(doc, sourceNodeId, role, hostId)
+    const linked = agentsReachedFrom(doc, sourceNodeId, role, hostId)
     const isForRegion = linked.length === 0 && kind === 'manual'
-    const keys = isForRegion ? this.#agentKeysInRegion(doc, regionId) : linked
-    if (keys.length === 0) return nobody(isForRegion ? 'no agent in the region' : 'no agent connected')
-    return this.#audienceFor(canvasName, doc, keys)
+    const agents = isForRegion ? this.#agentsInRegion(doc, regionId) : linked
+    if (agents.length === 0) return nobody(isForRegion ? 'no agent in the region' : 'no agent connected')
+    return this.#audienceOfAgents(canvasName, agents)
   }
 
-  #agentKeysInRegion(doc: CanvasDoc, regionId: string): readonly string[] {
+  #agentsInRegion(doc: CanvasDoc, regionId: string): readonly CanvasNode[] {
     const { role, hostId } = this.#options.factory.station
     const members = new Set(groupMembers(doc).get(regionId))
-    const keys = doc.nodes
-      .filter((node) => members.has(node.id) && isActor(node))
-      .flatMap(({ devev }) => devev?.entity?.name || [])
-    if (role === 'command-center') return keys
-    return keys.filter((key) => isNodeEligibleOnStation(agentsNamed(doc, key)[0]!, hostId))
+    return doc.nodes.filter(
+      (node) =>
+        members.has(node.id) &&
+        roleOfNode(node) === 'actor' &&
+        node.devev?.entity?.name &&
+        (role === 'command-center' || isNodeEligibleOnStation(node, hostId)),
+    )
   }
 
-  #audienceFor(canvasName: string, doc: CanvasDoc, keys: readonly string[]): Audience {
+  #audienceOfAgents(canvasName: string, agents: readonly CanvasNode[]): Audience {
     const { factory } = this.#options
     const targets: Target[] = []
     const missed: string[] = []
-    for (const key of keys) {
-      const agents = agentsNamed(doc, key)
-      const surface = agents[0] && actorDeliverySurfaceOf(agents[0])
-      const name = agents[0] ? cardTitle(agents[0]) : key
-      if (agents.some(({ id }) => factory.isPaused(canvasName, id))) missed.push(`${name} is paused`)
+    for (const node of agents) {
+      const name = cardTitle(node)
+      const surface = actorDeliverySurfaceOf(node)
+      if (factory.isPaused(canvasName, node.id)) missed.push(`${name} is paused`)
       else if (!surface) missed.push(`${name} has no terminal`)
       // Pulses are typed by the station that they come from.
-      else if (surface.hostId !== factory.station.hostId) missed.push(`${name} is on ${surface.hostId}`)
-      else targets.push({ key, bindingId: surface.bindingId, name })
+      else if (surface.hostId !== factory.station.hostId) {
+        missed.push(`${name} is on ${findHostById(surface.hostId)?.label ?? surface.hostId}`)
+      } else targets.push({ name, key: surface.agentKey, bindingId: surface.bindingId })
     }
     return { targets, missed }
   }
@@ -314,8 +319,3 @@ const inShort = (reasons: readonly string[]): string => {
   const more = reasons.length - SHOWN_REASONS
   return reasons.slice(0, SHOWN_REASONS).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
-
-const isActor = (node: CanvasNode): boolean => roleOfNode(node) === 'actor'
-
-const agentsNamed = (doc: CanvasDoc, key: string): readonly CanvasNode[] =>
-  doc.nodes.filter((node) => isActor(node) && node.devev?.entity?.name === key)

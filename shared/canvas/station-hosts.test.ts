@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { agent, canvas, edge, note } from './fixtures.ts'
-import { agentKeysForWatcher, hostIdFromAgentKey, resolveNodeHostId } from './station-hosts.ts'
+import { agentsReachedFrom, hostIdFromAgentKey, resolveNodeHostId } from './station-hosts.ts'
 
 it.each([
   ['local:reviewer', 'local'],
@@ -42,8 +42,10 @@ it('pulses the agents that the watcher is joined to and may reach', () => {
       edge('a', 'b'),
     ],
   )
-  expect(agentKeysForWatcher(doc, 'w', 'command-center', 'local')).toEqual(['k2', 'k1'])
-  expect(agentKeysForWatcher(doc, 'w', 'remote', 'r1')).toEqual(['k1'])
-  expect(agentKeysForWatcher(doc, 'w', 'remote', 'r2')).toEqual([])
-  expect(agentKeysForWatcher(doc, 'gone', 'command-center', 'local')).toEqual([])
+  const reached = (...from: [string, 'command-center' | 'remote', string]) =>
+    agentsReachedFrom(doc, ...from).map(({ id }) => id)
+  expect(reached('w', 'command-center', 'local')).toEqual(['b', 'a', 'd'])
+  expect(reached('w', 'remote', 'r1')).toEqual(['a', 'd'])
+  expect(reached('w', 'remote', 'r2')).toEqual([])
+  expect(reached('gone', 'command-center', 'local')).toEqual([])
 })

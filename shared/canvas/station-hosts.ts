@@ -63,28 +63,24 @@ export function watcherMayTargetAgent(hosts: {
 }
 
 /** The agents that a watcher or timer is joined to and may reach, each once, in the order of the edges. */
-export function agentKeysForWatcher(
+export function agentsReachedFrom(
   doc: CanvasDoc,
   sourceNodeId: string,
   stationRole: StationRole,
   stationHostId: string,
-): readonly string[] {
+): readonly CanvasNode[] {
   const source = doc.nodes.find(({ id }) => id === sourceNodeId)
   if (source === undefined) return []
   const watcherHostId = resolveNodeHostId(source)
 
-  const keys = new Set<string>()
+  const agents = new Set<CanvasNode>()
   for (const { fromNode, toNode } of doc.edges) {
     if (fromNode !== sourceNodeId && toNode !== sourceNodeId) continue
     const otherId = fromNode === sourceNodeId ? toNode : fromNode
     const agent = doc.nodes.find(({ id }) => id === otherId)
-    const key = agent?.devev?.entity?.name
-    if (agent === undefined || kindOf(agent) !== 'agent' || !key) continue
+    if (agent === undefined || kindOf(agent) !== 'agent' || !agent.devev?.entity?.name) continue
     const agentHostId = resolveNodeHostId(agent)
-    if (watcherMayTargetAgent({ stationRole, stationHostId, watcherHostId, agentHostId })) keys.add(key)
+    if (watcherMayTargetAgent({ stationRole, stationHostId, watcherHostId, agentHostId })) agents.add(agent)
   }
-  return [...keys]
+  return [...agents]
 }
-
-/** The same rule holds for timers. */
-export const agentKeysForExecutableSource = agentKeysForWatcher

@@ -1,9 +1,6 @@
-import { taskBrief } from '../../../shared/work/item-text.ts'
-import type { ActorSeatId } from '../../../shared/work/types.ts'
-import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
-import { agentInSeat, agentsOn, itemsInWork } from './canvas-work.ts'
+import { agentsOn } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 /** Agents that do not start, or stand at something that only the operator can deal with. */
@@ -68,53 +65,9 @@ function cannotStart(why: string): Sentences {
   if (folder) {
     return {
       what: `cannot start: there is no folder ${folder}`,
-      todo: 'Correct the folder paths of its region.',
+      todo: 'Give its region a folder that is there.',
     }
   }
   const reason = why.replace(/^native PTY backend is unavailable: /, '')
   return { what: `cannot start: ${reason}`, todo: 'Mend that. It is started again by itself.' }
-}
-
-/** Tasks in work beside which their agent sits idle, or whose agent is gone. */
-export function tasksLeftAlone({ factory, seats }: Known): readonly HeldUp[] {
-  const asking = new Set<ActorSeatId | undefined>(
-    [...factory.docs.values()].flatMap(({ nodes }) =>
-      nodes.flatMap((sink) =>
-        sink.devev?.requests ? itemsInWork(sink).map(({ claimedBy }) => claimedBy) : [],
-      ),
-    ),
-  )
-  return [...factory.docs].flatMap(([canvasName, doc]) =>
-    doc.nodes.flatMap((sink) => {
-      if (!sink.devev?.tasks || !factory.plays(canvasName)) return []
-      return itemsInWork(sink).flatMap((task): HeldUp | [] => {
-        if (task.state !== 'working' || asking.has(task.claimedBy)) return []
-        const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
-        const common = {
-          id: `left:${task.id}`,
-          kind: 'stands',
-          canvasName,
-        } as const
-        if (!agent) {
-          return {
-            ...common,
-            nodeId: sink.id,
-            who: `“${taskBrief(task)}”`,
-            what: 'is in work, and its agent is gone',
-            todo: 'Settle the task.',
-          }
-        }
-        const bindingId = agent.devev?.terminal?.bindingId ?? ''
-        if (seats.stateOf(bindingId) !== 'idle' || factory.isPaused(canvasName, agent.id)) return []
-        return {
-          ...common,
-          nodeId: agent.id,
-          agentId: agent.id,
-          who: cardTitle(agent),
-          what: `has stopped, and “${taskBrief(task)}” is not done`,
-          todo: 'Tell it to go on, or settle the task.',
-        }
-      })
-    }),
-  )
 }

@@ -17,9 +17,10 @@ interface Case {
   readonly pause?: Partial<PauseState>
   readonly seats?: Readonly<Record<string, SeatState | SeatTrouble>>
   readonly live?: readonly string[]
+  readonly unread?: ReadonlySet<string>
 }
 
-function open({ docs, pause, seats = {}, live = [] }: Case, onNews = () => {}) {
+function open({ docs, pause, seats = {}, live = [], unread = new Set() }: Case, onNews = () => {}) {
   const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
   const homes = new Map([
     ['local', 'center-1'],
@@ -44,6 +45,7 @@ function open({ docs, pause, seats = {}, live = [] }: Case, onNews = () => {}) {
         },
       },
       remotes: { isLive: (hostId) => live.includes(hostId) },
+      unread,
     },
     onNews,
   )
@@ -94,7 +96,7 @@ test.each<[string, Case, readonly string[]]>([
       docs: { factory: served() },
       seats: { Scout: { kind: 'cannot-start', why: 'native: working directory does not exist: /shpo' } },
     },
-    ['Scout cannot start: there is no folder /shpo · Correct the folder paths of its region.'],
+    ['Scout cannot start: there is no folder /shpo · Give its region a folder that is there.'],
   ],
   [
     'asks on its screen',
@@ -119,6 +121,16 @@ test.each<[string, Case, readonly string[]]>([
     'is a task whose agent is gone',
     { docs: { factory: served({}, { ...task('1', 'working'), claimedBy: 'seat_gone' }) } },
     ['“Do 1” is in work, and its agent is gone · Settle the task.'],
+  ],
+  [
+    'is a task whose agent is paused',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) }, pause: { pausedNodes: ['Scout'] } },
+    ['Scout is paused, with “Do 1” in work · Resume it.'],
+  ],
+  [
+    'is on a canvas that cannot be read',
+    { docs: {}, unread: new Set(['shop']) },
+    ['“shop” cannot be read, and nobody works on it · Settings → Advanced lists the backups.'],
   ],
   [
     'is a queue without an agent',

@@ -3,9 +3,11 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import type { LivePeerRegistry } from '../../station/index.ts'
 import type { Factory } from '../factory.ts'
 import type { KernelSeats } from '../seats.ts'
-import { agentsInTrouble, tasksLeftAlone } from './agents.ts'
+import { agentsInTrouble } from './agents.ts'
+import { unreadCanvases } from './canvases.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
+import { tasksLeftAlone } from './tasks-in-work.ts'
 import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
 
 /** What a reason may look at. */
@@ -13,6 +15,8 @@ export interface Known {
   readonly factory: Factory
   readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'troubleOf'>
   readonly remotes: Pick<LivePeerRegistry, 'isLive'>
+  /** Canvases that could not be read. */
+  readonly unread: ReadonlySet<string>
 }
 
 interface Reason {
@@ -25,6 +29,7 @@ interface Reason {
 const REASONS: readonly Reason[] = [
   { find: questions, patienceMs: 0 },
   { find: agentsInTrouble, patienceMs: 0 },
+  { find: unreadCanvases, patienceMs: 0 },
   // While the end of a task is being reported, its agent is idle as well.
   { find: tasksLeftAlone, patienceMs: 60_000 },
   // A line that was cut comes back by itself, most of the time.

@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { kernel$ } from '../../app/kernel.ts'
+import { usePageState } from '../../app/state.ts'
 import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timerActivity, watcherActivity } from '../../ui/marks/activity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
@@ -42,6 +43,8 @@ function Missed({ nodeId }: { nodeId: string }) {
 export function TimerCard({ node }: { node: CanvasNode }) {
   const nextFire = useStore(kernel$, (kernel) => ownValue(kernel.nextFire, node.id))
   const reachesNobody = useStore(kernel$, ({ outlooks }) => ownValue(outlooks, node.id)?.reachesNobody)
+  const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
+  const unknown = isRemote ? 'set off by the Ruvoded Center' : '—'
   const now = useRelativeNow(TICK_MS)
   const every = node.devev?.timer?.everyMinutes
   return (
@@ -50,7 +53,9 @@ export function TimerCard({ node }: { node: CanvasNode }) {
       mark={<ActivityMarkFromSpec size="inline" spec={timerActivity({ nextFire, now })} />}
     >
       <CardName>{nodeName(node)}</CardName>
-      {!reachesNobody && <CardLine>{nextFire === undefined ? '—' : formatCountdown(nextFire, now)}</CardLine>}
+      {!reachesNobody && (
+        <CardLine>{nextFire === undefined ? unknown : formatCountdown(nextFire, now)}</CardLine>
+      )}
       <Missed nodeId={node.id} />
       {Boolean(every) && <CardLine dim>every {every}m</CardLine>}
     </CardBody>

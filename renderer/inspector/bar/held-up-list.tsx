@@ -55,6 +55,7 @@ function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
 
 /** To the place where the operator deals with it, and opens it there. */
 async function goTo({ kind, canvasName, nodeId, agentId }: HeldUp): Promise<void> {
+  if (nodeId === '') return
   if (canvasName === state$.getState().canvasName) focusNode(nodeId)
   else {
     const ref = formatNodeRef({ canvasName, nodeId })

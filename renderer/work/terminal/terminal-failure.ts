@@ -8,7 +8,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/^.*closed for maintenance$/, 'Terminals are closed for maintenance. Try again in a while.'],
   [
     /^.*working directory does not exist: (.+)$/,
-    'there is no folder $1 on its machine. Correct the folder paths of its region.',
+    'there is no folder $1 on its machine. Give its region a folder that is there.',
   ],
   [/^host (.+) is not a remote.*$/, 'This station does not know the host "$1".'],
 ]

@@ -21,7 +21,7 @@ export interface HeldUp {
   /** Somebody asks the operator; something has come to a stop; or it rests because he has paused it. */
   readonly kind: 'asks' | 'stands' | 'rests'
   readonly canvasName: string
-  /** Where the operator deals with it. */
+  /** Where the operator deals with it; empty when no card stands for it. */
   readonly nodeId: string
   /** The agent that waits, when there is a card of one. */
   readonly agentId?: string

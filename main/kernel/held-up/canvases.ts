@@ -1,0 +1,14 @@
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import type { Known } from './held-up.ts'
+
+/** Nobody knows what stands still there. */
+export const unreadCanvases = ({ unread }: Known): readonly HeldUp[] =>
+  Array.from(unread, (canvasName) => ({
+    id: `canvas:${canvasName}`,
+    kind: 'stands',
+    canvasName,
+    nodeId: '',
+    who: `“${canvasName}”`,
+    what: 'cannot be read, and nobody works on it',
+    todo: 'Settings → Advanced lists the backups.',
+  }))

@@ -1,0 +1,56 @@
+import { cardTitle } from '../../../shared/canvas/node-title.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { taskBrief } from '../../../shared/work/item-text.ts'
+import type { Task } from '../../../shared/work/types.ts'
+import { agentInSeat, itemsInWork } from './canvas-work.ts'
+import type { Known } from './held-up.ts'
+
+/** Tasks in work beside which their agent sits idle, or whose agent is gone. */
+export function tasksLeftAlone(known: Known): readonly HeldUp[] {
+  const docs = [...known.factory.docs]
+  const sinks = docs.flatMap(([canvasName, doc]) => doc.nodes.map((sink) => ({ canvasName, doc, sink })))
+  // Whoever has asked something waits for the answer.
+  const asking = new Set(
+    sinks.flatMap(({ sink }) =>
+      sink.devev?.requests ? itemsInWork(sink).map(({ claimedBy }) => claimedBy) : [],
+    ),
+  )
+  return sinks.flatMap(({ canvasName, doc, sink }) => {
+    const tasks = sink.devev?.tasks ? itemsInWork(sink) : []
+    return tasks
+      .filter(({ state, claimedBy }) => state === 'working' && !asking.has(claimedBy))
+      .flatMap((task) => whyAlone(known, canvasName, doc, sink, task) ?? [])
+  })
+}
+
+function whyAlone(
+  { factory, seats }: Known,
+  canvasName: string,
+  doc: CanvasDoc,
+  sink: CanvasNode,
+  task: Task,
+): HeldUp | undefined {
+  const brief = `“${taskBrief(task)}”`
+  const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
+  const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
+  if (!agent) {
+    const isSomewhere = factory.actors.refs.some(({ seatId }) => seatId === task.claimedBy)
+    const gone = { what: 'is in work, and its agent is gone', todo: 'Settle the task.' }
+    return isSomewhere ? undefined : { ...common, nodeId: sink.id, who: brief, ...gone }
+  }
+  const about = { ...common, nodeId: agent.id, agentId: agent.id, who: cardTitle(agent) }
+  const state = seats.stateOf(agent.devev?.terminal?.bindingId ?? '')
+  if (factory.isPaused(canvasName, agent.id)) {
+    // It ends the turn in which it was paused.
+    if (state === 'working' || state === 'attention') return undefined
+    const todo = factory.plays(canvasName) ? 'Resume it.' : `Resume “${canvasName}”.`
+    return { ...about, kind: 'rests', what: `is paused, with ${brief} in work`, todo }
+  }
+  if (state !== 'idle') return undefined
+  return {
+    ...about,
+    what: `has stopped, and ${brief} is not done`,
+    todo: 'Tell it to go on, or settle the task.',
+  }
+}
