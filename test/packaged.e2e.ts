@@ -9,10 +9,14 @@ import type { StationApiRequest } from '../main/station/index.ts'
 import { tamper } from '../main/state/home.fixture.ts'
 import { runCandidateStatePreflight } from '../main/update/run-preflight.ts'
 import { done, openFactory } from '../main/work/factory.fixture.ts'
-import { packageApplication } from '../scripts/package.ts'
+import { packageForDebian } from '../scripts/package/debian.ts'
+import { packageApplication } from '../scripts/package/folder.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { launch, startApplication } from './harness/application.ts'
+import { ask, launch, startApplication } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
+import { noMachine, startMachine } from './harness/machine.ts'
+import { startTwoStations } from './harness/second-station.ts'
+import { startSshServer } from './harness/ssh-server.ts'
 
 declare const orlend: OrlendRendererApi
 
@@ -48,9 +52,10 @@ test('an installation without a window opens no door but that for its enrolment,
   await using app = launch({ program, args: ['--orlend-headless'] })
   const doors = () => globSync('*/*.sock', { cwd: join(app.home, '.orlend') })
   await expect.poll(doors).toEqual(['station/control.sock'])
-  const ask = (request: object) => app.ask('station', stationSessionRequest(request as StationApiRequest))
-  const protocol = STATION_API_PROTOCOL
-  const status = await ask({ protocol, op: 'status' })
+  await using server = await startSshServer({ home: app.home })
+  const door = await server.forward(join(app.home, '.orlend/station/control.sock'))
+  const request = { protocol: STATION_API_PROTOCOL, op: 'status' } as StationApiRequest
+  const status = await ask(door, stationSessionRequest(request))
   expect(status).toMatchObject({ envelope: { ok: true, response: { state: 'unenrolled' } } })
   expect(doors()).toEqual(['station/control.sock'])
   expect(await app.stop()).toEqual({ code: 0, signal: null })
@@ -91,4 +96,30 @@ test('a new version proves itself on a copy of a used state, and can be killed a
   await using app = await startApplication({ program, home })
   const { nodes } = await app.canvas()
   expect(JSON.stringify(nodes)).toContain('Task 299')
+})
+
+test('the package is installed on another machine, which becomes a Remote, and goes without a trace', async ({
+  skip,
+}) => {
+  const installer = packageForDebian(program)
+  skip(installer === undefined, 'only dpkg-deb makes the package')
+  skip(noMachine !== undefined, noMachine)
+  await using machine = await startMachine()
+  const files = () =>
+    machine.run('find', '/opt', '/usr', '/etc', '/var/lib/systemd', '-newer', program).output
+  expect(machine.run('dpkg', '--install', installer!)).toMatchObject({ status: 0 })
+  expect(machine.run('dpkg', '--verify', 'orlend')).toEqual({ status: 0, output: '' })
+  {
+    await using stations = await startTwoStations({ machine })
+    const { page } = stations.center
+    await becomeCenter(page)
+    await stations.enrol()
+    await addNote(page, 'seen from afar')
+    const texts = () => stations.remote.canvas().then(({ nodes }) => JSON.stringify(nodes))
+    await expect.poll(() => texts().catch(String)).toContain('seen from afar')
+    expect(await page.evaluate(() => orlend.hostsTest('box'))).toMatchObject({ reachability: 'reachable' })
+    expect(await stations.remote.stop()).toEqual({ code: 0, signal: null })
+  }
+  expect(machine.run('dpkg', '--purge', 'orlend')).toMatchObject({ status: 0 })
+  expect(files()).not.toMatch(/orlend/i)
 })

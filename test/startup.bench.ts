@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser, testPort } from '../platform/index.ts'
-import { packageApplication } from '../scripts/package.ts'
+import { packageApplication } from '../scripts/package/folder.ts'
 import { type Benchmark, median } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
 

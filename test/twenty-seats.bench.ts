@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { packageApplication } from '../scripts/package.ts'
+import { packageApplication } from '../scripts/package/folder.ts'
 import type { CanvasNode } from '../shared/canvas/types.ts'
 import { HARNESS_IDS, templateFor } from '../shared/harness/templates.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'

@@ -38,7 +38,8 @@ export const FILE_KINDS: ReadonlySet<unknown> = new Set<FileKind>([
   ...REQUIRED_FIXED_FILES.map(({ kind }) => kind),
 ])
 
-export const packageFileName = (version: string): string => `Orlend Ruvoded-${version}-x64-linux.deb`
+export const packageFileName = (version: string, architecture = 'x64'): string =>
+  `Orlend Ruvoded-${version}-${architecture}-linux.deb`
 
 /** These two are hashed as they stream by; all others are read whole, as text. */
 export const isProgram = (kind: FileKind): boolean => kind === 'package' || kind === 'offline-verifier'

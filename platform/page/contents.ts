@@ -16,6 +16,9 @@ import { createTransport, type Transport } from './transport.ts'
 
 const { encode, createDecoder } = createCodec()
 
+/** Each as it was at its first use: a new version of the application may be installed while this one runs. */
+const scripts = new Map<string, string>()
+
 const PING_MS = 5_000
 /** How many of them a page leaves unanswered until it is reported, and until it is given up. */
 const PINGS_MISSED = { unresponsive: 4, hung: 8 }
@@ -178,7 +181,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   async #loadBridgeScript(path: string): Promise<void> {
     try {
-      const script = await readFile(path, 'utf8')
+      const script = scripts.get(path) ?? (await readFile(path, 'utf8'))
+      scripts.set(path, script)
       const whole = `if (window === window.top) { (() => {\n${script}\n})(); ${BINDING}('') }\n//# sourceURL=${path}`
       await this.#addToBridge(whole)
     } catch (error) {

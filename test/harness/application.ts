@@ -113,19 +113,8 @@ export class RunningApplication implements AsyncDisposable {
   }
 
   /** Sends one line to a control socket of this run and answers the first line that comes back. */
-  async ask(socket: 'canvas' | 'term' | 'work' | 'station', request: unknown): Promise<unknown> {
-    const connection = connect(join(this.home, '.orlend', socket, 'control.sock'))
-    try {
-      connection.write(`${JSON.stringify(request)}\n`)
-      let text = ''
-      for await (const piece of connection.setEncoding('utf8')) {
-        text += piece
-        if (text.includes('\n')) break
-      }
-      return JSON.parse(text.split('\n', 1)[0]!)
-    } finally {
-      connection.destroy()
-    }
+  ask(socket: 'canvas' | 'term' | 'work', request: unknown): Promise<unknown> {
+    return ask(join(this.home, '.orlend', socket, 'control.sock'), request)
   }
 
   /** A canvas as it stands in the database. */
@@ -208,6 +197,21 @@ export class RunningApplication implements AsyncDisposable {
     await this.stop()
     await this.#browser?.close().catch(() => {})
     if (this.#ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+export async function ask(socket: string, request: unknown): Promise<unknown> {
+  const connection = connect(socket)
+  try {
+    connection.write(`${JSON.stringify(request)}\n`)
+    let text = ''
+    for await (const piece of connection.setEncoding('utf8')) {
+      text += piece
+      if (text.includes('\n')) break
+    }
+    return JSON.parse(text.split('\n', 1)[0]!)
+  } finally {
+    connection.destroy()
   }
 }
 

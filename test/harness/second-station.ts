@@ -4,20 +4,25 @@ import { join } from 'node:path'
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
 import { launch, startApplication, until } from './application.ts'
 import type { RunningApplication } from './application.ts'
+import type { Machine } from './machine.ts'
 import { startSshServer } from './ssh-server.ts'
 
 declare const orlend: OrlendRendererApi
 
 /** Whose home an installation finds, and what else is in its environment. */
-interface Machine {
+interface Installation {
   readonly home?: string
   readonly env?: Readonly<Record<string, string>>
 }
 
 interface Options {
-  readonly center?: Machine
-  readonly remote?: Machine
+  readonly center?: Installation
+  readonly remote?: Installation
+  /** Has the package installed, which is the other station then. */
+  readonly machine?: Machine
 }
+
+const SERVICE = '/opt/Orlend Ruvoded/resources/systemd/orlend-remote-launch-v1'
 
 /**
  * A Ruvoded Center with a window, and another machine that it reaches over ssh as "box". There an installation without
@@ -25,8 +30,10 @@ interface Options {
  */
 export async function startTwoStations(machines: Options = {}) {
   await using started = new AsyncDisposableStack()
-  let remote: RunningApplication = started.use(await startRemote(machines.remote))
-  const server = started.use(await startSshServer({ home: remote.home }))
+  const { machine } = machines
+  const installed = machine && { program: machine.programFor(SERVICE) }
+  let remote: RunningApplication = started.use(await startRemote({ ...machines.remote, ...installed }))
+  const server = started.use(await startSshServer({ home: remote.home, machine }))
   started.defer(async () => void (await remote.stop()))
   const startCenter = (home = machines.center?.home) =>
     startApplication({
@@ -55,7 +62,7 @@ export async function startTwoStations(machines: Options = {}) {
     async restartRemote(meanwhile = () => {}) {
       await remote.exited
       meanwhile()
-      remote = await startRemote({ ...machines.remote, home: remote.home })
+      remote = await startRemote({ ...machines.remote, ...installed, home: remote.home })
     },
     /** Makes the other machine a Remote of this Ruvoded Center. It ends then, for a new start. */
     async configure() {
@@ -76,12 +83,17 @@ export async function startTwoStations(machines: Options = {}) {
 }
 
 /** An installation without a window, as a service manager starts it. */
-export async function startRemote({ home, env }: Machine = {}): Promise<RunningApplication> {
+export async function startRemote({
+  home,
+  env,
+  program,
+}: Installation & { readonly program?: string } = {}): Promise<RunningApplication> {
   // What a service manager gives to the programs that it runs.
   const runtimeFolder = mkdtempSync('/tmp/os-')
   mkdirSync(join(runtimeFolder, 'orlend-remote'))
   const remote = launch({
     ...(home && { home }),
+    ...(program && { program }),
     args: ['--orlend-headless'],
     env: { ...env, INVOCATION_ID: randomBytes(16).toString('hex'), XDG_RUNTIME_DIR: runtimeFolder },
   })

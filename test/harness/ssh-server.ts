@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SSH_SERVER } from '../../scripts/ssh-server.ts'
 import { startLine } from './line.ts'
+import type { Machine } from './machine.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -15,13 +16,15 @@ interface Options {
   /** What the other machine's account calls its home. */
   readonly home: string
   readonly env?: Readonly<Record<string, string>>
+  /** Where the application is installed. Without it the programs of an installation are those of the sources. */
+  readonly machine?: Machine | undefined
 }
 
 /**
  * A real ssh server that plays another machine. `program` is an ssh that knows it under the name "box", and
  * otherwise does what ssh does.
  */
-export async function startSshServer({ home, env = {} }: Options) {
+export async function startSshServer({ home, env = {}, machine }: Options) {
   const folder = mkdtempSync('/tmp/os-')
   const file = (name: string) => join(folder, name)
   for (const key of ['host', 'user']) {
@@ -37,7 +40,7 @@ export async function startSshServer({ home, env = {} }: Options) {
   const station = `#!/bin/sh\nexec '${process.execPath}' '${join(root, 'cli/orlend-station/main.ts')}' "$@"\n`
   writeFileSync(file('bin/orlend-station'), station, { mode: 0o755 })
   const settings = {
-    ForceCommand: file('run'),
+    ...(machine === undefined && { ForceCommand: file('run') }),
     ListenAddress: `127.0.0.1:${port}`,
     HostKey: file('host'),
     AuthorizedKeysFile: file('user.pub'),
@@ -73,9 +76,13 @@ export async function startSshServer({ home, env = {} }: Options) {
     mode: 0o755,
   })
 
-  const server = spawn(SSH_SERVER, ['-D', '-e', '-f', file('sshd_config')], {
-    stdio: ['ignore', 'ignore', 'pipe'],
-  })
+  const server = spawn(
+    machine?.programFor(SSH_SERVER) ?? SSH_SERVER,
+    ['-D', '-e', '-f', file('sshd_config')],
+    {
+      stdio: ['ignore', 'ignore', 'pipe'],
+    },
+  )
   let log = ''
   server.stderr.setEncoding('utf8').on('data', (text: string) => void (log += text))
   for (let tries = 0; !(await answers(port)); tries++) {

@@ -65,6 +65,16 @@ test('HEAD tells the length and sends nothing, other methods are refused', async
   expect(await handler({ url, method: 'POST' })).toMatchObject({ status: 405 })
 })
 
+test('a page is served as it was at the start, whatever is installed meanwhile', async () => {
+  const root = join(folder, 'installed')
+  mkdirSync(join(root, 'assets'), { recursive: true })
+  writeFileSync(join(root, 'assets', 'fleet-1.js'), 'old')
+  const running = await createTrustedRendererHandler(root)
+  rmSync(root, { recursive: true })
+  const response = await running({ url: 'orlend-app://renderer/assets/fleet-1.js', method: 'GET' })
+  expect(Buffer.from(response.body!).toString()).toBe('old')
+})
+
 test('a root that is no directory is refused', async () => {
   await expect(createTrustedRendererHandler(join(folder, 'secret.css'))).rejects.toThrow(
     'trusted renderer root is not a directory',

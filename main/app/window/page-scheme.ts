@@ -1,5 +1,5 @@
-import { lstat, readFile, realpath } from 'node:fs/promises'
-import { extname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
+import { extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { Application, ProtocolRegistry, SchemeHandler, SchemeResponse } from '../../../platform/index.ts'
 import { TRUSTED_RENDERER_HOST, TRUSTED_RENDERER_SCHEME } from '../../../shared/ipc/trusted-page.ts'
 
@@ -57,10 +57,18 @@ export async function installTrustedRendererProtocol(
   }
 }
 
-/** Serves the page's own files, and nothing that a path or a link could reach beside them. */
+/**
+ * Serves the page's own files, and nothing that a path or a link could reach beside them. They are read before the
+ * first request: a new version may be installed while this one runs, and its page is another one.
+ */
 export async function createTrustedRendererHandler(rendererRoot: string): Promise<SchemeHandler> {
   const root = await realpath(rendererRoot)
   if (!(await lstat(root)).isDirectory()) throw new Error('trusted renderer root is not a directory')
+  const entries = await readdir(root, { recursive: true, withFileTypes: true })
+  const paths = entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+  const files = new Map(await Promise.all(paths.map(async (path) => [path, await readFile(path)] as const)))
 
   return async ({ url, method }) => {
     const refuse = (status: number) => fixedError(status, method)
@@ -71,6 +79,8 @@ export async function createTrustedRendererHandler(rendererRoot: string): Promis
     if (contentType === undefined) return refuse(415)
     const named = resolve(root, path)
     if (!isDescendant(root, named)) return refuse(403)
+    const kept = files.get(named)
+    if (kept !== undefined) return answer(200, method, contentType, kept)
     try {
       const file = await realpath(named)
       if (!isDescendant(root, file)) return refuse(403)
