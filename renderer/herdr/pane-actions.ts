@@ -7,6 +7,7 @@ import { getOrlendApi } from '../app/bridge.ts'
 import { removeNodes } from '../app/document/delete-nodes.ts'
 import { editNode, nodeById } from '../app/document/edit.ts'
 import { state$ } from '../app/state.ts'
+import { isAutoDerivedLabel } from './card-text.ts'
 import { metaEntryOf, setConnectionEvent, setHerdrToast } from './herdr-store.ts'
 import { closeHerdrTerminal, openHerdrWizardFor, rebindHerdrTerminal } from './pane-views.ts'
 
@@ -120,13 +121,17 @@ async function makePane(
   return herdrCreateWorkspace(host, session, { cwd, ...(label && { label }) })
 }
 
-/** The node stands for this pane from now on, and so does its open view. */
+/** The node stands for this pane from now on, and so does its open view. Only a name that somebody gave it stays. */
 export function bindHerdrNode(nodeId: string, herdr: DevevHerdr): void {
-  const { host } = herdr
+  const { host, paneId } = herdr
+  const agent = metaEntryOf(nodeId)?.meta?.agent
   editNode(nodeId, (node) =>
     node.type === 'text'
       ? {
           ...node,
+          ...(isAutoDerivedLabel(node.text, node.devev?.herdr ?? herdr, agent) && {
+            text: `${host} · ${paneId}`,
+          }),
           devev: {
             ...node.devev,
             entity: { kind: 'herdr' },

@@ -93,7 +93,7 @@ test('a pane is found step by step, and stands where the wizard was opened', asy
 
 test('a node whose pane is lost gets the pane that is picked for it', async () => {
   const herdr = { host: 'box', workspaceId: 'w0', paneId: 'p0', onDelete: 'kill-pane' } as const
-  const lost = { id: 'n', type: 'text', x: 0, y: 0, width: 1, height: 1, text: 'api' } as const
+  const lost = { id: 'n', type: 'text', x: 0, y: 0, width: 1, height: 1, text: 'p0' } as const
   state$.setState({ doc: { nodes: [{ ...lost, devev: { entity: { kind: 'herdr' }, herdr } }], edges: [] } })
   openHerdrWizardFor('n', herdr)
   await startWizard()
@@ -101,6 +101,8 @@ test('a node whose pane is lost gets the pane that is picked for it', async () =
   await pick('Shop', 'API', 'claude · p1')
   const found = { session: null, workspaceId: 'w1', tabId: 't1', paneId: 'p1', label: 'claude' }
   expect(placed()).toEqual([{ host: 'box', ...found, onDelete: 'kill-pane' }])
+  // Nobody had named it.
+  expect(state$.getState().doc.nodes).toMatchObject([{ text: 'box · p1' }])
   expect(herdr$.getState().wizardOpen).toBe(false)
 })
 
