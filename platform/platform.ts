@@ -13,7 +13,7 @@ import type { Contents, ContentsHost } from './page/contents.ts'
 import { Permissions } from './session/permissions.ts'
 import { interceptRequests } from './session/requests.ts'
 import { Schemes } from './session/schemes.ts'
-import type { Dialogs, Platform, WindowOptions } from './types.ts'
+import type { Dialogs, MessageBoxOptions, Platform, WindowOptions } from './types.ts'
 import { createViews } from './views/views.ts'
 import { Window, type WindowHost } from './window.ts'
 
@@ -168,15 +168,16 @@ export function createPlatform(options: PlatformOptions): Platform {
     return window
   }
 
-  async function confirm({ window }: Contents, question: string): Promise<boolean> {
-    const { response } = await dialogs.messageBox(window, {
+  async function confirm({ window }: Contents, question: string, signal: AbortSignal): Promise<boolean> {
+    const box: MessageBoxOptions = {
       type: 'warning',
       title: options.name,
       message: question,
       buttons: ['Cancel', 'OK'],
       defaultId: 1,
       cancelId: 0,
-    })
+    }
+    const { response } = await dialogs.messageBox(window, box, signal)
     return response === 1
   }
 

@@ -179,6 +179,8 @@ export interface PageContents extends Emits<ContentsEvents> {
   url(): string
   /** Also brings back a page whose process is gone. */
   reload(): void
+  /** Answers "no" to what the page asks its user: it does nothing else until it has its answer. */
+  declineQuestion(): void
   /** Throws when the contents are destroyed; goes nowhere while the page's process is gone. */
   send(channel: string, ...args: unknown[]): void
   /** Pages never open windows of their own; this is told what they asked for. */
@@ -258,7 +260,12 @@ export type PermissionRequestHandler = (
 
 /** Each is attached to the window when one is given. All may reject. */
 export interface Dialogs {
-  messageBox(window: DesktopWindow | undefined, options: MessageBoxOptions): Promise<{ response: number }>
+  /** When the signal aborts, the box closes as without a button. */
+  messageBox(
+    window: DesktopWindow | undefined,
+    options: MessageBoxOptions,
+    signal?: AbortSignal,
+  ): Promise<{ response: number }>
   pickFolder(window: DesktopWindow | undefined, options: { readonly title: string }): Promise<PathsChoice>
   pickFiles(window: DesktopWindow | undefined, options: PickFilesOptions): Promise<PathsChoice>
   pickSavePath(window: DesktopWindow | undefined, options: SavePathOptions): Promise<SavePathChoice>

@@ -88,6 +88,21 @@ test('a quit asks before it ends live work, and can be called off', async () => 
   rmSync(folder, { recursive: true })
 })
 
+test('a quit takes an open question for a no', async () => {
+  await using app = await startApplication()
+  await becomeCenter(app.page)
+  await addNote(app.page, 'kept')
+  await app.page.getByRole('group', { name: 'kept' }).focus()
+  // The page does not even tell that it has the key until it has its answer.
+  const dialog = app.page.context().waitForEvent('page')
+  void app.page.keyboard.press('Delete').catch(() => undefined)
+  await (await dialog).getByText('Delete this node?').waitFor()
+  app.process.kill('SIGINT')
+  expect(await app.exited).toEqual(CLEAN)
+  expect(app.complaints()).toBe('')
+  expect(await notesAfterwards(app.home)).toEqual(['kept'])
+})
+
 test('a quit that cannot save leaves a window that can, and the next one ends', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)

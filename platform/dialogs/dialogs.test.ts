@@ -70,6 +70,19 @@ describe('in windows of the browser', () => {
     window.destroy()
   })
 
+  test('a question of the page is declined for its user, and its box closes', async () => {
+    desktop.pages.declined = '<script>document.title = confirm("Delete this node?")</script>'
+    const window = desktop.open()
+    const loaded = window.loadUrl(`${ORIGIN}/declined`)
+    const page = await dialog()
+    await page.getByText('Delete this node?').waitFor()
+    window.contents.declineQuestion()
+    await loaded
+    expect(await (await desktop.userAt('/declined')).title()).toBe('false')
+    await expect.poll(() => page.isClosed()).toBe(true)
+    window.destroy()
+  })
+
   test('a folder is found by its address and by walking', async () => {
     mkdirSync(join(folder, 'outer/inner'), { recursive: true })
     const picked = dialogs.pickFolder(undefined, { title: 'Open a local folder' })

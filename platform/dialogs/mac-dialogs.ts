@@ -37,9 +37,9 @@ end run`
 /** Every text is an argument of its own and never a part of the script. */
 export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
   return {
-    async messageBox(_, { type, message, detail = '', buttons, defaultId, cancelId }) {
+    async messageBox(_, { type, message, detail = '', buttons, defaultId, cancelId }, signal) {
       const script = MESSAGE.replaceAll('LABEL', String(defaultId + 1))
-      const label = await run(script, [type, message, detail, ...buttons])
+      const label = await run(script, [type, message, detail, ...buttons], signal)
       return { response: label === undefined ? cancelId : Math.max(buttons.indexOf(label), 0) }
     },
     async pickFolder(_, { title }) {
@@ -59,11 +59,15 @@ export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
 }
 
 /** Undefined when the user has canceled. */
-function runScript(script: string, args: readonly string[]): Promise<string | undefined> {
+function runScript(
+  script: string,
+  args: readonly string[],
+  signal?: AbortSignal,
+): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
-    execFile('osascript', ['-e', script, ...args], (error, stdout, stderr) => {
+    execFile('osascript', ['-e', script, ...args], { signal }, (error, stdout, stderr) => {
       if (!error) resolve(stdout.replace(/\n$/, ''))
-      else if (stderr.includes(CANCELED)) resolve(undefined)
+      else if (signal?.aborted || stderr.includes(CANCELED)) resolve(undefined)
       else reject(new Error(`The dialog could not be shown: ${stderr.trim() || error.message}`))
     })
   })

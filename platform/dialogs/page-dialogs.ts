@@ -25,6 +25,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     owner: DesktopWindow | undefined,
     size: { readonly width: number; readonly height: number },
     question: { readonly kind: string; readonly options: { readonly title: string } },
+    signal?: AbortSignal,
   ): Promise<unknown> {
     const channels = new ChannelRegistrar()
     const window = open(
@@ -32,6 +33,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
       channels,
     )
     window.stayBefore(owner)
+    signal?.addEventListener('abort', () => window.destroy())
     channels.handle('dialog', () => ({ ...question, folder }))
     channels.handle('entries', (_, path) => entriesOf(path as string))
     channels.handle('exists', (_, path) => existsSync(path as string))
@@ -55,8 +57,8 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
   const choose = { width: 640, height: 520 }
 
   return {
-    async messageBox(owner, options) {
-      const response = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options })
+    async messageBox(owner, options, signal) {
+      const response = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options }, signal)
       return { response: typeof response === 'number' ? response : options.cancelId }
     },
     async pickFolder(owner, options) {

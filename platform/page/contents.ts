@@ -77,6 +77,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #refused: string | undefined
   #openHandler: ((request: { readonly url: string }) => void) | undefined
   #dialogs = 0
+  #question: AbortController | undefined
   #missedPings = 0
   #hangs = false
 
@@ -404,13 +405,18 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   // ------------------------------------------------------------------------------------- hangs and questions
 
-  async whileAsking<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  async whileAsking<Answer>(ask: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
     this.#dialogs++
+    this.#question = new AbortController()
     try {
-      return await answer
+      return await ask(this.#question.signal)
     } finally {
       this.#questionAnswered()
     }
+  }
+
+  declineQuestion(): void {
+    this.#question?.abort()
   }
 
   #questionAnswered(): void {

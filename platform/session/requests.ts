@@ -11,7 +11,7 @@ export interface RequestRules {
   readonly ownHost: string
   ownPage(path: string): Promise<string> | string
   contentsOf(frameId: string): Contents | undefined
-  confirm(contents: Contents, question: string): Promise<boolean>
+  confirm(contents: Contents, question: string, signal: AbortSignal): Promise<boolean>
 }
 
 /** Answers for the private schemes, and stands between a page and where it wants to go. */
@@ -61,7 +61,8 @@ async function answerTo(paused: Protocol.Fetch.RequestPausedEvent, rules: Reques
   if (address === url) return 'go on'
   const contents = rules.contentsOf(paused.frameId)
   if (contents && new URL(url).pathname === QUESTION_PATH) {
-    const confirmed = await contents.whileAsking(rules.confirm(contents, paused.request.postData ?? ''))
+    const question = paused.request.postData ?? ''
+    const confirmed = await contents.whileAsking((signal) => rules.confirm(contents, question, signal))
     return fulfil({ status: 200, headers: {}, body: Buffer.from(String(confirmed)) })
   }
   const answer = await rules.schemes.answer({ url: address, method })

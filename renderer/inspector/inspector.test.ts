@@ -217,6 +217,14 @@ describe('the fields', () => {
     await card('shell').getByText('database').waitFor()
   })
 
+  test('a queue is not named: what stands on it is made from its work', async () => {
+    await select(['queue'])
+    await key('Open fields').click()
+    await field('Work role for claim routing').waitFor()
+    expect(await field('Node label').count()).toBe(0)
+    await page.keyboard.press('Escape')
+  })
+
   test('a node is connected by its name', async () => {
     await select(['queue'])
     await key('Connect').click()

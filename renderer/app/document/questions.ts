@@ -1,8 +1,10 @@
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { canvasMutationsQuiesced } from './admission.ts'
 import type { RunningPrograms } from './programs.ts'
 
-/** The page's yes-or-no question; yes where nobody can be asked. */
+/** The page's yes-or-no question; yes where nobody can be asked. A quit waits for no answer. */
 export function confirmDestructive(message: string): boolean {
+  if (canvasMutationsQuiesced()) return false
   return globalThis.window?.confirm?.(message) ?? true
 }
 

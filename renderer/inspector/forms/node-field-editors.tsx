@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode, FileNode, GroupNode } from '../../../shared/canvas/types.ts'
 import {
   editFileDetails,
@@ -37,6 +37,8 @@ function OwnFields({ node }: { node: CanvasNode }) {
   const { id } = node
   switch (node.type) {
     case 'text': {
+      // Their text is made from their work.
+      if (isWorkStoreKind(kindOf(node))) return null
       const isLabel = node.devev?.entity !== undefined
       return (
         <DraftField
