@@ -40,7 +40,8 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
   using home = new HomeWithAgents()
   await using app = await startApplication({
     home: home.path,
-    env: { ORLEND_DIALOGS: home.dialogs, ...env },
+    // It leads nowhere for certain, so neither the application nor its tool may use it.
+    env: { ORLEND_DIALOGS: home.dialogs, ...env, ORLEND_BROWSER_HOME: 'relative/home' },
   })
   const { page } = app
   await becomeCenter(page)

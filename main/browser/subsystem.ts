@@ -1,3 +1,4 @@
+import { usableHome } from '../../shared/usable-home.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { findHostById, subscribeHostsSnapshot } from '../hosts/index.ts'
@@ -41,7 +42,7 @@ export const webPages = {
         findHost: findHostById,
         subscribeHosts: subscribeHostsSnapshot,
         isRuntimeHealthy: releasePolicyHealth(app),
-        controlHome: process.env.ORLEND_BROWSER_HOME || controlHome,
+        controlHome: usableHome(process.env.ORLEND_BROWSER_HOME) ?? controlHome,
         spawnChild: appProcessPlane.spawnChild,
         viewAdapter: attachments.adapter,
         storagePlatform: views,

@@ -23,6 +23,12 @@ path='${path}'
 if [ -L "$dir" ]; then refuse 'stage dir is a symlink'; fi
 /bin/mkdir -p "$dir"
 if [ -L "$dir" ] || [ ! -d "$dir" ]; then refuse 'stage dir unsafe'; fi
+# Everybody on the machine can make a folder of this name first, and exchange what is in it.
+if [ ! -O "$dir" ]; then refuse 'stage dir unsafe'; fi
+case $(/bin/ls -ld "$dir") in
+  d????-??-*) ;;
+  *) refuse 'stage dir unsafe' ;;
+esac
 if [ -L "$path" ]; then refuse 'stage path is a symlink'; fi
 if [ -e "$path" ]; then refuse 'stage path already exists'; fi
 set -C

@@ -1,5 +1,15 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -51,7 +61,7 @@ test.each([
   expect(() => decodeClipboardImageBase64(extension, data)).toThrow(error)
 })
 
-test('another machine writes the picture where nothing is yet, and not through a link', () => {
+test('another machine writes the picture where nothing is yet, and only into a folder of its own', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orlend-stage-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const { args, executable, path } = compileHerdrImageStage('orlend-clip-abc123-0123abcd.png')
@@ -68,5 +78,16 @@ test('another machine writes the picture where nothing is yet, and not through a
   expect(stage(images)).toEqual({ status: 73, stderr: 'orlend-remote-plan: stage path already exists\n' })
   symlinkSync(images, join(folder, 'link'))
   expect(stage(join(folder, 'link')).stderr).toBe('orlend-remote-plan: stage dir is a symlink\n')
+
+  const unsafe = { status: 73, stderr: 'orlend-remote-plan: stage dir unsafe\n' }
+  rmSync(file)
+  chmodSync(images, 0o722)
+  expect(stage(images)).toEqual(unsafe)
+  chmodSync(images, 0o700)
+  if (process.getuid!() === 0) {
+    chownSync(images, 65_534, 65_534)
+    expect(stage(images)).toEqual(unsafe)
+  }
+  expect(existsSync(file)).toBe(false)
   expect(() => compileHerdrImageStage('../orlend-clip-abc123-0123abcd.png')).toThrow('not a product token')
 })

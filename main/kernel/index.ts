@@ -1,3 +1,4 @@
+export { managedTaskDeliveryId } from './claims.ts'
 export { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 export { KernelService } from './kernel.ts'
 export { PausePlane } from './pause-plane.ts'

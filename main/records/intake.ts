@@ -53,7 +53,8 @@ export interface IncomingReport {
 }
 
 export type Admission =
-  | { readonly _tag: 'admitted' }
+  /** What is only noted stays in the log, and changes no item. */
+  | { readonly _tag: 'admitted' | 'noted' }
   | { readonly _tag: 'rejected'; readonly reason: WorkRejectionReason; readonly message: string }
 
 export interface AcceptedReport {
@@ -207,8 +208,7 @@ class Intake {
         insertRecord(this.#db, record, this.#receivedAt)
         return this.#answer(record)
       case 'fact':
-        this.#assertAdmitted(record)
-        return this.#takeFact(record)
+        return this.#takeFact(record, this.#assertAdmitted(record) === 'noted')
       case 'disposition':
         this.#makeRoomForLost(record)
         validateDisposition(this.#db, record)
@@ -218,7 +218,7 @@ class Intake {
     }
   }
 
-  #takeFact(record: WorkFact): void {
+  #takeFact(record: WorkFact, isNoted: boolean): void {
     const { senderInstallationId: sender } = this.#report
     this.#makeRoomForLost(record)
     const fact = withoutTaskOfOthers(this.#db, sender, record)
@@ -228,7 +228,8 @@ class Intake {
     insertRecord(this.#db, { ...record, basis }, this.#receivedAt)
     this.#accepted++
     // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
-    if (isOfOthers || (this.#local.role === 'remote' && record.operation === 'message.append')) return
+    if (isNoted || isOfOthers || (this.#local.role === 'remote' && record.operation === 'message.append'))
+      return
     materializeFact(this.#db, underFreeId(this.#db, fact), this.#receivedAt)
     this.#markChanged(record)
   }
@@ -247,7 +248,7 @@ class Intake {
     const { installationId } = this.#local
     const admission = this.#report.authorizeCommand(command)
     let refusal: { readonly reason: WorkRejectionReason; readonly message: string }
-    if (admission._tag === 'admitted') {
+    if (admission._tag !== 'rejected') {
       try {
         this.#emitted.push(...applyCommand(this.#db, installationId, command, this.#receivedAt))
         this.#accepted++
@@ -277,9 +278,9 @@ class Intake {
     }
   }
 
-  #assertAdmitted(fact: WorkFact): void {
+  #assertAdmitted(fact: WorkFact): 'admitted' | 'noted' {
     const admission = this.#report.authorizeFact(fact)
-    if (admission._tag === 'admitted') return
+    if (admission._tag !== 'rejected') return admission._tag
     const fault = `fact admission denied (${admission.reason}): ${admission.message}`
     throw this.#refusal('causal-conflict', fault, fact)
   }

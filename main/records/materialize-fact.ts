@@ -1,3 +1,4 @@
+import { signedMail } from '../../shared/work/messages.ts'
 import type { DeliveryReceipt, Message, SinkRef, Task } from '../../shared/work/types.ts'
 import type { StateValue, StateWriter } from '../state/index.ts'
 import { canonicalJson } from './canonical-json.ts'
@@ -13,7 +14,7 @@ import type { Lane } from './work-snapshots.ts'
  * before; if the tables refuse it all the same, the whole transaction fails.
  */
 export function materializeFact(db: StateWriter, fact: WorkFact, receivedAt: string): void {
-  const { body, item } = fact
+  const { basis, body, item } = fact
   const origin: Origin = {
     entity_home: fact.id.route.entityHome,
     ...idColumns('fact_', fact.id),
@@ -31,7 +32,7 @@ export function materializeFact(db: StateWriter, fact: WorkFact, receivedAt: str
       return writeTask(db, 'request', item.sink, body.request, body.operation, origin)
     case 'message.append':
       return body.destination.kind === 'mailbox'
-        ? writeInboxMessage(db, item.sink, body, origin)
+        ? writeInboxMessage(db, item.sink, basis.kind === 'command' ? signedBySender(body) : body, origin)
         : writeThreadMessage(db, item.sink, body.destination, body.message, origin)
     case 'artifact.publish':
       return writeArtifact(db, item.sink, body, origin)
@@ -130,6 +131,12 @@ function insertThreadMessage(
 }
 
 type BodyOf<Operation> = Extract<WorkResult, { operation: Operation }>
+
+/** Another station says what it wants: who has sent the mail is what was judged. */
+const signedBySender = (append: BodyOf<'message.append'>): BodyOf<'message.append'> => ({
+  ...append,
+  message: signedMail(append.message, append.sentBy.nodeId),
+})
 
 function writeInboxMessage(
   db: StateWriter,

@@ -117,7 +117,7 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
     const isCrowded = this.#sockets.size - this.#clients.size > MOST_AT_THE_DOOR
     if (!isCrowded && (await admits(socket).catch(() => false))) return this.#serve(socket)
     socket.destroy()
-    if (!this.#hasRefused) console.warn(`[${this.#options.label}] a program of this machine was not let in`)
+    if (!this.#hasRefused) console.info(`[${this.#options.label}] a program of this machine was not let in`)
     this.#hasRefused = true
   }
 

@@ -3,9 +3,11 @@ import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync } f
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
+import { json } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import type { AvailableRelease, UpdateDownloadProgress } from '../../shared/ipc/records/application.ts'
 import { boundedText, decoded, matching, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import { boundedRuntimeValue } from '../base/bounds.ts'
 import { exchange } from './exchange.ts'
 import { expandMacUpdateZip, type MacTools, runTool } from './staged-app.ts'
 import { UpdateError } from './update-error.ts'
@@ -14,6 +16,10 @@ import type { StagedUpdate, UpdateProvider } from './update-service.ts'
 /** The feed is a folder on a web server: this file in it names the newest version, and its ZIP file beside it. */
 const NEWEST = 'latest.json'
 const ANSWER_MS = 30_000
+const MIB = 1024 * 1024
+const MOST_NEWS_BYTES = MIB
+/** Several times what a release takes. */
+const MOST_RELEASE_BYTES = 1024 * MIB
 
 interface FeedEntry extends AvailableRelease {
   readonly file: string
@@ -36,9 +42,17 @@ interface Options {
   /** The application that runs; nothing when it is not installed as one. */
   readonly bundle: string | undefined
   readonly tools: MacTools
+  /** May lower the limit, never raise it. */
+  readonly mostReleaseBytes?: number
 }
 
-export function macProvider({ currentVersion, feed, bundle, tools }: Options): UpdateProvider {
+export function macProvider({
+  currentVersion,
+  feed,
+  bundle,
+  tools,
+  mostReleaseBytes,
+}: Options): UpdateProvider {
   let newest: FeedEntry | undefined
   const ask = async (path: string, signal?: AbortSignal) => {
     const response = await fetch(`${feed.replace(/\/+$/, '')}/${path}`, { signal: signal ?? null })
@@ -52,7 +66,8 @@ export function macProvider({ currentVersion, feed, bundle, tools }: Options): U
         throw new UpdateError('not-packaged', 'updates are only available in packaged builds')
       }
       try {
-        newest = decoded(feedEntry, await (await ask(NEWEST, AbortSignal.timeout(ANSWER_MS))).json())
+        const news = await ask(NEWEST, AbortSignal.timeout(ANSWER_MS))
+        newest = decoded(feedEntry, await json(piecesOf(news, MOST_NEWS_BYTES)))
       } catch (error) {
         throw new UpdateError('check-failed', (error as Error).message || 'update check failed')
       }
@@ -72,7 +87,8 @@ export function macProvider({ currentVersion, feed, bundle, tools }: Options): U
       const zip = join(folder, 'update.zip')
       const expanded = join(folder, 'expanded')
       try {
-        await download(await ask(file), zip, onProgress)
+        const most = boundedRuntimeValue(mostReleaseBytes, MOST_RELEASE_BYTES)
+        await download(await ask(file), most, zip, onProgress)
         if ((await sha256Of(zip)) !== sha256) {
           throw new UpdateError('download-failed', 'the download is not what the release feed announced')
         }
@@ -112,6 +128,7 @@ async function bringBeside(appPath: string, bundle: string, tools: MacTools): Pr
 
 async function download(
   response: Response,
+  most: number,
   path: string,
   onProgress: (progress: UpdateDownloadProgress) => void,
 ): Promise<void> {
@@ -128,7 +145,18 @@ async function download(
       yield piece
     }
   }
-  await pipeline(Readable.fromWeb(response.body as never), counted, createWriteStream(path, { flags: 'wx' }))
+  await pipeline(piecesOf(response, most), counted, createWriteStream(path, { flags: 'wx' }))
+}
+
+/** Whoever answers in the place of the feed may send without end. */
+async function* piecesOf({ body }: Response, most: number): AsyncGenerator<Uint8Array> {
+  let bytes = 0
+  for await (const piece of Readable.fromWeb(body as never)) {
+    bytes += piece.length
+    if (bytes > most)
+      throw new UpdateError('download-failed', `the release feed sends more than ${most} bytes`)
+    yield piece
+  }
 }
 
 async function sha256Of(path: string): Promise<string> {

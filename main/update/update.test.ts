@@ -35,10 +35,11 @@ interface Given {
   readonly script?: string
   readonly codesign?: string
   readonly news?: object
+  readonly mostReleaseBytes?: number
 }
 
 /** Version 0.9.0 runs, and the feed has 0.10.0. */
-async function installed({ script = `echo '${receipt}'`, codesign, news }: Given = {}) {
+async function installed({ script = `echo '${receipt}'`, codesign, news, mostReleaseBytes }: Given = {}) {
   const home = temporaryHome()
   vi.stubEnv('TMPDIR', home)
   const bundle = makeBundle(join(home, 'Applications'), 'echo old')
@@ -49,7 +50,7 @@ async function installed({ script = `echo '${receipt}'`, codesign, news }: Given
   const page = { canSave: true }
   const service = new UpdateService({
     currentVersion: '0.9.0',
-    provider: macProvider({ currentVersion: '0.9.0', feed, bundle, tools }),
+    provider: macProvider({ currentVersion: '0.9.0', feed, bundle, tools, mostReleaseBytes }),
     prove: runCandidateStatePreflight,
     quitTo: async (install) => {
       if (page.canSave) install()
@@ -94,6 +95,8 @@ test.each<[string, Given, Partial<UpdateStatus['error']>]>([
   ],
   ['was changed on its way', { news: { sha256: '0'.repeat(64) } }, { code: 'download-failed' }],
   ['the feed makes no sense', { news: { version: 'next' } }, { code: 'check-failed' }],
+  ['has news without end', { news: { releaseNotes: 'x'.repeat(2_000_000) } }, { code: 'check-failed' }],
+  ['comes without end', { mostReleaseBytes: 5000 }, { code: 'download-failed' }],
 ])('a release that %s is not offered', async (_name, given, error) => {
   const { service, settled } = await installed(given)
   expect(await settled()).toMatchObject({ phase: 'error', canInstall: false, error })

@@ -15,8 +15,7 @@ import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/can
 import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
 import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
-import { makeUserMessage } from '../../shared/work/messages.ts'
-import { factoryMail } from '../../shared/work/questions.ts'
+import { makeUserMessage, signedMail } from '../../shared/work/messages.ts'
 import { decode, list, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
@@ -284,12 +283,8 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       const content = given.trim()
       if (content === '') refuse('InputError', 'text must be non-empty', { path: 'text', retryable: false })
       const from = seat.nodeId.trim() || 'seat'
-      const message = makeUserMessage({
-        messageId: newId(),
-        ...factoryMail(from, content),
-        contextId: seat.canvasName,
-        taskId,
-      })
+      const letter = { messageId: newId(), text: content, contextId: seat.canvasName, taskId }
+      const message = signedMail(makeUserMessage(letter), from)
       const sender = actorRefOf(seat)
       return exposed(
         await change(seat, ({ workMessageAppend }) =>

@@ -14,6 +14,23 @@ export const makeTextParts = (text: string): readonly Part[] => [{ kind: 'text',
 export const makeUserMessage = (params: MessageParams): Message => makeMessage('user', params)
 export const makeAgentMessage = (params: MessageParams): Message => makeMessage('agent', params)
 
+const SIGN = /^\[factory mail from [^\]]*\] /
+
+export const signOf = (from: string): string => `[factory mail from ${from}] `
+
+/** Mail begins with the name of the agent that sends it, and with no other one. */
+export function signedMail(message: Message, from: string): Message {
+  const sign = signOf(from)
+  const [first, ...others] = message.parts
+  const text = first?.kind === 'text' ? first.text : ''
+  const signed = text.startsWith(sign) ? text : `${sign}${text.replace(SIGN, '')}`
+  return {
+    ...message,
+    parts: [...makeTextParts(signed), ...(first?.kind === 'text' ? others : message.parts)],
+    metadata: { ...message.metadata, factoryMail: true, fromSeat: from },
+  }
+}
+
 const makeMessage = (
   role: Message['role'],
   { messageId, text, contextId, taskId, metadata }: MessageParams,

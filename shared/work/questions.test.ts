@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { makeAgentMessage, makeUserMessage } from './messages.ts'
-import { factoryMail, questionId, questionOf, textOfMessage } from './questions.ts'
+import { makeAgentMessage, makeUserMessage, signedMail } from './messages.ts'
+import { questionId, questionOf, textOfMessage } from './questions.ts'
 import type { Message } from './types.ts'
 
 let count = 0
 const facts = () => ({ messageId: `m${++count}`, contextId: 'factory' })
 const worker = (text: string) => makeAgentMessage({ ...facts(), text })
 const operator = (text: string) => makeUserMessage({ ...facts(), text })
-const mail = (from: string, text: string) => makeUserMessage({ ...facts(), ...factoryMail(from, text) })
+const mail = (from: string, text: string) => signedMail(makeUserMessage({ ...facts(), text }), from)
 
 test.each<[string, Message[], string[]]>([
   ['the last word of the worker', [worker('begun'), worker('Which cents?')], ['Which cents?']],

@@ -1,17 +1,10 @@
-import type { Message, Metadata, Task } from './types.ts'
+import { signOf } from './messages.ts'
+import type { Message, Task } from './types.ts'
 
-/** What agents write to each other. It may join the thread of a task or request, and is not the operator's word. */
-export const factoryMail = (
-  from: string,
-  content: string,
-): { readonly text: string; readonly metadata: Metadata } => ({
-  text: address(from) + content,
-  metadata: { factoryMail: true, fromSeat: from },
-})
-
-const address = (from: string) => `[factory mail from ${from}] `
-
-/** The node of the agent that wrote the message to others. */
+/**
+ * The node of the agent that wrote the message to others. Such mail may join the thread of a task or request, and is not
+ * the operator's word.
+ */
 export function mailSender({ metadata }: Message): string | undefined {
   const from = metadata?.['factoryMail'] === true ? metadata['fromSeat'] : undefined
   return typeof from === 'string' ? from : undefined
@@ -23,8 +16,8 @@ export const isOperator = (message: Message): boolean =>
 export function textOfMessage(message: Message): string {
   const texts = message.parts.flatMap((part) => (part.kind === 'text' ? part.text.trim() : []))
   const text = texts.filter(Boolean).join(' ')
-  const from = address(mailSender(message) ?? '')
-  return text.startsWith(from) ? text.slice(from.length) : text
+  const sign = signOf(mailSender(message) ?? '')
+  return text.startsWith(sign) ? text.slice(sign.length) : text
 }
 
 /** What a task waits with: what its worker said last, and what the worker has added in mail of its own. */

@@ -10,10 +10,10 @@ describe('the folder of the control sockets', () => {
   const usual = { shellHome: '/home/system', userData: '/data', e2e: false, headless: false, packaged: true }
 
   test.each([
-    ['the setting wins, trimmed', { explicitHome: ' /a/b/../c ', envHome: '/home/env' }, '/a/c'],
-    ['a relative setting is no setting', { explicitHome: 'a', envHome: '/home/env' }, '/home/env'],
-    ['nor is one with a control character', { explicitHome: '/a\u0007', envHome: '/home/env' }, '/home/env'],
-    ['nor one that is too long', { explicitHome: `/${'a'.repeat(4096)}` }, '/home/system'],
+    ['HOME wins, trimmed', { envHome: ' /a/b/../c ' }, '/a/c'],
+    ['a relative one is none', { envHome: 'a' }, '/home/system'],
+    ['nor is one with a control character', { envHome: '/a\u0007' }, '/home/system'],
+    ['nor one that is too long', { envHome: `/${'a'.repeat(4096)}` }, '/home/system'],
     ['without HOME the system is asked', {}, '/home/system'],
     ['an automated run keeps to its own data', { e2e: true }, '/data'],
     ['so does a headless run from the sources', { headless: true, packaged: false }, '/data'],

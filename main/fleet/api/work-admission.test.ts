@@ -3,6 +3,7 @@ import { canvas, edge } from '../../../shared/canvas/fixtures.ts'
 import { makeItemRef } from '../../../shared/work/refs.ts'
 import type { ActorRef, SinkRef, Task, WorkItemKind } from '../../../shared/work/types.ts'
 import { actorRefsFromSeats, compileActorSeatRegistry } from '../../canvas/actor-seats.ts'
+import { managedTaskDeliveryId } from '../../kernel/claims.ts'
 import { factory, letter } from '../../work/factory.fixture.ts'
 import type { WorkAction, WorkResult } from '../../records/record-bodies.ts'
 import type { FactBasis, WorkCommand, WorkFact } from '../../records/records.ts'
@@ -41,7 +42,7 @@ const actor = (nodeId: string): ActorRef =>
 const itemOf = (operation: string, sink: SinkRef) =>
   makeItemRef(operation.split('.')[0] as WorkItemKind, 'paint', sink)
 const outcomeOf = (admission: ReturnType<typeof authorizeCommand>) =>
-  admission._tag === 'admitted' ? 'admitted' : `${admission.reason}: ${admission.message}`
+  admission._tag === 'rejected' ? `${admission.reason}: ${admission.message}` : admission._tag
 
 const task = newTask('paint')
 const message = letter('Hello', 'paint')
@@ -159,12 +160,12 @@ describe('a fact', () => {
       previousHome: REMOTE,
     }) as const
   const moved = { operation: 'task.transition', task: working('w2') } as const
-  const receipt = (kind: WorkItemKind) => ({
+  const receipt = (nodeId: string, kind: WorkItemKind = 'task', of = nodeId) => ({
     operation: 'delivery.accepted' as const,
     receipt: {
-      deliveryId: 'paint',
+      deliveryId: managedTaskDeliveryId(sinkOf('gone'), 'paint', actor(of).seatId),
       deliveredItem: makeItemRef(kind, 'paint', sinkOf('gone')),
-      actor: actor('away'),
+      actor: actor(nodeId),
       acceptedAt: 'now',
     },
   })
@@ -178,8 +179,12 @@ describe('a fact', () => {
     [started('w1'), sinkOf('far'), 'locality-mismatch: actor seat'],
     // Its owner may change an item whoever had it, and a receipt tells what has happened.
     [moved, sinkOf('todo'), 'admitted'],
-    [receipt('task'), sinkOf('gone'), 'admitted'],
-    [receipt('delivery'), sinkOf('far'), 'capability-denied: no capability port'],
+    [receipt('away'), sinkOf('gone'), 'admitted'],
+    [receipt('away', 'delivery'), sinkOf('far'), 'capability-denied: no capability port'],
+    // It says that somebody else's agent has been told, which nobody else can know.
+    [receipt('w1'), sinkOf('gone'), 'noted'],
+    [receipt('away', 'task', 'w1'), sinkOf('gone'), 'noted'],
+    [receipt('away', 'message'), sinkOf('gone'), 'noted'],
     [{ operation: 'request.create', request: working('away') }, sinkOf('ask'), 'admitted'],
     [{ operation: 'request.create', request: task }, sinkOf('ask'), 'locality-mismatch: request.create does'],
     [{ operation: 'request.create', request: working('away') }, sinkOf('far'), 'is not a requests sink'],

@@ -12,6 +12,7 @@ import type {
   SinkRef,
   WorkItemKind,
 } from '../../../shared/work/types.ts'
+import { managedTaskDeliveryId } from '../../kernel/index.ts'
 import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/index.ts'
 import type { WorkCommand, WorkFact, WorkRejectionReason } from '../../records/index.ts'
 
@@ -27,7 +28,7 @@ export interface StationWorkTopology {
 }
 
 export type WorkAdmission =
-  | { readonly _tag: 'admitted' }
+  | { readonly _tag: 'admitted' | 'noted' }
   | { readonly _tag: 'rejected'; readonly reason: WorkRejectionReason; readonly message: string }
 
 /** Whether the peer may ask this. A rejection goes back to it as the answer. */
@@ -133,11 +134,13 @@ export const authorizeFact = (
           reject('authority-mismatch', 'only Ruvoded Center accepts a Remote projected-intent fact')
         }
         const projected = projections.get(projectionKey(basis))
+        if (projected === undefined) {
+          const fault = 'fact names no immutable projection retained by this Ruvoded Center'
+          reject('projection-conflict', fault)
+        }
         // Nobody can say any more what was allowed. That the items are the peer's own is seen when the fact is taken in.
-        if (projected === 'forgotten') return
-        if (projected !== undefined) return judgeProjectedFact(projected, fact)
-        const fault = 'fact names no immutable projection retained by this Ruvoded Center'
-        return reject('projection-conflict', fault)
+        if (projected !== 'forgotten') judgeProjectedFact(projected, fact)
+        return countsHere(topology, fact) ? 'admitted' : 'noted'
       }
     }
   })
@@ -146,6 +149,22 @@ export const projectionKey = (reference: {
   readonly generation: string
   readonly contentSha256: string
 }): string => `${reference.generation} ${reference.contentSha256}`
+
+/**
+ * What was typed into a seat is never typed again, and only the station that runs the seat can know. Any other receipt
+ * is no reason to refuse the report: its agent may have been moved while it was typed.
+ */
+function countsHere({ actorSeats, peerInstallationId }: StationWorkTopology, { body }: WorkFact): boolean {
+  if (body.operation !== 'delivery.accepted') return true
+  const { deliveryId, deliveredItem, actor } = body.receipt
+  const seat = actorSeats.find(({ seatId }) => seatId === actor.seatId)
+  return (
+    seat?.authorityInstallationId === peerInstallationId &&
+    // Mail is typed by the Ruvoded Center alone, and the id could be that of another agent's task.
+    deliveredItem.kind === 'task' &&
+    deliveryId === managedTaskDeliveryId(deliveredItem.sink, deliveredItem.itemId, actor.seatId)
+  )
+}
 
 function judgeProjectedFact(topology: StationWorkTopology, { item, body }: WorkFact): void {
   const { peerInstallationId: sender } = topology
@@ -273,10 +292,9 @@ function reject(reason: WorkRejectionReason, message: string): never {
   throw new Rejection(reason, message)
 }
 
-function judge(assertAdmissible: () => void): WorkAdmission {
+function judge(assertAdmissible: () => 'admitted' | 'noted' | void): WorkAdmission {
   try {
-    assertAdmissible()
-    return { _tag: 'admitted' }
+    return { _tag: assertAdmissible() ?? 'admitted' }
   } catch (error) {
     if (!(error instanceof Rejection)) throw error
     return { _tag: 'rejected', reason: error.reason, message: error.message }

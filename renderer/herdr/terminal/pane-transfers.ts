@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/message-of.ts'
+import { withoutControls } from '../../work/terminal/index.ts'
 import { extractHerdrClipboardImage } from './clipboard-image.ts'
 import type { PaneStream } from './pane-stream.ts'
 
@@ -18,7 +19,7 @@ export function takeTransfers(host: HTMLElement, { stream, onStatus, signal }: O
 
   const onPaste = async (event: ClipboardEvent) => {
     take(event)
-    const text = event.clipboardData?.getData('text/plain')
+    const text = withoutControls(event.clipboardData?.getData('text/plain') ?? '')
     const hadImage = await sendImage(event.clipboardData, 'paste')
     if (!hadImage && text) stream.input(text)
   }

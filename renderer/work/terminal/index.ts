@@ -2,3 +2,4 @@
 export * from './agent-seats.ts'
 export * from './terminal-theme.ts'
 export * from './terminals.ts'
+export { withoutControls } from './text-intake.ts'
