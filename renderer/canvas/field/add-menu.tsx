@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { FocusEvent, KeyboardEvent } from 'react'
 import type { HarnessId } from '../../../shared/canvas/types.ts'
 import { state$ } from '../../app/state.ts'
@@ -25,6 +25,10 @@ export function AddMenu({ actions }: { actions: AddActions }) {
   const [highlight, setHighlight] = useState(0)
   const list = useRef<HTMLDivElement>(null)
   const cascade = useCascade()
+  // The field stays where it is, however few rows its text leaves.
+  useLayoutEffect(() => {
+    list.current!.style.height = `${list.current!.offsetHeight}px`
+  }, [])
 
   const entries = filterEntries(query)
   const active = Math.max(0, Math.min(highlight, entries.length - 1))
