@@ -1,4 +1,5 @@
 export type * from './types.ts'
 export type * from './views/types.ts'
 export { findBrowser } from './browser/find-browser.ts'
+export { Destinations } from './views/destinations.ts'
 export { createPlatform, testPort, type PlatformOptions } from './platform.ts'

@@ -1,5 +1,5 @@
 import { lookup } from 'node:dns/promises'
-import { isIP } from 'node:net'
+import { connect, isIP, type Socket } from 'node:net'
 import type { NetworkPolicy } from './types.ts'
 
 const NAMES_AT_ONCE = 32
@@ -25,6 +25,12 @@ export class Destinations {
     return allowed ? addresses : []
   }
 
+  /** On its way there; nothing when the way is barred. */
+  async dial(host: string, port: number): Promise<Socket | undefined> {
+    const addresses = await this.of(host, port)
+    return addresses.length > 0 ? dial(host, port, addresses) : undefined
+  }
+
   /** Answers that come too late, and names beyond those that may be under way, count as unknown. */
   #addressesOf(host: string): Promise<readonly string[]> {
     const pending = this.#pending.get(host)
@@ -40,6 +46,23 @@ export class Destinations {
     })
     return promise
   }
+}
+
+/** Nothing is resolved again: a name may have changed its addresses since they were judged. */
+function dial(host: string, port: number, addresses: readonly string[]): Socket {
+  const judged = addresses.map((address) => dialledAt(host, address))
+  return connect({
+    host: 'judged',
+    port,
+    allowHalfOpen: true,
+    noDelay: true,
+    autoSelectFamily: true,
+    lookup: (_host, _options, give) =>
+      give(
+        null,
+        judged.map((address) => ({ address, family: isIP(address) })),
+      ),
+  })
 }
 
 async function resolveName(host: string): Promise<readonly string[]> {
@@ -62,4 +85,4 @@ function testedHost(host: string): { readonly judged: string; readonly dialled: 
   return undefined
 }
 
-export const dialledAt = (host: string, address: string) => testedHost(host)?.dialled ?? address
+const dialledAt = (host: string, address: string) => testedHost(host)?.dialled ?? address

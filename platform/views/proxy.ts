@@ -1,7 +1,7 @@
 import { once } from 'node:events'
-import { type AddressInfo, connect, createServer, isIP, type Server, type Socket } from 'node:net'
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
-import { dialledAt, type Destinations } from './destinations.ts'
+import { type Destinations } from './destinations.ts'
 
 const REQUEST_MS = 10_000
 const SOCKS = 5
@@ -28,9 +28,8 @@ export const proxyAddress = (server: Server) => `socks5://127.0.0.1:${(server.ad
 
 async function serve(browser: Socket, destinations: Destinations): Promise<void> {
   const { host, port } = await readRequest(browser)
-  const addresses = await destinations.of(host, port)
-  if (addresses.length === 0) return void browser.end(reply(NOT_ALLOWED))
-  const target = dial(host, port, addresses)
+  const target = await destinations.dial(host, port)
+  if (!target) return void browser.end(reply(NOT_ALLOWED))
   browser.once('close', () => target.destroy())
   try {
     await once(target, 'connect')
@@ -70,20 +69,3 @@ async function readHost(kind: number, read: (length: number) => Promise<Buffer>)
 }
 
 const reply = (result: number) => Buffer.from([SOCKS, result, 0, IPV4, 0, 0, 0, 0, 0, 0])
-
-/** Nothing is resolved again: a name may have changed its addresses since they were judged. */
-function dial(host: string, port: number, addresses: readonly string[]): Socket {
-  const judged = addresses.map((address) => dialledAt(host, address))
-  return connect({
-    host: 'judged',
-    port,
-    allowHalfOpen: true,
-    noDelay: true,
-    autoSelectFamily: true,
-    lookup: (_host, _options, give) =>
-      give(
-        null,
-        judged.map((address) => ({ address, family: isIP(address) })),
-      ),
-  })
-}

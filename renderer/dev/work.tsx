@@ -19,7 +19,12 @@ import { makeFakeWork, said } from './fake-work.ts'
 
 const station = makeFakeStation()
 const work = makeFakeWork(station)
-replaceOrlendApi({ ...makeFakeBridge(station), ...work.calls, readCanvas: async () => read() })
+replaceOrlendApi({
+  ...makeFakeBridge(station),
+  ...work.calls,
+  readCanvas: async () => read(),
+  browserPicture: async (url) => (url.includes('example.com') ? `data:image/png;base64,${PIXEL}` : null),
+})
 
 const seat = (digit: string) => `seat_${digit.repeat(64)}`
 const actorRefs: ActorRef[] = [
@@ -101,6 +106,14 @@ const request = (
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
+/** Ten times ten times ten… the same line: a browser that draws it does nothing else any more. */
+const ENDLESS_DRAWING = btoa(
+  `<svg xmlns="http://www.w3.org/2000/svg"><defs><path id="g0" d="M0 0h9"/>${Array.from(
+    { length: 9 },
+    (_, n) => `<g id="g${n + 1}">${`<use href="#g${n}" x="1"/>`.repeat(10)}</g>`,
+  ).join('')}</defs><use href="#g9"/></svg>`,
+)
+
 const REQUESTS: Task[] = [
   request(
     '01K6B1',
@@ -148,6 +161,15 @@ const ARTIFACTS: Artifact[] = [
       { kind: 'raw', bytesBase64: 'AAEC', mediaType: 'application/zip' },
       { kind: 'url', url: 'javascript:document.title="hurt"' },
       { kind: 'url', url: 'https://example.com/pull/12' },
+    ],
+  },
+  {
+    artifactId: '01K7C4',
+    name: 'Sketches',
+    parts: [
+      { kind: 'raw', bytesBase64: ENDLESS_DRAWING, mediaType: 'image/svg+xml' },
+      { kind: 'url', url: 'http://127.0.0.1:8080/restart?as=.png' },
+      { kind: 'url', url: 'https://example.com/basket.png' },
     ],
   },
   { artifactId: '01K7C3', name: '  ', parts: [{ kind: 'data', data: { orders: [1042, 1077], ok: false } }] },

@@ -121,6 +121,7 @@ export const IPC_CHANNELS = {
   browserSetBounds: 'orlend:browser-set-bounds',
   browserSurfaceConfig: 'orlend:browser-surface-config',
   browserOverview: 'orlend:browser-overview',
+  browserPicture: 'orlend:browser-picture',
 
   // Hosts and Box machines.
   hostsList: 'orlend:hosts-list',

@@ -430,6 +430,8 @@ export interface BrowserApi {
   browserSessionList(): Promise<BrowserResult<readonly BrowserSessionInfo[]>>
   browserSetBounds(sessionId: string, bounds: BrowserBounds): Promise<BrowserResult<BrowserSessionInfo>>
   browserOverview(): Promise<BrowserOverview>
+  /** A picture of the public web, as an address that holds all of it. */
+  browserPicture(url: string): Promise<string | null>
   onBrowserSessionChanged(listener: Listener<BrowserSessionInfo>): Unsubscribe
   onBrowserOverviewChanged(listener: Listener<BrowserOverview>): Unsubscribe
 }

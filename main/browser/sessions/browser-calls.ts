@@ -8,6 +8,7 @@ import { parseBrowserSurfaceBounds } from '../surface-bounds.ts'
 import { BROWSER_UI_SESSION_OWNER, type BrowserBounds, type BrowserResult } from '../types.ts'
 import { isUtf8WithinLimit } from '../utf8.ts'
 import type { BrowserSessionService } from './browser-session-service.ts'
+import { fetchWebPicture } from '../web-picture.ts'
 import { refuse } from './failure.ts'
 import type { PageTargetResolver } from './page-target.ts'
 
@@ -56,6 +57,7 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
     browserSessionList: async () => (await sessions).listForOwner(own),
 
     browserOverview: async () => (await sessions).overview(),
+    browserPicture: async (_page, url) => (await fetchWebPicture(url)) ?? null,
 
     browserSetBounds: (_page, sessionId, input) =>
       withSession(sessionId, (service, id) => {

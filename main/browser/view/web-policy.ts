@@ -1,4 +1,4 @@
-import type { EmbeddedView, Partition, ViewEvents } from '../../../platform/index.ts'
+import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../../../platform/index.ts'
 import { type BrowserTargetDenial, classifyBrowserTarget, classifyIpAddress } from '../browser-target.ts'
 import { BROWSER_MAX_URL_BYTES } from '../limits.ts'
 import type { BrowserExactOriginGrant } from '../types.ts'
@@ -12,12 +12,14 @@ const hardened = new WeakSet<Partition>()
 /** Pages reach the public internet and nothing else. A partition keeps the first policy that it gets. */
 export function hardenBrowserPartition(partition: Partition, grant?: BrowserExactOriginGrant): void {
   if (hardened.has(partition)) return
-  partition.setNetworkPolicy({
-    networkDecision: (url) => networkDecision(url, grant),
-    allowsAddress: (address) => classifyIpAddress(address) === 'public',
-  })
+  partition.setNetworkPolicy(publicWeb(grant))
   hardened.add(partition)
 }
+
+export const publicWeb = (grant?: BrowserExactOriginGrant): NetworkPolicy => ({
+  networkDecision: (url) => networkDecision(url, grant),
+  allowsAddress: (address) => classifyIpAddress(address) === 'public',
+})
 
 /** Whether a host may be reached; "resolve" leaves it to the addresses that its name leads to. */
 export function networkDecision(url: string, grant?: BrowserExactOriginGrant): 'allow' | 'deny' | 'resolve' {

@@ -7,13 +7,15 @@ declare const openWorkDetail: (nodeId: string) => void
 
 test('what agents hand in is shown, saved and never run', async () => {
   const { page, errors, close } = await openDevPage({ name: 'work', executablePath: findBrowser() })
+  const asked: string[] = []
+  page.on('request', (request) => void asked.push(request.url()))
   try {
     await page.locator('[data-id=artifacts]').waitFor()
     await page.evaluate(() => openWorkDetail('artifacts'))
     const rows = page.getByRole('region', { name: 'Published' }).getByRole('button')
     await expect
       .poll(() => rows.locator('strong').allTextContents())
-      .toEqual(['Why totals drift', 'Basket page', '01K7C3'])
+      .toEqual(['Why totals drift', 'Basket page', 'Sketches', '01K7C3'])
     expect(await rows.first().textContent()).toContain('Task #01K5A7 · factory/tasks · 1 part')
     const panel = page.getByRole('complementary')
     expect(await panel.locator('dl').textContent()).toBe('commit4f2a91ctests212flags["slow"]')
@@ -28,6 +30,13 @@ test('what agents hand in is shown, saved and never run', async () => {
     const download = await saved
     expect(download.suggestedFilename()).toMatch(/^Basket page-2/)
     expect([...(await readFile(await download.path()))]).toEqual([0, 1, 2])
+
+    await rows.nth(2).click()
+    expect(await panel.textContent()).toContain('image/svg+xml')
+    await panel.getByText('This picture cannot be shown.').waitFor()
+    await panel.getByRole('img', { name: 'Sketches-3' }).waitFor()
+    expect(await panel.getByRole('img', { name: 'Sketches' }).count()).toBe(1)
+    expect(asked.filter((url) => /127\.0\.0\.1|example\.com/.test(url))).toEqual([])
     expect(errors).toEqual([])
   } finally {
     await close()

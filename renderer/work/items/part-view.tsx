@@ -1,7 +1,9 @@
 import { Download, File, Link } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ReactNode } from 'react'
+import { isDrawnPicture } from '../../../shared/work/drawn-pictures.ts'
 import type { Part } from '../../../shared/work/types.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
 import { Button } from '../../ui/button.tsx'
 import { AgentText } from './agent-text.tsx'
 import css from './part-view.module.css'
@@ -36,7 +38,7 @@ export function PartView({ part, filename }: PartViewProps) {
       return (
         <figure className={css.image}>
           <Address url={part.url}>
-            <Picture src={image} name={filename} />
+            <WebPicture url={part.url} name={filename} />
             <span className={css.original}>
               <Link aria-hidden="true" /> Open original
             </span>
@@ -44,7 +46,7 @@ export function PartView({ part, filename }: PartViewProps) {
         </figure>
       )
     case 'raw':
-      if (!image) return <Bytes part={part} filename={filename} />
+      if (!image || !isDrawnPicture(part.mediaType)) return <Bytes part={part} filename={filename} />
       return (
         <figure className={css.image}>
           <Picture src={image} name={filename} />
@@ -65,12 +67,23 @@ function Address({ url, children }: { url: string; children: ReactNode }) {
   )
 }
 
+/** The page asks no address that an agent names: the main process does, and only on the public web. */
+function WebPicture({ url, name }: { url: string; name: string }) {
+  const [src, setSrc] = useState<string | null>()
+  useEffect(() => {
+    const asking = getOrlendApi()?.browserPicture?.(url) ?? Promise.resolve(null)
+    asking.then(setSrc, () => setSrc(null))
+  }, [url])
+  if (src === undefined) return <p className={css.missing}>Fetching the picture…</p>
+  return src === null ? <MissingPicture /> : <Picture src={src} name={name} />
+}
+
+const MissingPicture = () => <p className={css.missing}>This picture cannot be shown.</p>
+
 function Picture({ src, name }: { src: string; name: string }) {
   const [failed, setFailed] = useState(false)
-  if (failed) return <p className={css.missing}>This picture cannot be shown.</p>
-  return (
-    <img src={src} alt={name} decoding="async" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
-  )
+  if (failed) return <MissingPicture />
+  return <img src={src} alt={name} decoding="async" onError={() => setFailed(true)} />
 }
 
 function Bytes({ part, filename }: { part: RawPart; filename: string }) {
