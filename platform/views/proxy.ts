@@ -2,8 +2,11 @@ import { once } from 'node:events'
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
 import { type Destinations } from './destinations.ts'
+import { isOwnConnection } from './own-connections.ts'
 
 const REQUEST_MS = 10_000
+/** A browser opens some hundred at most. Each takes a descriptor of the process, and a second one for its way out. */
+const MOST_CONNECTIONS = 1000
 const SOCKS = 5
 const CONNECT = 1
 const IPV4 = 1
@@ -19,6 +22,7 @@ export async function startProxy(destinations: Destinations): Promise<Server> {
     browser.on('error', () => browser.destroy())
     serve(browser, destinations).catch(() => browser.destroy())
   })
+  server.maxConnections = MOST_CONNECTIONS
   server.listen(0, '127.0.0.1').unref()
   await once(server, 'listening')
   return server
@@ -27,6 +31,8 @@ export async function startProxy(destinations: Destinations): Promise<Server> {
 export const proxyAddress = (server: Server) => `socks5://127.0.0.1:${(server.address() as AddressInfo).port}`
 
 async function serve(browser: Socket, destinations: Destinations): Promise<void> {
+  // A browser gives such a proxy no password.
+  if (!(await isOwnConnection(browser))) return void browser.destroy()
   const { host, port } = await readRequest(browser)
   const target = await destinations.dial(host, port)
   if (!target) return void browser.end(reply(NOT_ALLOWED))
