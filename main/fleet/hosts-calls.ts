@@ -209,15 +209,16 @@ export function hostCalls(needs: Needs): HostCalls {
       throw refusal('conflict', `configured Station ${id} no longer has an enrolled Remote endpoint`)
     }
     const { hostId, gone } = place
+    // Whatever ends this in between, the machine is taken up again under its old name, and the rest is done then.
     if (hostId !== id) {
-      await run((await hosts()).rename(id, hostId))
+      await moveCards(run, id, hostId)
       await run((await targets()).remove(id))
     }
+    if (gone !== undefined) await run((await run(WorkRepository)).giveUpItemsOf(gone))
+    if (hostId !== id) await run((await hosts()).rename(id, hostId))
     await run((await targets()).bind({ hostId, stationInstallationId })).catch((error: unknown) => {
       throw refusal('conflict', `configured Station target could not be admitted: ${reasonOf(error)}`)
     })
-    if (hostId !== id) await moveCards(run, id, hostId)
-    if (gone !== undefined) await run((await run(WorkRepository)).giveUpItemsOf(gone))
     const renamed = hostId !== id && { hostId }
     return { ...result, ...renamed, message: result.message ?? result.detail }
   }

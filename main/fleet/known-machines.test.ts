@@ -22,6 +22,12 @@ it.each([
   ['one that comes back', 'box', status('first', 'box'), { hostId: 'box' }],
   ['one with a new disk', 'box', status('fresh'), { hostId: 'box-3', gone: 'first' }],
   ['one that was removed under another name', 'new', status('second', 'sold'), { hostId: 'sold' }],
+  [
+    'one that was removed, in the place of another',
+    'box',
+    status('second', 'sold'),
+    { hostId: 'sold', gone: 'first' },
+  ],
   ['one that only it remembers', 'new', status('fresh', 'lost'), { hostId: 'lost' }],
   ['a copied disk', 'new', status('first'), /^new: it has the same identity as “box”.*~\/\.orlend\/state/],
   ['a copied disk that was in use', 'new', status('fresh', 'box'), /same identity as “box”/],

@@ -34,23 +34,24 @@ export function placeOf(
 
   const ofInstallation = bound.find((one) => one.stationInstallationId === installationId)?.hostId
   const known = ofInstallation ?? (configuration?.role === 'remote' ? configuration.hostId : undefined)
+  const before = bound.find((one) => one.hostId === host.id)?.stationInstallationId
+  const gone = before === installationId ? undefined : before
   if (known !== undefined && known !== host.id) {
-    if (isFree(known)) return { hostId: known }
+    if (isFree(known)) return { hostId: known, ...(gone !== undefined && { gone }) }
     const other = hosts.find(({ id }) => id === known)?.label ?? known
     throw refusal(
       'conflict',
-      `${host.label}: it has the same identity as “${other}”, as after the disk of one machine was copied to another. ${HOW_TO_RENEW}`,
+      `${host.label}: it has the same identity as “${other}”. If both are one machine, remove this entry: it is there already. If its disk was copied from the other, ${HOW_TO_RENEW}`,
     )
   }
-  const gone = bound.find((one) => one.hostId === host.id)?.stationInstallationId
-  if (gone === undefined || gone === installationId) return { hostId: host.id }
+  if (gone === undefined) return { hostId: host.id }
   for (let number = 2; ; number++) {
     const hostId = `${host.id.replace(/-\d+$/, '').slice(0, 56)}-${number}`
     if (isFree(hostId)) return { hostId, gone }
   }
 }
 
-export const HOW_TO_RENEW =
-  'It needs an identity of its own: quit Orlend there, move the folder ~/.orlend/state away, start Orlend again, and configure the machine then.'
+const HOW_TO_RENEW =
+  'it needs an identity of its own: quit Orlend there, move the folder ~/.orlend/state away, start Orlend again, and configure the machine then.'
 
 const refusal = (code: HostsErrorCode, message: string) => new RemoteHostsError({ code, message })

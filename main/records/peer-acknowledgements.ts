@@ -72,6 +72,11 @@ export function countOnFrom(
 ): void {
   const own = heldByPeer.filter(({ eventHome }) => eventHome === local.installationId)
   for (const { eventHome, entityHome, through } of own) {
+    if (entityHome !== local.installationId && entityHome !== peer) {
+      // A gap in the numbers would end the work with that one for good.
+      const fault = 'a peer cannot have what was sent to another installation'
+      throw replicationError(peer, 'direction-mismatch', fault, through)
+    }
     if (BigInt(through) > BigInt(lastSequence(db, eventHome, entityHome)) + MOST_LOST) {
       const fault = `peer has ${eventHome}/${entityHome}/${through}, which cannot have been sent`
       throw replicationError(peer, 'cursor-regression', fault, through)

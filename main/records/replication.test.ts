@@ -274,3 +274,19 @@ it.each([9, 11, 20])(
     })
   },
 )
+
+it('a Remote has no say about the numbers of what another one gets', () => {
+  const { center } = openPair()
+  const { run, state, work } = center
+  run(
+    state.transaction('know', (db) =>
+      db.run("INSERT INTO station_known_installations VALUES ('other', 'now')"),
+    ),
+  )
+  const offerToOther = () =>
+    run(work.reserveRemoteTaskClaim({ sink: queue, taskId: 't1', actor: ada, targetInstallationId: 'other' }))
+  create(center, 't1')
+  const forgedCursor = { eventHome: CENTER, entityHome: 'other', through: '7' }
+  expect(() => run(work.countOnFrom(REMOTE, [forgedCursor]))).toThrow('sent to another installation')
+  expect(offerToOther()).toMatchObject({ id: { seq: '1' } })
+})
