@@ -41,8 +41,11 @@ export function pauseOfQueue(state: PauseState, doc: CanvasDoc, queueId: string)
   )
   const pauses = agents.map(({ id }) => pausedBy(state, doc, id))
   const id = pausedBy(state, doc, queueId) ?? (pauses.includes(undefined) ? undefined : pauses[0])
+  return id === queueId ? 'the queue' : nameOfPaused(doc, id)
+}
+
+/** What has to be resumed, as the operator knows it. */
+export function nameOfPaused(doc: CanvasDoc, id: string | undefined): string | undefined {
   const paused = findNode(doc, id ?? '')
-  if (!paused) return undefined
-  if (id === queueId) return 'the queue'
-  return isGroup(paused) ? `the region “${cardTitle(paused)}”` : `“${cardTitle(paused)}”`
+  return paused && `${isGroup(paused) ? 'the region ' : ''}“${cardTitle(paused)}”`
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
 import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../../shared/canvas/fixtures.ts'
-import type { CanvasDoc, DevevNodeExtension } from '../../../shared/canvas/types.ts'
+import type { CanvasDoc, DevevNodeExtension, TextNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { ActorRegistry } from '../actor-registry.ts'
@@ -55,6 +55,7 @@ const seat = (id: string, devev: DevevNodeExtension = {}) =>
   agent(id, { host: 'local', terminal: { bindingId: id, harness: 'claude' }, ...devev })
 const waiting = task('1', 'submitted')
 
+const onBox = (node: TextNode): TextNode => ({ ...node, devev: { ...node.devev, host: 'box' } })
 /** One busy agent silences nobody else. */
 const besides = {
   nodes: [seat('busy'), queue('other', [task('0', 'working', 'busy')])],
@@ -125,7 +126,36 @@ test.each<[string, Case, readonly string[]]>([
   [
     'is a task whose agent is paused',
     { docs: { factory: served({}, task('1', 'working', 'Scout')) }, pause: { pausedNodes: ['Scout'] } },
-    ['Scout is paused, with “Do 1” in work · Resume it.'],
+    ['Scout is paused, with “Do 1” in work · Resume “Scout”.'],
+  ],
+  [
+    'is a task whose agent rests with its region',
+    {
+      docs: {
+        factory: beside([
+          region('r', { label: 'Yard' }),
+          seat('Scout'),
+          queue('q', [task('1', 'working', 'Scout')]),
+        ]),
+      },
+      pause: { pausedRegions: ['r'] },
+    },
+    ['Scout is paused, with “Do 1” in work · Resume the region “Yard”.'],
+  ],
+  [
+    'is a task whose agent has gone to another canvas',
+    {
+      docs: { factory: canvas([queue('q', [task('1', 'working', 'Scout')])]), shop: canvas([seat('Scout')]) },
+    },
+    ['“Do 1” is in work, and its agent is on “shop” now · Settle the task.'],
+  ],
+  [
+    'is on a machine where no agent is connected',
+    {
+      docs: { factory: beside([seat('Scout'), onBox(queue('q', [waiting]))], [edge('Scout', 'q')]) },
+      live: ['box'],
+    },
+    ['1 task waits: no agent on box is connected · Connect an agent that runs on box.'],
   ],
   [
     'is on a canvas that cannot be read',

@@ -4,6 +4,7 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { areConnected } from '../../../shared/canvas/work-target.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { findHostById } from '../../hosts/index.ts'
 import { boardOf, isClaimableTaskSink, mayClaim } from '../claims.ts'
 import { type Agent, agentsOn, itemsInWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
@@ -14,10 +15,13 @@ export const tasksWithoutAgents = (known: Known): readonly HeldUp[] =>
     .filter(({ agents }) => agents.length === 0)
     .map((queue) => waits(queue, 'stands', ...whyNobodyMay(queue)))
 
-function whyNobodyMay({ doc, sink }: Queue): readonly [why: string, todo: string] {
+function whyNobodyMay({ doc, sink, farHost }: Queue): readonly [why: string, todo: string] {
   const role = workRoleOf(sink)
-  if (!agentsOn(doc).some(({ node }) => areConnected(doc, node.id, sink.id))) {
-    return ['no agent is connected', 'Connect an agent.']
+  const connected = agentsOn(doc).filter(({ node }) => areConnected(doc, node.id, sink.id))
+  if (connected.length === 0) return ['no agent is connected', 'Connect an agent.']
+  if (farHost && !connected.some(({ surface }) => surface.hostId === farHost)) {
+    const machine = findHostById(farHost)?.label ?? farHost
+    return [`no agent on ${machine} is connected`, `Connect an agent that runs on ${machine}.`]
   }
   return role
     ? [`no connected agent has the role “${role}”`, 'Give an agent this role.']
@@ -64,6 +68,8 @@ interface Queue {
   readonly canvasName: string
   readonly doc: CanvasDoc
   readonly sink: CanvasNode
+  /** The machine that gives out its tasks, only to agents there; nothing when it is this one, which reaches all. */
+  readonly farHost: string | undefined
   /** How many tasks nobody has. */
   readonly count: number
   /** What the operator has to resume first. */
@@ -76,18 +82,24 @@ const playingQueues = (known: Known) =>
     .filter(({ paused }) => !paused)
     .map((queue) => ({
       ...queue,
-      agents: agentsOn(queue.doc).filter(({ node }) => mayClaim(queue.doc, node, queue.sink)),
+      agents: agentsOn(queue.doc).filter(
+        ({ node, surface }) =>
+          mayClaim(queue.doc, node, queue.sink) && (!queue.farHost || surface.hostId === queue.farHost),
+      ),
     }))
 
-/** The queues of this station with tasks that nobody has. */
+/** The queues with tasks that nobody has: of the Ruvoded Center all, of a Remote its own. */
 function waitingQueues({ factory }: Known): readonly Queue[] {
+  const { hostId, role } = factory.station
   return [...factory.docs].flatMap(([canvasName, doc]) => {
     const pause = factory.pauseOf(canvasName)
     return doc.nodes.flatMap((sink) => {
       const count = isClaimableTaskSink(sink) ? boardOf(sink).open.length : 0
-      if (count === 0 || resolveNodeHostId(sink) !== factory.station.hostId) return []
+      const sinkHost = resolveNodeHostId(sink)
+      const farHost = sinkHost === hostId ? undefined : sinkHost
+      if (count === 0 || (farHost && role === 'remote')) return []
       const paused = pause.playing ? pauseOfQueue(pause, doc, sink.id) : `“${canvasName}”`
-      return { canvasName, doc, sink, count, paused }
+      return { canvasName, doc, sink, farHost, count, paused }
     })
   })
 }

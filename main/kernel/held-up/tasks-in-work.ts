@@ -1,3 +1,4 @@
+import { nameOfPaused, pausedBy } from '../../../shared/canvas/factory-pause.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
@@ -35,17 +36,20 @@ function whyAlone(
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
   const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
   if (!agent) {
-    const isSomewhere = factory.actors.refs.some(({ seatId }) => seatId === task.claimedBy)
-    const gone = { what: 'is in work, and its agent is gone', todo: 'Settle the task.' }
-    return isSomewhere ? undefined : { ...common, nodeId: sink.id, who: brief, ...gone }
+    // Whoever has left the canvas may not change its tasks any more.
+    const place = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
+    const where = place ? `on “${place.canvasName}” now` : 'gone'
+    const what = `is in work, and its agent is ${where}`
+    return { ...common, nodeId: sink.id, who: brief, what, todo: 'Settle the task.' }
   }
   const about = { ...common, nodeId: agent.id, agentId: agent.id, who: cardTitle(agent) }
   const state = seats.stateOf(agent.devev?.terminal?.bindingId ?? '')
   if (factory.isPaused(canvasName, agent.id)) {
     // It ends the turn in which it was paused.
     if (state === 'working' || state === 'attention') return undefined
-    const todo = factory.plays(canvasName) ? 'Resume it.' : `Resume “${canvasName}”.`
-    return { ...about, kind: 'rests', what: `is paused, with ${brief} in work`, todo }
+    const pause = factory.pauseOf(canvasName)
+    const paused = pause.playing ? nameOfPaused(doc, pausedBy(pause, doc, agent.id)) : `“${canvasName}”`
+    return { ...about, kind: 'rests', what: `is paused, with ${brief} in work`, todo: `Resume ${paused}.` }
   }
   if (state !== 'idle') return undefined
   return {
