@@ -4,7 +4,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { sameValue } from '../../app/document/values.ts'
 import { kernel$ } from '../../app/kernel.ts'
-import { state$ } from '../../app/state.ts'
+import { type PageState, state$ } from '../../app/state.ts'
 import { chatAgentKeyOf, chatCoarse$ } from '../../chat/index.ts'
 import type { ChatCoarseByKey } from '../../chat/index.ts'
 import { herdrFacts$ } from '../../herdr/index.ts'
@@ -16,6 +16,22 @@ export const heldUp$ = createStore<readonly HeldUp[] | undefined>()(() => undefi
 
 /** Changes that belong together are one. */
 const GATHER_MS = 50
+
+interface Place {
+  readonly canvasName: string
+  readonly node: CanvasNode
+}
+
+/** Who chats on the canvases that the operator has left: his agents go on there, and may ask him. */
+const left = new Map<string, Place>()
+
+function leave({ canvasName, doc }: Pick<PageState, 'canvasName' | 'doc'>): void {
+  for (const [key, place] of left) if (place.canvasName === canvasName) left.delete(key)
+  for (const node of doc.nodes) {
+    const key = chatAgentKeyOf(node)
+    if (key) left.set(key, { canvasName, node })
+  }
+}
 
 /** Keeps it up to date; answers how to stop. */
 export function followHeldUp(): () => void {
@@ -29,7 +45,10 @@ export function followHeldUp(): () => void {
     kernel$.subscribe((now, before) => now.heldUp !== before.heldUp && derivation.ask()),
     chatCoarse$.subscribe(derivation.ask),
     herdrFacts$.subscribe(derivation.ask),
-    state$.subscribe((now, before) => now.docVersion !== before.docVersion && derivation.ask()),
+    state$.subscribe((now, before) => {
+      if (now.canvasName !== before.canvasName) leave(before)
+      if (now.docVersion !== before.docVersion) derivation.ask()
+    }),
     derivation.stop,
   ]
   publish()
@@ -46,28 +65,29 @@ function heldUpOnPage(): readonly HeldUp[] {
 
 // The main process does not read what these two show.
 
-export const askingChats = (
+function askingChats(
   canvasName: string,
   nodes: readonly CanvasNode[],
   chats: ChatCoarseByKey,
-): readonly HeldUp[] =>
-  Object.entries(chats)
-    .filter(([, chat]) => chat?.pendingPermissionId !== undefined)
-    .map(([key]) => {
-      const node = nodes.find((one) => chatAgentKeyOf(one) === key)
-      return {
-        id: `chat:${key}`,
-        kind: 'asks',
-        canvasName,
-        nodeId: node?.id ?? '',
-        agentId: node?.id,
-        who: node ? cardTitle(node) : key,
-        what: 'asks for permission in its chat',
-        todo: 'Answer there.',
-      }
-    })
+): readonly HeldUp[] {
+  const asking = Object.entries(chats).filter(([, chat]) => chat?.pendingPermissionId !== undefined)
+  return asking.map(([key]) => {
+    const here = nodes.find((one) => chatAgentKeyOf(one) === key)
+    const place = here ? { canvasName, node: here } : left.get(key)
+    return {
+      id: `chat:${key}`,
+      kind: 'asks',
+      canvasName: place?.canvasName ?? canvasName,
+      nodeId: place?.node.id ?? '',
+      agentId: place?.node.id,
+      who: place ? cardTitle(place.node) : key,
+      what: 'asks for permission in its chat',
+      todo: 'Answer there.',
+    }
+  })
+}
 
-export const blockedPanes = (
+const blockedPanes = (
   canvasName: string,
   nodes: readonly CanvasNode[],
   panes: HerdrFacts['byNodeId'],
