@@ -1,4 +1,5 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { findHostById } from '../../hosts/index.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
 import { agentsOn } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
@@ -18,6 +19,31 @@ export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
         agentId: node.id,
         who: name,
         ...sentencesFor(trouble),
+      }
+    }),
+  )
+}
+
+/** Agents of other machines that should run there and do not. Only their machine knows why. */
+export function agentsNotRunning({ factory, seats, remotes }: Known): readonly HeldUp[] {
+  const { role, hostId: own, homes } = factory.station
+  if (role !== 'command-center') return []
+  return [...factory.docs].flatMap(([canvasName, doc]) =>
+    agentsOn(doc).flatMap(({ node, name, surface: { bindingId, hostId } }) => {
+      const home = hostId === own ? undefined : homes.get(hostId)
+      const isRunning = ['idle', 'working', 'attention'].includes(seats.stateOf(bindingId) ?? '')
+      if (!home || !remotes.isLive(hostId, home) || isRunning || factory.isPaused(canvasName, node.id))
+        return []
+      const machine = findHostById(hostId)?.label ?? hostId
+      return {
+        id: `agent:${bindingId}`,
+        kind: 'stands',
+        canvasName,
+        nodeId: node.id,
+        agentId: node.id,
+        who: name,
+        what: `does not run on ${machine}`,
+        todo: `${LOOK} It may be paused there, or not come up.`,
       }
     }),
   )

@@ -119,6 +119,16 @@ test.each<[string, Case, readonly string[]]>([
     ['Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task.'],
   ],
   [
+    'is a task whose agent does not run',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) }, seats: { Scout: 'gone' } },
+    ['Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task.'],
+  ],
+  [
+    'is for an agent that does not come up on its machine',
+    { docs: { factory: served({ host: 'box' }) }, live: ['box'], seats: { Scout: 'gone' } },
+    ['Scout does not run on box · Look at its terminal. It may be paused there, or not come up.'],
+  ],
+  [
     'is a task whose agent is gone',
     { docs: { factory: served({}, { ...task('1', 'working'), claimedBy: 'seat_gone' }) } },
     ['“Do 1” is in work, and its agent is gone · Settle the task.'],

@@ -3,7 +3,7 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import type { LivePeerRegistry } from '../../station/index.ts'
 import type { Factory } from '../factory.ts'
 import type { KernelSeats } from '../seats.ts'
-import { agentsInTrouble } from './agents.ts'
+import { agentsInTrouble, agentsNotRunning } from './agents.ts'
 import { unreadCanvases } from './canvases.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
@@ -34,6 +34,8 @@ const REASONS: readonly Reason[] = [
   { find: tasksLeftAlone, patienceMs: 60_000 },
   // A line that was cut comes back by itself, most of the time.
   { find: silentMachines, patienceMs: 20_000 },
+  // It takes that long to come up again, and to be reported.
+  { find: agentsNotRunning, patienceMs: 60_000 },
   { find: tasksWithoutAgents, patienceMs: 0 },
   // An agent that has ended takes that long to come up again.
   { find: tasksNobodyTakes, patienceMs: 60_000 },

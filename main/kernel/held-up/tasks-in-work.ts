@@ -1,3 +1,4 @@
+import { actorDeliverySurfaceOf } from '../../../shared/canvas/delivery-surface.ts'
 import { nameOfPaused, pausedBy } from '../../../shared/canvas/factory-pause.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
@@ -43,7 +44,10 @@ function whyAlone(
     return { ...common, nodeId: sink.id, who: brief, what, todo: 'Settle the task.' }
   }
   const about = { ...common, nodeId: agent.id, agentId: agent.id, who: cardTitle(agent) }
-  const state = seats.stateOf(agent.devev?.terminal?.bindingId ?? '')
+  const surface = actorDeliverySurfaceOf(agent)
+  // What an agent that chats does, nobody knows here.
+  if (!surface) return undefined
+  const state = seats.stateOf(surface.bindingId)
   if (factory.isPaused(canvasName, agent.id)) {
     // It ends the turn in which it was paused.
     if (state === 'working' || state === 'attention') return undefined
@@ -51,7 +55,10 @@ function whyAlone(
     const paused = pause.playing ? nameOfPaused(doc, pausedBy(pause, doc, agent.id)) : `“${canvasName}”`
     return { ...about, kind: 'rests', what: `is paused, with ${brief} in work`, todo: `Resume ${paused}.` }
   }
-  if (state !== 'idle') return undefined
+  // A program that comes up and ends, over and over, is idle in between. Of another machine its agents are named.
+  const isFar = surface.hostId !== factory.station.hostId
+  if (state === 'working' || (state !== 'idle' && isFar) || seats.troubleOf(surface.bindingId))
+    return undefined
   return {
     ...about,
     what: `has stopped, and ${brief} is not done`,
