@@ -16,6 +16,7 @@ import { armFirstTypedMessage } from './first-typed-message.ts'
 import { ensureManagedSeatRunning } from './managed-spawn.ts'
 import { createSeatKeeper } from './seat-keeper.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
+import { seatTroubles } from './seat-troubles.ts'
 import { wireSeats } from './seats.ts'
 
 const standIns = join(import.meta.dirname, '../../test/stand-ins')
@@ -217,6 +218,24 @@ describe('a seat whose tool refuses to resume a session that it never saw', () =
     expect(starts()).toBe('-r x\n--session-id x\n')
     expect(host.get(bindingId)).toMatchObject({ status: 'exited' })
   })
+})
+
+it('an agent that ends at each start is named with its last words, until it comes up', async () => {
+  const script = join(home, 'codex')
+  writeFileSync(script, `#!/bin/sh\nprintf '\\033[31mNo network\\033[0m\\r\\n\\n'; exit 1\n`)
+  chmodSync(script, 0o755)
+  const trouble = { kind: 'ends-at-start', lastLine: 'No network' }
+  const { bindingId } = await startSeat('codex', {}, [script])
+  await expect.poll(() => seatTroubles.of(bindingId)).toEqual({ ...trouble, runs: 1 })
+  const again = { bindingId, harness: 'codex', agentKey: 'local:codex' } as const
+  host.createAgentSeat({ ...again, launch: { kind: 'harness', argv: [script], cwd: home } })
+  await expect.poll(() => seatTroubles.of(bindingId)).toEqual({ ...trouble, runs: 2 })
+
+  host.createAgentSeat({ ...again, launch: { kind: 'harness', argv: [join(home, 'missing')], cwd: home } })
+  await expect.poll(() => seatTroubles.of(bindingId)).toMatchObject({ kind: 'cannot-start' })
+  host.createAgentSeat({ ...again, launch: { kind: 'harness', argv: [join(standIns, 'codex')], cwd: home } })
+  await expect.poll(() => stateOf(bindingId)?.hasComeUp).toBe(true)
+  expect(seatTroubles.of(bindingId)).toBeUndefined()
 })
 
 describe('a start', () => {

@@ -57,6 +57,14 @@ describe('the command line of an agent', () => {
 })
 
 describe('what a connected agent is told', () => {
+  it('is typed where a tool goes on with the system prompt of long ago', () => {
+    const plan = (harness: HarnessId, choices: ManagedLaunchChoices) =>
+      resolveManagedLaunchPlan(harness, { ...choices, injection: connected }).firstTypedMessage
+    expect(plan('grok', { resumeId: 'R' })).toBe(doctrine)
+    expect(plan('grok', { sessionId: 'S' })).toBeUndefined()
+    expect(plan('claude', { resumeId: 'R' })).toBeUndefined()
+  })
+
   it('travels as a system prompt, or as the first message where the tool has none', () => {
     for (const harness of ['claude', 'grok']) {
       const plan = resolveManagedLaunchPlan(harness, { injection: connected })

@@ -35,6 +35,15 @@ describe('a snapshot', () => {
   })
 
   it.each([
+    ['a hint, faint', '› \x1b[2mAsk anything\x1b[22m\x1b[3G', '›'],
+    ['a hint under a drawn cursor', '❯ \x1b[7mO\x1b[27m\x1b[2mnce fixed\x1b[22m\x1b[3G', '❯'],
+    ['a hint, in italics', '│ ❯ \x1b[3mA title\x1b[23m │\x1b[5G', '│ ❯         │'],
+    ['text, with the cursor at its start', '❯ \x1b[7mh\x1b[27mello\x1b[3G', '❯ hello'],
+  ])('tells what was typed from what the program suggests: %s', async (_, text, cursorLine) => {
+    expect(await observe().show(`above\r\n${text}`)).toMatchObject({ cursorRow: 1, cursorLine })
+  })
+
+  it.each([
     ['\x1b]0;[1;32mBuild[0m\x07', { title: 'Build' }],
     [`\x1b]2;${'x'.repeat(300)}\x07`, { title: 'x'.repeat(256) }],
     ['\x1b]0;first\x07\x1b]0;\x07', { title: '' }],
