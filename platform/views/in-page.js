@@ -1,5 +1,5 @@
 // Runs in every frame of a web page, in a world that its own scripts do not see.
-/* global CSSStyleSheet, document, getComputedStyle, getSelection, tellViews, window */
+/* global CSSStyleSheet, document, getComputedStyle, getSelection, navigator, tellViews, window */
 
 let cursor
 
@@ -32,17 +32,25 @@ function isTextAt(target, { clientX: x, clientY: y }) {
 // The usual list of a select is a window of its own, which is in no picture. This one keeps the size of the other.
 const lists = new CSSStyleSheet()
 const LIST = ':is(:active, :focus-within, :open):not([multiple], [size])'
+const isMac = navigator.platform.startsWith('Mac')
+// The other keys choose without a list, as long as there is none.
+const opensList = ({ type, key, altKey }) =>
+  type === 'mousedown' || key === ' ' || key === 'F4' || (key?.startsWith('Arrow') && (altKey || isMac))
+
 for (const type of ['mousedown', 'keydown']) {
   window.addEventListener(
     type,
     (event) => {
       const select = event.composedPath().find((element) => element.tagName === 'SELECT')
       if (!select) return
+      if (!select.matches(':open') && !opensList(event)) return lists.replaceSync('')
       const { width, height } = select.getBoundingClientRect()
+      const display = getComputedStyle(select).display.startsWith('inline') ? 'inline-flex' : 'flex'
       lists.replaceSync(`
         select${LIST} {
+          display: ${display}; align-items: center; padding-block: 0; overflow: clip; white-space: nowrap;
           box-sizing: border-box; width: ${width}px; height: ${height}px; min-width: 0; min-height: 0;
-          padding-block: 0; overflow: clip; white-space: nowrap; appearance: base-select;
+          appearance: base-select;
         }
         ::picker(select) { appearance: base-select }`)
       const { adoptedStyleSheets } = select.getRootNode()

@@ -363,6 +363,8 @@ test('an operator works in a page as if it were part of the window', async () =>
   await user.keyboard.press('ArrowDown')
   await user.keyboard.press('Enter')
   await expect.poll(() => valueOf('list')).toBe('two')
+  await user.keyboard.press('ArrowUp')
+  await expect.poll(() => valueOf('list')).toBe('one')
 
   await view.evaluate(1, 'addEventListener("message", ({ data }) => (globalThis.told = data)); 0')
   await user.mouse.click(150, 260)
