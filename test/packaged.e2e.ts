@@ -4,6 +4,7 @@ import { copyFileSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync 
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { LINUX_PACKAGED_STATION_EXECUTABLE } from '../main/ssh/packaged-platform.ts'
 import { STATION_API_PROTOCOL, stationSessionRequest } from '../main/station/index.ts'
 import type { StationApiRequest } from '../main/station/index.ts'
 import { tamper } from '../main/state/home.fixture.ts'
@@ -12,13 +13,16 @@ import { done, openFactory } from '../main/work/factory.fixture.ts'
 import { packageForDebian } from '../scripts/package/debian.ts'
 import { packageApplication } from '../scripts/package/folder.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { ask, launch, startApplication } from './harness/application.ts'
+import { launch, startApplication } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 import { noMachine, startMachine } from './harness/machine.ts'
 import { startTwoStations } from './harness/second-station.ts'
 import { startSshServer } from './harness/ssh-server.ts'
 
 declare const orlend: OrlendRendererApi
+
+const STATION = `'${LINUX_PACKAGED_STATION_EXECUTABLE}'`
+const frame = (request: StationApiRequest) => `${JSON.stringify(stationSessionRequest(request))}\n`
 
 let program: string
 beforeAll(async () => {
@@ -53,10 +57,14 @@ test('an installation without a window opens no door but that for its enrolment,
   const doors = () => globSync('*/*.sock', { cwd: join(app.home, '.orlend') })
   await expect.poll(doors).toEqual(['station/control.sock'])
   await using server = await startSshServer({ home: app.home })
-  const door = await server.forward(join(app.home, '.orlend/station/control.sock'))
-  const request = { protocol: STATION_API_PROTOCOL, op: 'status' } as StationApiRequest
-  const status = await ask(door, stationSessionRequest(request))
-  expect(status).toMatchObject({ envelope: { ok: true, response: { state: 'unenrolled' } } })
+  const request = { protocol: STATION_API_PROTOCOL, op: 'status' } as const
+  // The door may be there a moment before somebody stands behind it.
+  const answer = async () => {
+    const caller = spawn(server.program, ['box', STATION])
+    caller.stdin.end(frame(request))
+    return (await caller.stdout.setEncoding('utf8').toArray()).join('')
+  }
+  await expect.poll(answer).toContain('"state":"unenrolled"')
   expect(doors()).toEqual(['station/control.sock'])
   expect(await app.stop()).toEqual({ code: 0, signal: null })
   expect(app.complaints()).toBe('')

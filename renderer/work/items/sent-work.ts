@@ -33,9 +33,18 @@ export async function lookForSentWork(): Promise<void> {
   if (waiting.length + before.length > 0) sent$.setState(waiting, true)
 }
 
+/** Busy agents change a canvas many times a second. */
+const LOOK_AGAIN_MS = 300
+
 /** Keeps the list up to date with the open canvas. */
 export function followSentWork(): () => void {
-  const look = () => void lookForSentWork()
+  let next: ReturnType<typeof setTimeout> | undefined
+  const look = () => {
+    next ??= setTimeout(() => {
+      next = undefined
+      void lookForSentWork()
+    }, LOOK_AGAIN_MS)
+  }
   const stops = [
     getOrlendApi()?.onCanvasChanged?.((name) => name === state$.getState().canvasName && look()),
     state$.subscribe((now, before) => {
@@ -44,7 +53,10 @@ export function followSentWork(): () => void {
     }),
   ]
   look()
-  return () => stops.forEach((stop) => stop?.())
+  return () => {
+    clearTimeout(next)
+    for (const stop of stops) stop?.()
+  }
 }
 
 /** What is on its way to the machine that keeps the item. Until it has arrived, nothing else can be asked of it. */

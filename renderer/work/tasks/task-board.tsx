@@ -6,6 +6,7 @@ import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/document/setters.ts'
 import { useTypedEdit } from '../../app/use-typed-edit.ts'
+import { usePlace } from '../../app/machines.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
@@ -64,6 +65,7 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
   const searchOpen = useBoardState((board) => board.searchOpen)
   const hideClosed = useBoardState((board) => board.hideClosed)
   const { inFlight, needsInput } = sinkGlance(tasks)
+  const place = usePlace(node)
   return (
     <OverlayHeader
       eyebrow="tasks"
@@ -71,6 +73,8 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
       status={
         <>
           {inFlight} in flight{needsInput > 0 && <b className={css.needs}> · {needsInput} need you</b>}
+          {place?.isHere === false &&
+            ` · kept on ${[place.machine, place.trouble].filter(Boolean).join(', ')}`}
         </>
       }
       actions={
