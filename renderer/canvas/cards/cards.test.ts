@@ -213,7 +213,7 @@ describe('the toolbar', () => {
   })
 })
 
-test('from far away a card shows its name alone, and comes closer to be written on', async () => {
+test('from far away a card shows its name and what needs the operator, and comes closer to be written on', async () => {
   const detail = card('watch').getByText('failing checks')
   expect(await detail.isVisible()).toBe(true)
   const name = card('watch').getByText('CI turns red').filter({ visible: true })
@@ -221,6 +221,14 @@ test('from far away a card shows its name alone, and comes closer to be written 
   await detail.waitFor({ state: 'hidden' })
   expect(await name.count()).toBe(1)
   expect((await name.boundingBox())!.height).toBeGreaterThan(6)
+  const farTitle = async (id: string) =>
+    (await card(id).locator('strong').filter({ visible: true }).allTextContents()).join()
+  expect(await Promise.all(['queue', 'inbox', 'attention', 'idle'].map(farTitle))).toEqual([
+    'tasks · 1',
+    'requests',
+    'attention · waits',
+    'idle',
+  ])
 
   await card('watch').dblclick()
   await page.keyboard.type('CI turns green')

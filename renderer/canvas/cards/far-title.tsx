@@ -1,9 +1,11 @@
 import { useViewportStore } from '@xyflow/react'
 import { useMemo } from 'react'
+import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
+import { useHeldUp } from '../../cards/held-up.tsx'
 import css from './far-title.module.css'
 import { parseInline, plainText } from '../../cards/markdown.ts'
 
@@ -16,14 +18,34 @@ export function useDistance(): number {
   return useViewportStore(({ transform: [, , zoom] }) => STEPS.filter((step) => zoom < step).length)
 }
 
-/** From far away a card shows its name and nothing else. */
-export function FarTitle({ node, distance }: { node: CanvasNode; distance: number }) {
-  const title = useMemo(() => farName(node), [node])
+interface FarTitleProps {
+  readonly node: CanvasNode
+  readonly distance: number
+  /** An agent there waits for the operator. */
+  readonly seatWaits: boolean
+}
+
+/** From far away a card shows its name, and whether it needs the operator. */
+export function FarTitle({ node, distance, seatWaits }: FarTitleProps) {
+  const name = useMemo(() => farName(node), [node])
+  const heldUp = useHeldUp(node.id)
+  const asked = itemsThatAsk(node)
+  const waits = seatWaits || (heldUp !== undefined && heldUp.kind !== 'rests')
+  const title = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
   return (
-    <strong className={css.far} style={farFont(title, node, distance)}>
+    <strong
+      className={css.far}
+      data-needs-you={asked > 0 || waits || undefined}
+      style={farFont(title, node, distance)}
+    >
       {title}
     </strong>
   )
+}
+
+/** Questions without an answer, or tasks that need input. */
+function itemsThatAsk({ devev }: CanvasNode): number {
+  return sinkGlance([...(devev?.requests?.items ?? []), ...(devev?.tasks?.items ?? [])]).needsInput
 }
 
 function farName(node: CanvasNode): string {

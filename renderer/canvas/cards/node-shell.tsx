@@ -76,7 +76,9 @@ export function NodeShell({
             <div className={css.body}>{children}</div>
           </>
         )}
-        {distance > 0 && <FarTitle node={node} distance={distance} />}
+        {distance > 0 && (
+          <FarTitle node={node} distance={distance} seatWaits={look.occupancy === 'attention'} />
+        )}
       </div>
       <i className={css.occupancy} />
       {paused && <Pause className={css.paused} role="img" aria-label="Paused" />}
