@@ -35,6 +35,7 @@ import { ensureSupervised } from './supervision/index.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH, provePreflight } from './update/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
+const WITHOUT_WINDOW = 'it was started to run without one; end it, and start again.'
 
 const installation = locateInstallation(import.meta.filename)
 const { isPackaged } = installation
@@ -157,9 +158,10 @@ if (disabled !== undefined) {
   void app.whenReady().then(() => teardown.exitAfterDetach(1, 'packaged-sandbox-policy'))
 } else if (app.requestSingleInstanceLock()) {
   if (!headless) platform.warmUp()
-  app.on('second-instance', (_event, commandLine) => {
+  app.on('second-instance', (event, commandLine) => {
     openNodeRef(commandLine)
-    if (!headless) windows.presentOrCreate()
+    if (commandLine.includes('--orlend-headless')) return
+    event.waitFor(headless ? Promise.reject(new Error(WITHOUT_WINDOW)) : windows.presentOrCreate())
   })
   app.on('activate', () => {
     nodeRefs.retryActiveNodeRef()

@@ -45,6 +45,11 @@ export function createPlatform(options: PlatformOptions): Platform {
   const windows = new Set<Window>()
   const dialogWindows = new Set<Window>()
   let running: Promise<Browser> | undefined
+  /** The operator may change it, also while the browser starts. */
+  let screen = 0
+  let startedOn = 0
+  /** To another screen: the browser is ended on purpose. */
+  let moving = false
   let lastBlankPage = 0
 
   const app = new DesktopApplication(options, {
@@ -52,6 +57,14 @@ export function createPlatform(options: PlatformOptions): Platform {
     registerScheme: (scheme) => schemes.register(scheme),
     closeBrowsers: async () => {
       await Promise.all([running?.then((browser) => browser.close()).catch(() => {}), views.close()])
+    },
+    changeScreen: async () => {
+      screen++
+      const browser = await running?.catch(() => undefined)
+      if (browser === undefined || startedOn === screen) return
+      moving = true
+      await browser.close()
+      moving = false
     },
   })
   const views = createViews(app.userDataPath)
@@ -62,12 +75,14 @@ export function createPlatform(options: PlatformOptions): Platform {
   function browser(): Promise<Browser> {
     running ??= start().catch((error: unknown) => {
       running = undefined
+      if (startedOn !== screen) return browser()
       throw error
     })
     return running
   }
 
   async function start(): Promise<Browser> {
+    startedOn = screen
     const started = await Browser.start({
       profile: join(app.userDataPath, PROFILE),
       hidden,
@@ -76,11 +91,13 @@ export function createPlatform(options: PlatformOptions): Platform {
     })
     void started.ended.then(() => {
       running = undefined
-      for (const window of everyWindow()) window.browserEnded()
+      for (const window of everyWindow()) window.browserEnded(moving ? 'moved' : 'crashed')
     })
     const { session } = started
     const owner = (targetId: string) => everyWindow().find((window) => window.owns(targetId))
-    session.on('Target.targetDestroyed', ({ targetId }) => owner(targetId)?.destroy())
+    session.on('Target.targetDestroyed', ({ targetId }) => {
+      if (!moving) owner(targetId)?.destroy()
+    })
     session.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       owner(targetId)?.contents.lost(status, errorCode, false),
     )

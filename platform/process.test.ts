@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -82,6 +82,33 @@ test('a second start hands over its arguments; a killed holder leaves neither lo
   await next.ended
 })
 
+test.runIf(process.platform === 'linux')(
+  'the windows come to the screen of the latest start, and it fails when none can',
+  async () => {
+    const screen = (DISPLAY: string) => ({ DISPLAY, XAUTHORITY: '' })
+    const first = start([], screen(':71'))
+    await first.says('shown')
+    const browser = browserOf(folder)!
+    expect(await start([], screen(':71')).ended).toBe(0)
+    expect(browserOf(folder)).toBe(browser)
+
+    expect(await start(['over here'], screen(':72')).ended).toBe(0)
+    await first.says('second over here')
+    const next = browserOf(folder)!
+    expect(next).not.toBe(browser)
+    expect(readFileSync(`/proc/${next}/environ`, 'utf8').split('\0')).toContain('DISPLAY=:72')
+
+    const refused = start(['--impossible'], screen(':72'))
+    expect(await refused.ended).toBe(1)
+    expect(refused.complaints.join('')).toBe(
+      'Small Application is already running but opened no window here: it rests.\n',
+    )
+    expect(first.lines).not.toContain('closed')
+    first.child.kill('SIGUSR2')
+    expect(await first.ended).toBe(0)
+  },
+)
+
 test('a browser that hangs since an earlier run is ended', async () => {
   const first = start()
   await first.says('shown')
@@ -101,7 +128,7 @@ test('a second start says so when the first one does not answer, and ends', asyn
   await first.says('shown')
   first.child.kill('SIGSTOP')
   const second = start()
-  expect(await second.ended).toBe(0)
+  expect(await second.ended).toBe(1)
   expect(second.complaints.join('')).toMatch(/^[^\n]+ does not answer; end that process and start again\.\n$/)
 })
 

@@ -36,9 +36,14 @@ export interface Cancellable {
 
 // ---------------------------------------------------------------------------------------------- application
 
+export interface SecondStart extends Cancellable {
+  /** The other process ends when this is done, or with its failure. */
+  waitFor(done: Promise<unknown>): void
+}
+
 export interface ApplicationEvents {
   /** Another start was refused the instance lock; this is its whole argument list. */
-  'second-instance': [event: Cancellable, commandLine: string[]]
+  'second-instance': [event: SecondStart, commandLine: string[]]
   /** The system hands over an address of the application's own link scheme. */
   'open-url': [event: Cancellable, url: string]
   /** The Dock icon was clicked (macOS). */
@@ -134,6 +139,8 @@ export interface DesktopWindow extends Emits<WindowEvents>, ViewHost {
   /** No `close` event; `closed` is emitted and `isDestroyed()` is true on return. */
   destroy(): void
   isDestroyed(): boolean
+  /** Settles once the window is on the screen; rejects when it cannot come there. */
+  opened(): Promise<void>
   show(): void
   focus(): void
   restore(): void
@@ -154,7 +161,10 @@ export interface ContentsEvents {
   'did-finish-load': []
   'did-fail-load': [error: string, url: string, isMainFrame: boolean]
   'did-stop-loading': []
-  /** Also a page that has given no sign of life for 40 seconds, with "hung" as the reason. */
+  /**
+   * Also a page that has given no sign of life for 40 seconds, with "hung" as the reason, and one whose window goes to
+   * another screen, with "moved".
+   */
   'render-process-gone': [details: { readonly reason: string; readonly exitCode: number }]
   unresponsive: []
   responsive: []

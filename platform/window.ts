@@ -105,6 +105,10 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     return this.#page?.id === targetId
   }
 
+  opened(): Promise<void> {
+    return this.#opened
+  }
+
   isDestroyed(): boolean {
     return this.contents.isDestroyed()
   }
@@ -125,11 +129,11 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   }
 
   /** The browser has ended. Unless somebody asks for the page again at once, the window has gone with it. */
-  browserEnded(): void {
+  browserEnded(reason: 'crashed' | 'moved'): void {
     this.#browser = undefined
     this.#page = undefined
     const before = this.#opened
-    this.contents.lost('crashed', 0, true)
+    this.contents.lost(reason, 0, true)
     if (this.#opened === before) this.destroy()
   }
 

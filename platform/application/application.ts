@@ -3,10 +3,17 @@ import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CancellableEvent } from '../cancellable.ts'
 import type { PlatformOptions } from '../platform.ts'
-import type { Application, ApplicationEvents, DesktopWindow, SchemePrivileges } from '../types.ts'
+import type {
+  Application,
+  ApplicationEvents,
+  DesktopWindow,
+  SchemePrivileges,
+  SecondStart,
+} from '../types.ts'
 import { userDataFolder } from './folders.ts'
 import { InstanceLock } from './instance-lock.ts'
 import { startAgainAfterExit } from './relaunch.ts'
+import { adoptScreen, screenSwitches } from './screen.ts'
 
 /** A link that the system hands over comes as this argument; the launcher that is registered for links adds it. */
 const OPEN_URL = '--open-url='
@@ -16,6 +23,16 @@ export interface Shell {
   windows(): readonly DesktopWindow[]
   registerScheme(scheme: string): void
   closeBrowsers(): Promise<void>
+  /** The operator sits at another screen now: the windows come there. */
+  changeScreen(): Promise<void>
+}
+
+class SecondStartEvent extends CancellableEvent implements SecondStart {
+  readonly awaited: Promise<unknown>[] = []
+
+  waitFor(done: Promise<unknown>): void {
+    this.awaited.push(done)
+  }
 }
 
 export class DesktopApplication extends EventEmitter<ApplicationEvents> implements Application {
@@ -33,7 +50,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly #shell: Shell
   readonly #lock: InstanceLock
   readonly #ready = new Promise<void>((resolve) => setImmediate(resolve))
-  #handedOver: Promise<void> | undefined
+  /** Of a refused start: the status to end with. */
+  #handedOver: Promise<number> | undefined
   #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
   /** What the next process finds in its environment, if there is to be one. */
   #startsAgainWith: Readonly<Record<string, string>> | undefined
@@ -48,14 +66,20 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     this.userDataPath =
       options.userDataPath ?? this.#switchValue('user-data-dir') ?? userDataFolder(options.name)
     this.#shell = shell
-    this.#lock = new InstanceLock(this.userDataPath, (args) => {
-      if (!this.#openUrls(args)) this.emit('second-instance', new CancellableEvent(), args)
-    })
+    this.#lock = new InstanceLock(this.userDataPath, (args) => this.#takeOver(args))
     void this.#ready.then(() => this.#openUrls(this.arguments))
     process.once('exit', () => {
       this.#lock.release()
       if (this.#startsAgainWith) startAgainAfterExit(this.#startsAgainWith)
     })
+  }
+
+  async #takeOver(args: string[]): Promise<void> {
+    if (adoptScreen(args)) await this.#shell.changeScreen()
+    if (this.#openUrls(args)) return
+    const event = new SecondStartEvent()
+    this.emit('second-instance', event, args)
+    await Promise.all(event.awaited)
   }
 
   #openUrls(args: readonly string[]): boolean {
@@ -103,13 +127,13 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     return false
   }
 
-  async #handOver(): Promise<void> {
-    const taken = await this.#lock.handOver(this.arguments)
-    console.error(
-      taken
-        ? `${this.#name} is already running and has taken over this start; to start anew, quit it first.`
-        : `${this.#name} is already running but does not answer; end that process and start again.`,
-    )
+  async #handOver(): Promise<number> {
+    const failure = await this.#lock.handOver([...this.arguments, ...screenSwitches()])
+    const outcome = failure
+      ? `but ${failure}`
+      : 'and has taken over this start; to start anew, quit it first.'
+    console.error(`${this.#name} is already running ${outcome}`)
+    return failure ? 1 : 0
   }
 
   releaseSingleInstanceLock(): void {
@@ -142,8 +166,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   /** The browser writes its files, and a refused instance hands over its arguments. */
   async #leave(): Promise<void> {
-    await Promise.race([Promise.all([this.#shell.closeBrowsers(), this.#handedOver]), sleep(LEAVE_MS)])
-    process.exit(0)
+    await Promise.race([this.#shell.closeBrowsers(), sleep(LEAVE_MS)])
+    process.exit((await this.#handedOver) ?? 0)
   }
 
   windowClosed(): void {

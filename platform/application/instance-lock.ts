@@ -7,6 +7,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { noRoom, notWritable } from './folders.ts'
 
 const HAND_OVER_MS = 4_000
+/** A browser may have to start for it first. */
+const WINDOW_MS = 60_000
 const LONGEST_SOCKET_PATH = 100
 /** More than any system lets a command line hold. */
 const LONGEST_MESSAGE = 8 * 2 ** 20
@@ -17,12 +19,15 @@ const LONGEST_MESSAGE = 8 * 2 ** 20
  */
 export class InstanceLock {
   readonly #folder: string
-  readonly #receive: (args: string[]) => void
+  readonly #receive: (args: string[]) => Promise<void>
   #lock: DatabaseSync | undefined
   #server: Server | undefined
 
-  /** `receive` gets the arguments of every process that is refused while this one holds the lock. */
-  constructor(folder: string, receive: (args: string[]) => void) {
+  /**
+   * `receive` gets the arguments of every process that is refused while this one holds the lock. That process is told when
+   * it fails, and why.
+   */
+  constructor(folder: string, receive: (args: string[]) => Promise<void>) {
     this.#folder = folder
     this.#receive = receive
   }
@@ -62,10 +67,12 @@ export class InstanceLock {
 
   #listen(): void {
     rmSync(join(this.#folder, SOCKET), { force: true })
-    const server = createServer((connection) => {
+    const server = createServer({ allowHalfOpen: true }, (connection) => {
       connection.setTimeout(HAND_OVER_MS, () => connection.destroy())
+      // The other process need not wait for its answer.
+      connection.on('error', () => {})
       argumentsFrom(connection)
-        .then(this.#receive)
+        .then((args) => this.#answer(connection, args))
         .catch((error: Error) => console.error('[instance] another start made no sense:', error.message))
     })
     server.on('error', (error) => console.error('[instance] other starts cannot be heard:', error.message))
@@ -77,25 +84,49 @@ export class InstanceLock {
     this.#server = server
   }
 
-  /** Gives the arguments to the holder, which may itself be just starting. False when it does not take them. */
-  async handOver(args: readonly string[]): Promise<boolean> {
+  async #answer(connection: Socket, args: string[]): Promise<void> {
+    connection.setTimeout(0)
+    connection.write(HEARD)
+    const failure = await this.#receive(args).then(
+      () => '',
+      (error: Error) => error.message,
+    )
+    connection.end(`${failure}\n`)
+  }
+
+  /**
+   * Gives the arguments to the holder, which may itself be just starting. Answers what went wrong there, in words that
+   * follow the holder's name.
+   */
+  async handOver(args: readonly string[]): Promise<string | undefined> {
     const message = JSON.stringify(args)
     const deadline = Date.now() + HAND_OVER_MS
     for (let left = HAND_OVER_MS; left > 0; left = deadline - Date.now()) {
-      if (await withShortPath(this.#folder, (path) => deliver(path, message, left))) return true
+      const answer = await withShortPath(this.#folder, (path) => deliver(path, message, left))
+      if (answer !== undefined) return failureIn(answer)
       await sleep(50)
     }
-    return false
+    return 'does not answer; end that process and start again.'
   }
 }
 
 const SQLITE_BUSY = 5
 const SQLITE_FULL = 13
 const SOCKET = 'instance.sock'
+const HEARD = 'heard\n'
+
+/** A version that says nothing has opened its window, as far as it knows. */
+function failureIn(answer: string): string | undefined {
+  if (answer === '') return undefined
+  const failure = answer.slice(HEARD.length)
+  if (failure === '\n') return undefined
+  return `opened no window here: ${failure.trim() || 'it has ended meanwhile; start again.'}`
+}
 
 async function argumentsFrom(connection: Socket): Promise<string[]> {
   let message = ''
-  for await (const piece of connection.setEncoding('utf8')) {
+  // It is still to be answered after its end.
+  for await (const piece of connection.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
     message += piece
     if (message.length > LONGEST_MESSAGE) throw new Error('it is too long')
   }
@@ -112,16 +143,21 @@ function parsed(message: string): unknown {
   }
 }
 
-function deliver(path: string, message: string, timeoutMs: number): Promise<boolean> {
+/** Nothing when nobody takes it. */
+function deliver(path: string, message: string, timeoutMs: number): Promise<string | undefined> {
   return new Promise((resolve) => {
+    let answer = ''
     const connection = connect(path, () => connection.end(message))
     connection.setTimeout(timeoutMs, () => {
-      resolve(false)
+      resolve(answer || undefined)
       connection.destroy()
     })
-    connection.once('error', () => resolve(false))
-    connection.once('close', () => resolve(true))
-    connection.resume()
+    connection.once('error', () => resolve(answer || undefined))
+    connection.once('close', () => resolve(answer))
+    connection.setEncoding('utf8').on('data', (text) => {
+      answer += text
+      connection.setTimeout(WINDOW_MS)
+    })
   })
 }
 

@@ -15,7 +15,11 @@ if (!app.requestSingleInstanceLock()) {
   app.quit()
 } else {
   let preventions = app.hasSwitch('stubborn') ? 1 : 0
-  app.on('second-instance', (_, args) => say('second', ...args.slice(1)))
+  app.on('second-instance', (event, args) => {
+    say('second', ...args.slice(1))
+    if (args.includes('--impossible')) event.waitFor(Promise.reject(new Error('it rests.')))
+    event.waitFor(window.opened())
+  })
   app.on('open-url', (_, url) => say('url', url))
   app.on('before-quit', (event) => {
     say('before-quit')
@@ -32,6 +36,9 @@ if (!app.requestSingleInstanceLock()) {
     app.exit(0)
   }
   const window = openWindow({ width: 400, height: 300, title: 'Small' })
+  window.contents.on('render-process-gone', ({ reason }) => {
+    if (reason === 'moved') window.contents.reload()
+  })
   window.on('close', () => say('close'))
   window.on('closed', () => say('closed'))
   try {

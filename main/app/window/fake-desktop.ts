@@ -71,6 +71,7 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements DesktopWin
   }
 
   isDestroyed = () => this.#destroyed
+  opened = () => Promise.resolve()
   isMinimized = () => false
   show = () => void this.calls.push('show')
   focus = () => void this.calls.push('focus')

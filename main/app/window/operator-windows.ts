@@ -210,7 +210,8 @@ export function createOperatorWindows(options: Options) {
       if (reason === 'hung') flushes.pageHung(contents.id)
       else flushes.pageCrashed(contents.id)
       forgetQuiescedPage()
-      if (reason !== 'clean-exit') bringBack(window)
+      if (reason === 'moved') contents.reload()
+      else if (reason !== 'clean-exit') bringBack(window)
     })
   }
 
@@ -297,11 +298,11 @@ export function createOperatorWindows(options: Options) {
     recreateWindowIfEmpty(): void {
       if (currentTrustedMainWindow() === undefined) createWindow()
     },
-    /** What another start of the application asks for. */
-    presentOrCreate(): void {
-      const window = currentTrustedMainWindow()
-      if (window === undefined) createWindow()
-      else present(window)
+    /** What another start of the application asks for. Fails when no window can open. */
+    async presentOrCreate(): Promise<void> {
+      const open = currentTrustedMainWindow()
+      if (open !== undefined) present(open)
+      await (open ?? createWindow())?.opened()
     },
     /** After a quit that was given up: the page saves what waits and can be edited again. */
     resumeWindow(): void {
