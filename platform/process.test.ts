@@ -153,10 +153,10 @@ test.each([
   expect(complaints.join('')).toMatch(sentence)
 })
 
-test('a relaunch starts the same command once the old process has ended', async () => {
-  const { lines, says } = start(['--relaunch'])
+test('a relaunch starts the same command once the old process has ended, and opens no link again', async () => {
+  const { lines, says } = start(['--relaunch', '--open-url=link://a'])
   await says('shown')
-  expect(lines).toEqual(['exit', 'shown'])
+  expect(lines).toEqual(['url link://a', 'exit', 'shown'])
   process.kill(browserOf(folder)!, 'SIGKILL')
   await expect.poll(() => lines.at(-1)).toBe('exit')
 })

@@ -1,8 +1,15 @@
 import { spawn } from 'node:child_process'
 
+/** An address asks for something to be opened, which has been done. */
+const isAddress = (arg: string) => /^(--open-url=)?[a-z][a-z\d+.-]*:\/\//i.test(arg)
+
 /** For the exit event: a shell waits until this process has let go of its pipe, and becomes the next one. */
 export function startAgainAfterExit(environment: Readonly<Record<string, string>>): void {
-  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+  const command = [
+    process.execPath,
+    ...process.execArgv,
+    ...process.argv.slice(1).filter((arg) => !isAddress(arg)),
+  ]
   spawn('/bin/sh', ['-c', 'read -r _; exec "$@" </dev/null', 'sh', ...command], {
     stdio: ['pipe', 'inherit', 'inherit'],
     env: { ...process.env, ...environment },

@@ -27,6 +27,7 @@ export function packageForDebian(launcher: string): string | undefined {
   const result = join(dirname(folder), packageFileName(VERSION, process.arch))
   const add = (from: string, to: string) => cpSync(from, join(tree, to), { recursive: true })
   rmSync(tree, { recursive: true, force: true })
+  for (const earlier of globSync('*.deb', { cwd: dirname(folder) })) rmSync(join(dirname(folder), earlier))
   add(folder, INSTALLED)
   add(join(files, 'orlend-remote-launch-v1'), `${INSTALLED}/resources/systemd/orlend-remote-launch-v1`)
   add(join(files, 'orlend-remote.service'), 'usr/lib/systemd/user/orlend-remote.service')
