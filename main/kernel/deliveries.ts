@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
@@ -30,6 +31,8 @@ interface Told {
   readonly runs: number
 }
 
+/** So long the others wait for an agent that is slow to take what it is told. */
+const PATIENCE_MS = 1000
 /** A program that ends over and over on one task needs its operator. */
 const MOST_RUNS = 3
 const GIVEN_UP = `The program of this agent has ended ${MOST_RUNS} times in a row while it had this task. Look at its terminal. What you answer here is typed to the agent, and it tries again.`
@@ -46,6 +49,8 @@ export class Deliveries {
   /** The task that each seat was told of since the start. What was typed before that start, nobody remembers. */
   readonly #told = new Map<ActorSeatId, Told>()
 
+  /** Those that are being told something. */
+  readonly #busy = new Set<ActorSeatId>()
   /** Where each agent has asked what it cannot go on without. */
   #questions: ReadonlyMap<ActorSeatId, SinkRef> = new Map()
 
@@ -55,23 +60,49 @@ export class Deliveries {
     this.#homes = homes
   }
 
-  /** An answer comes first: an agent that gets its task again would ask again. */
+  /**
+   * Tells all agents at once: a program that does not react takes long, and keeps nobody else waiting. An answer comes
+   * first, since an agent that gets its task again would ask again.
+   */
   async deliver(): Promise<void> {
+    const news = new Map<ActorSeatId, (() => Promise<void>)[]>()
+    const add = (seatId: ActorSeatId, tell: () => Promise<void>) => {
+      if (this.#busy.has(seatId)) return
+      const known = news.get(seatId)
+      if (known) known.push(tell)
+      else news.set(seatId, [tell])
+    }
+    this.#lookForQuestions()
     const playing = [...this.#factory.docs].filter(([canvasName]) => this.#factory.plays(canvasName))
     for (const [canvasName, doc] of playing) {
       for (const sink of doc.nodes) {
-        for (const answer of answersOn(sink)) await this.#tellAnswer(canvasName, doc, sink, answer)
+        for (const answer of answersOn(sink)) {
+          add(answer.seatId, () => this.#tellAnswer(canvasName, doc, sink, answer))
+        }
       }
     }
-    this.#lookForQuestions()
     for (const [canvasName, doc] of playing) {
       for (const sink of doc.nodes.filter(isClaimableTaskSink)) {
         for (const task of boardOf(sink).working) {
           const seatId = claimedByOf(task)
-          if (seatId && !this.#questions.has(seatId))
-            await this.#tellTask(canvasName, doc, sink, task, seatId)
+          if (seatId && !this.#questions.has(seatId)) {
+            add(seatId, () => this.#tellTask(canvasName, doc, sink, task, seatId))
+          }
         }
       }
+    }
+    const told = Promise.all(Array.from(news, ([seatId, tells]) => this.#tellAll(seatId, tells)))
+    await Promise.race([told, sleep(PATIENCE_MS, undefined, { ref: false })])
+  }
+
+  async #tellAll(seatId: ActorSeatId, tells: readonly (() => Promise<void>)[]): Promise<void> {
+    this.#busy.add(seatId)
+    try {
+      for (const tell of tells) await tell()
+    } catch (error) {
+      console.error(`[kernel] ${seatId} could not be told:`, error)
+    } finally {
+      this.#busy.delete(seatId)
     }
   }
 
@@ -148,7 +179,9 @@ export class Deliveries {
   #listenerAt(canvasName: string, doc: CanvasDoc, seatId: ActorSeatId): Listener | undefined {
     const actor = this.#factory.actors.actorOnCanvas(seatId, canvasName)
     const node = actor && findNode(doc, actor.nodeId)
-    if (!node || this.#factory.isPaused(canvasName, node.id)) return undefined
+    // What was to be said after something that took long may be outdated. The next cycle knows.
+    const isOutdated = this.#factory.docs.get(canvasName) !== doc
+    if (!node || isOutdated || this.#factory.isPaused(canvasName, node.id)) return undefined
     if (this.#homes.of(canvasName, node)?.home !== this.#factory.station.installationId) return undefined
     const { bindingId } = actorDeliverySurfaceOf(node)!
     const run = this.#services.seats.runOf(bindingId)

@@ -35,6 +35,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const typed: { readonly seat: string; readonly text: string }[] = []
   const busy = new Set<string>()
   const broken = new Set<string>()
+  const frozen = new Map<string, Promise<void>>()
   const running = new Set<string>()
   const runs = new Map<string, string>()
   const connected = new Set<string>()
@@ -63,6 +64,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       troubleOf: () => undefined,
       onState: () => {},
       type: async (seat, text) => {
+        await frozen.get(seat)
         if (busy.has(seat)) return false
         typed.push({ seat, text })
         return true
@@ -82,6 +84,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     typed,
     busy,
     broken,
+    frozen,
     runs,
     connected,
     onSeatStart,
@@ -227,6 +230,21 @@ describe('work', () => {
     await Effect.runPromise(plant.pause.setScopePaused('factory', { kind: 'node', id: 'w1' }, false))
     await plant.kernel.settled()
     expect(plant.prompts()).toMatchObject([{ seat: 'b-w1' }])
+  })
+
+  test('reaches all others while one agent does not react', async () => {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    plant.frozen.set('b-w1', promise)
+    await plant.add('paint the door')
+    await plant.add('oil the hinge')
+    await plant.play()
+    const told = () => plant.prompts().map(({ seat }) => seat)
+    expect(told()).toEqual(['b-w2'])
+    await plant.cycle()
+    resolve()
+    await expect.poll(told).toEqual(['b-w2', 'b-w1'])
+    await plant.cycle()
+    expect(told()).toEqual(['b-w2', 'b-w1'])
   })
 
   test('goes to no agent whose tool does not come up', async () => {
