@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
+import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { type FactoryClaim, selectFactoryClaims } from './claims.ts'
 import type { Factory } from './factory.ts'
@@ -13,6 +14,9 @@ type Services = Pick<KernelServices, 'work' | 'repository' | 'seats' | 'remotes'
 
 /** Somebody else was faster, and that is all. */
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
+
+/** Some Remotes do not tell what their agents do. */
+const UP: readonly (SeatState | undefined)[] = ['idle', 'working', undefined]
 
 /** Gives open tasks to free agents. */
 export class ClaimRound {
@@ -72,11 +76,11 @@ export class ClaimRound {
     if (home === undefined) return undefined
     const { bindingId, hostId } = actorDeliverySurfaceOf(node)!
     const { seats, remotes } = this.#services
+    // A task that an agent was given stays its own, also while the agent does not work.
     const isReady =
       home === this.#factory.station.installationId
-        ? // A task that an agent was given stays its own, also while the agent does not work.
-          seats.canTakeTask(bindingId)
-        : remotes.isLive(hostId, home)
+        ? seats.canTakeTask(bindingId)
+        : remotes.isLive(hostId, home) && UP.includes(seats.stateOf(bindingId))
     return isReady ? actor : undefined
   }
 

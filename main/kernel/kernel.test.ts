@@ -4,6 +4,7 @@ import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
+import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
@@ -35,6 +36,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const typed: { readonly seat: string; readonly text: string }[] = []
   const busy = new Set<string>()
   const broken = new Set<string>()
+  const states = new Map<string, SeatState>()
   const frozen = new Map<string, Promise<void>>()
   const running = new Set<string>()
   const runs = new Map<string, string>()
@@ -60,7 +62,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: (seat) => !broken.has(seat),
       runOf: (seat) => runs.get(seat) ?? 'first',
-      stateOf: () => 'idle',
+      stateOf: (seat) => states.get(seat) ?? 'idle',
       troubleOf: () => undefined,
       onState: () => {},
       type: async (seat, text) => {
@@ -85,6 +87,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     busy,
     broken,
     frozen,
+    states,
     runs,
     connected,
     onSeatStart,
@@ -283,6 +286,10 @@ describe('work', () => {
     await plant.play()
     expect(await offers()).toEqual([])
     plant.connected.add('studio')
+    plant.states.set('b-away', 'gone')
+    await plant.cycle()
+    expect(await offers()).toEqual([])
+    plant.states.clear()
     await plant.cycle()
     await plant.cycle()
     expect(await offers()).toEqual([plant.actor('away').seatId])

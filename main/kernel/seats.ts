@@ -91,6 +91,7 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     type: managedPulseDeliver,
     onWake(listener) {
       subscribeManagedPulseReady(listener)
+      farSeats.subscribe(({ state }) => state === 'idle' && listener())
       seatStateRuntime.subscribe(({ state, reason }) => {
         if (state === 'idle' || state === 'gone' || (state === 'unknown' && NEW_RUN.includes(reason)))
           listener()
