@@ -3,8 +3,11 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { formatNodeRef } from '../shared/canvas/node-ref.ts'
-import { launch, startApplication, until } from './harness/application.ts'
-import { addNote, becomeCenter } from './harness/canvas.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
+import { addNote, becomeCenter, typeText } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
 
 test('a first start asks for the role and has a canvas; later starts open what was drawn', async () => {
   await using first = await startApplication()
@@ -91,4 +94,27 @@ test('a start can be broken off at any moment', async () => {
     // The browser's own helpers end when they miss it.
     await expect.poll(() => app.processes()).toEqual([])
   }
+})
+
+test('the canvas that one worked on opens again', async () => {
+  await using first = await startApplication()
+  await becomeCenter(first.page)
+  const picker = (app: RunningApplication) => app.page.getByRole('button', { name: 'Active canvas' })
+  await first.page.getByRole('button', { name: 'New canvas' }).click()
+  await typeText(first.page, 'yard')
+  await first.page.keyboard.press('Enter')
+  await picker(first).getByText('yard').waitFor()
+
+  await first.killPage()
+  await first.logged('[renderer:gone] in-place reload 1/3')
+  await first.connect()
+  await picker(first).getByText('yard').waitFor()
+  await first.stop()
+
+  await using second = await startApplication({ home: first.home })
+  await picker(second).getByText('yard').waitFor()
+  await second.page.evaluate(() => orlend.settingsPatch({ advanced: { openLastCanvas: false } }))
+  await second.stop()
+  await using third = await startApplication({ home: first.home })
+  await picker(third).getByText('factory').waitFor()
 })

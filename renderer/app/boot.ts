@@ -12,6 +12,7 @@ import { handOverEdits } from './document/left-store.ts'
 import { flushBeforeEnd, flushPendingCanvasSave } from './document/saving.ts'
 import { startKernelBridge } from './kernel.ts'
 import { listedSubsystems } from './subsystem-parts.ts'
+import { followLastCanvas, lastCanvas } from './last-canvas.ts'
 import { createCanvas, openCanvas, refreshList, setError } from './navigation.ts'
 import { followNodeRef, nodeRefNavigation } from './node-ref-navigation.ts'
 import { startSettingsBridge } from './settings.ts'
@@ -47,6 +48,7 @@ export function startPage(): () => void {
     startKernelBridge(),
     startSettingsBridge(),
     startUpdateBridge(),
+    followLastCanvas(),
     ...listedSubsystems().map(({ start }) => start?.()),
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
     api.onCanvasChanged?.((name) => {
@@ -92,12 +94,14 @@ async function boot(): Promise<void> {
   }
 }
 
-/** For a page that shows no canvas yet: the first by name, or a new one. A Remote waits for those of its Ruvoded Center. */
+/** For a page that shows no canvas yet: the last one, else the first by name, or a new one. A Remote waits for those of its Ruvoded Center. */
 export async function openFirstCanvas(): Promise<void> {
   await refreshList()
   // A node reference opens its own.
   if (nodeRefNavigation.hasReceived()) return
-  const [first] = state$.getState().canvases
+  const { canvases } = state$.getState()
+  const last = lastCanvas()
+  const first = canvases.find(({ name }) => name === last) ?? canvases[0]
   if (first) return openCanvas(first.name)
   const answer = await getOrlendApi()?.settingsGet?.()
   const isRemote = answer?.ok && answer.settings.station.role === 'remote'

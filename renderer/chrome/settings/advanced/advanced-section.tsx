@@ -1,6 +1,5 @@
 import { patchSettings } from '../../../app/settings.ts'
 import { usePageState } from '../../../app/state.ts'
-import { Unused } from '../notes.tsx'
 import { ToggleSetting } from '../setting-rows.tsx'
 import { StartupRow } from './startup-row.tsx'
 import { StateRecoveryControls } from './state-recovery.tsx'
@@ -16,7 +15,6 @@ export function AdvancedSection() {
         value={openLastCanvas}
         store={(value) => patchSettings({ advanced: { openLastCanvas: value } })}
       />
-      <Unused />
       <StartupRow />
       <UpdateCheckControls />
       <StateRecoveryControls />
