@@ -504,8 +504,14 @@ describe('a region', () => {
     await plant.draw(() => ({ nodes, edges: [] }))
     await plant.play()
     await plant.kernel.armRegion('factory', 'yard', true)
-    await plant.kernel.pulseRegion('factory', 'yard')
-    expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w2'])
+    const { promise, resolve } = Promise.withResolvers<void>()
+    plant.frozen.set('b-w1', promise)
+    const pulse = plant.kernel.pulseRegion('factory', 'yard')
+    const heard = () => plant.typed.map(({ seat }) => seat)
+    await expect.poll(heard).toEqual(['b-w2'])
+    resolve()
+    await pulse
+    expect(heard()).toEqual(['b-w2', 'b-w1'])
   })
 
   test('says of a timer in it whom it will not reach, and of a pulse whom it missed', async () => {

@@ -191,12 +191,11 @@ export class Pulses {
 
   async #send(request: PulseRequest, doc: CanvasDoc, targets: readonly Target[]): Promise<readonly Target[]> {
     const text = this.#textOf(request, doc)
-    const reached: Target[] = []
-    for (const target of targets) {
-      const isTyped = await this.#options.send(target.bindingId, text).catch(() => false)
-      if (isTyped) reached.push(target)
-    }
-    return reached
+    // All at once: one that does not react takes long.
+    const isTyped = await Promise.all(
+      targets.map(({ bindingId }) => this.#options.send(bindingId, text).catch(() => false)),
+    )
+    return targets.filter((_, index) => isTyped[index])
   }
 
   #textOf({ canvasName, regionId, summary }: PulseRequest, doc: CanvasDoc): string {
