@@ -2,12 +2,11 @@
 // stand-in of their models' services: without an account, and at no cost. Says how each of their screens was read, and
 // whether they begin, work, ask and go on as they should. To be run when a tool has changed; words choose tools.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SessionObserver } from '../main/terminal/screen/session-observer.ts'
-import { TermControlClient } from '../main/terminal/control-client.ts'
 import { agent, canvas, edge, inbox, queue } from '../shared/canvas/fixtures.ts'
 import type { HarnessId } from '../shared/canvas/types.ts'
 import { resolveManagedLaunch } from '../shared/harness/launch.ts'
@@ -23,20 +22,17 @@ declare const orlend: OrlendRendererApi
 /** In the page: what has changed since the last look. */
 declare let changes: SeatStateEvent[]
 
-/** The keys that let each tool into a folder that it asks about. */
-const LETS_IN: { readonly [id in HarnessId]?: readonly string[] } = {
-  claude: ['\x1b[B', '\r'],
-  codex: ['\r'],
-  grok: ['y'],
-}
+const TOOLS = ['claude', 'codex', 'grok'] as const satisfies readonly HarnessId[]
+/** The answer that lets a tool into its folder, once it is marked. */
+const YES = /[❯›] (?:\d\. )?(?:Yes|Trust)/
 /** An agent whose program has ended is started again within a minute. */
 const PATIENCE_MS = 120_000
 const KEY = `sk-ant-api03-${'0'.repeat(40)}`
 
 const wanted = process.argv.slice(2)
-const tools = (Object.keys(LETS_IN) as HarnessId[])
-  .filter((tool) => wanted.length === 0 || wanted.includes(tool))
-  .filter((tool) => versionOf(tool) !== undefined)
+const tools = TOOLS.filter((tool) => wanted.length === 0 || wanted.includes(tool)).filter(
+  (tool) => versionOf(tool) !== undefined,
+)
 if (tools.length === 0) {
   console.error('None of claude, codex and grok is on the PATH.')
   process.exit(1)
@@ -46,9 +42,10 @@ for (const tool of tools) console.log(`${tool}: ${versionOf(tool)}`)
 ensureBrowser()
 await buildPage()
 using models = await startModelService()
-// Codex behaves differently below the folder for temporary files.
-const home = mkdtempSync(join(homedir(), '.agents-'))
-process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+// Codex behaves differently below the folder for temporary files. What was left there can be looked at until the next run.
+const home = join(homedir(), '.orlend-agents')
+rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => process.exit(1))
 furnish(home, models.url)
 
 await using app = await startApplication({
@@ -69,11 +66,6 @@ await page.evaluate(() => {
 await writeAside(page, plant())
 await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
 
-const term = join(home, '.orlend/term')
-const client = await TermControlClient.connect({
-  socketPath: join(term, 'control.sock'),
-  token: readFileSync(join(term, 'token'), 'utf8').trim(),
-})
 const start = performance.now()
 const states = new Map<string, SeatStateEvent>()
 /** Prints every change with the end of the screen behind it, for as long as something is awaited. */
@@ -116,7 +108,7 @@ const addTasks = async (kind: string) => {
 await addTasks('do')
 await step('each tool asks about its folder, and needs the operator', all('attention'))
 await step('none of them has a task', async () => (await tasks()).every(({ state }) => state === 'submitted'))
-for (const tool of tools) await press(tool, LETS_IN[tool]!)
+for (const tool of tools) await letIn(tool)
 await step('let in by hand, they do their tasks', areDone)
 
 await addTasks('ask')
@@ -135,14 +127,13 @@ await step('each hears the answer, and goes on', areDone)
 await addTasks('hang')
 await step('each is at work', () => models.unanswered.size === tools.length && all('working')())
 const interrupted = (await tasks()).filter(({ state }) => state === 'working').map(({ id }) => id)
-for (const { pid } of await client.list()) kill(pid!)
+for (const { pid } of await page.evaluate(() => orlend.terminalList())) kill(pid!)
 await step('killed in the middle, they go on', areDone)
 
 const ids = (await tasks()).map(({ id }) => id)
 const told = ids.filter((id) => timesTold(id) !== (interrupted.includes(id) ? 2 : 1))
 await step('every task was told once in each run', () => told.length === 0)
 
-client.close()
 await app.stop()
 for (const line of app.processes()) kill(Number.parseInt(line, 10))
 process.exitCode = failures === 0 ? 0 : 1
@@ -193,25 +184,36 @@ function plant() {
   )
 }
 
-async function press(bindingId: string, keys: readonly string[]): Promise<void> {
-  const attached = await client.attach({ bindingId, mode: 'control', takeover: true })
-  if (!attached.ok) throw new Error(attached.message)
-  for (const key of keys) {
-    await client.write(attached.lease.leaseId, key)
-    await sleep(300)
-  }
+async function letIn(tool: HarnessId): Promise<void> {
+  if (tool === 'grok') return press(tool, 'y')
+  if (!YES.test((await screenOf(tool)).join('\n'))) await press(tool, '\x1b[B')
+  await press(tool, '\r')
+}
+
+async function press(bindingId: string, key: string): Promise<void> {
+  await page.evaluate(
+    async ([bindingId, key]) => {
+      const attached = await orlend.terminalAttach({ bindingId, mode: 'control', takeover: true })
+      if (!attached.ok) throw new Error(attached.message)
+      await orlend.terminalWrite(attached.lease.leaseId, key)
+      await orlend.terminalRelease(attached.lease.leaseId)
+    },
+    [bindingId, key] as const,
+  )
+  await sleep(300)
 }
 
 /** The lines with text. */
 async function screenOf(bindingId: string): Promise<readonly string[]> {
-  const attached = await client.attach({ bindingId, mode: 'observe' })
+  const attached = await page.evaluate(async (bindingId) => {
+    const attached = await orlend.terminalAttach({ bindingId, mode: 'observe' })
+    if (attached.ok) await orlend.terminalRelease(attached.lease.leaseId)
+    return attached
+  }, bindingId)
   if (!attached.ok) return []
   const { cols, rows, journal } = attached
-  const observer = new SessionObserver({ bindingId, epoch: 'e', cols, rows })
-  for (const entry of journal) {
-    if (entry.type === 'output') observer.feed(entry.data, entry.seq)
-    if (entry.type === 'resize') observer.resize(entry.cols, entry.rows)
-  }
+  const observer = new SessionObserver({ bindingId, epoch: '', cols, rows })
+  for (const entry of journal) if (entry.type === 'output') observer.feed(entry.data, entry.seq)
   const { lines } = await observer.snapshot()
   observer.dispose()
   return lines.map((line) => `    ${line.trimEnd()}`).filter((line) => line.trim() !== '')
