@@ -114,17 +114,6 @@ describe('a prompt', () => {
     await turn()
     expect([await next, await pulse(), typed()]).toEqual([true, true, ['pulse', 'next', 'pulse']])
   })
-
-  it('to a seat that has just started waits, and a pulse does not', async () => {
-    const { drive, typed, calls } = makeSeat()
-    drive.markSpawned('b', 1500)
-    expect(await drive.writePrompt('b', 'pulse', { queueIfBusy: false })).toBe(false)
-    const answer = drive.writePrompt('b', 'x')
-    await vi.advanceTimersByTimeAsync(1499)
-    expect(typed()).toEqual([])
-    await vi.advanceTimersByTimeAsync(1)
-    expect([await answer, typed(), calls]).toEqual([true, ['x'], []])
-  })
 })
 
 describe('the Return after a prompt', () => {

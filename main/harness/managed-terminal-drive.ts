@@ -25,8 +25,6 @@ export interface ManagedTerminalDriveOptions {
 export interface WritePromptOptions {
   /** A busy seat gets the prompt after its turn. */
   readonly queueIfBusy?: boolean
-  /** A time, by the clock of the drive. */
-  readonly readyAfterMs?: number
   readonly queueTimeoutMs?: number
 }
 
@@ -37,7 +35,6 @@ export const INTERRUPT_BYTE = '\x03'
 export const MIN_IDLE_INTERRUPT_GAP_MS = 1000
 export const DEFAULT_PROMPT_STALL_MS = 5000
 export const DEFAULT_QUEUE_TIMEOUT_MS = 30_000
-export const GROK_MIN_POST_SPAWN_MS = 1500
 /** A busy tool takes its time to show what was typed. */
 const ECHO_TIMEOUT_MS = 10_000
 const ECHO_LOOK_MS = 20
@@ -57,7 +54,6 @@ export class ManagedTerminalDrive {
   readonly #lastIdleInterruptAt = new Map<string, number>()
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
-  readonly #readyAfter = new Map<string, number>()
   #suspended = false
 
   constructor(options: ManagedTerminalDriveOptions) {
@@ -76,18 +72,10 @@ export class ManagedTerminalDrive {
   async writePrompt(
     bindingId: string,
     text: string,
-    { queueIfBusy = true, readyAfterMs, queueTimeoutMs }: WritePromptOptions = {},
+    { queueIfBusy = true, queueTimeoutMs }: WritePromptOptions = {},
   ): Promise<boolean> {
     if (this.#suspended) return false
     if (!queueIfBusy && this.#isTaken(bindingId)) return false
-
-    const wait = (readyAfterMs ?? this.#readyAfter.get(bindingId) ?? 0) - this.#options.now()
-    if (wait > 0) {
-      if (!queueIfBusy) return false
-      await pause(wait)
-      if (this.#suspended) return false
-      this.#readyAfter.delete(bindingId)
-    }
 
     const isSafe = await this.#isClipboardSafe()
     if (this.#suspended) return false
@@ -123,12 +111,6 @@ export class ManagedTerminalDrive {
     this.#endStallWatch(bindingId)
   }
 
-  /** Some tools lose what is typed right after their start. */
-  markSpawned(bindingId: string, minDelayMs = GROK_MIN_POST_SPAWN_MS): void {
-    if (this.#suspended) return
-    this.#readyAfter.set(bindingId, this.#options.now() + Math.max(0, minDelayMs))
-  }
-
   /** For good. Nothing reaches a seat any more, not even the rest of what was under way. */
   suspend(): void {
     if (this.#suspended) return
@@ -138,8 +120,8 @@ export class ManagedTerminalDrive {
       clearTimeout(timer)
       settle(false)
     }
-    for (const state of [this.#queues, this.#writing, this.#lastIdleInterruptAt]) state.clear()
-    for (const state of [this.#stallWatches, this.#readyAfter]) state.clear()
+    for (const state of [this.#queues, this.#writing, this.#lastIdleInterruptAt, this.#stallWatches])
+      state.clear()
   }
 
   queuedCount(bindingId: string): number {
