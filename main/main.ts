@@ -67,7 +67,7 @@ let productStarted = false
 let origin: TrustedRendererOrigin | undefined
 
 const runtime = createAppRuntime(app)
-const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain, quitTo })
+const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain, mayQuit, quitTo })
 
 const arbiter = createQuitPreparationArbiter()
 const signalState = createSignalQuitState()
@@ -241,6 +241,10 @@ async function start(): Promise<void> {
   if (headless) return
   windows.admit()
   windows.createWindow()
+}
+
+function mayQuit(): Promise<boolean> {
+  return quit.mayQuit()
 }
 
 function quitTo(lastAct: () => void): Promise<boolean> {

@@ -94,6 +94,7 @@ interface Options {
   readonly runtime: AppRuntime
   readonly controlHome: string
   readonly startAgain: Shell<Services>['startAgain']
+  readonly mayQuit: Shell<Services>['mayQuit']
   readonly quitTo: Shell<Services>['quitTo']
 }
 
@@ -104,6 +105,7 @@ export function openSubsystems({
   runtime,
   controlHome,
   startAgain,
+  mayQuit,
   quitTo,
 }: Options) {
   const channels = trustedRendererIpc(platform.channels)
@@ -112,6 +114,7 @@ export function openSubsystems({
     installation,
     controlHome,
     startAgain,
+    mayQuit,
     quitTo,
     messages: channels,
     push: createPush(platform),

@@ -36,6 +36,8 @@ export interface Shell<Services> {
   readonly run: Run<Services>
   /** Ends this run in good order, and has another one begin. */
   readonly startAgain: (reason: string) => void
+  /** Whether the operator lets go of the programs that run; he is asked only when some do. */
+  readonly mayQuit: () => Promise<boolean>
   /** Quits without a question, with this as the last act. False when it was given up: the window stays, but terminals and programs may have ended. */
   readonly quitTo: (lastAct: () => void) => Promise<boolean>
   /** Asks every subsystem whether it works. */

@@ -76,7 +76,7 @@ export function macProvider({
     },
 
     fetch: async (_release, onProgress) => {
-      const { file, sha256 } = newest!
+      const { file, sha256, version } = newest!
       const folder = mkdtempSync(join(tmpdir(), 'orlend-update-proof-'))
       const discard = () => {
         process.off('exit', discard)
@@ -93,7 +93,7 @@ export function macProvider({
           throw new UpdateError('download-failed', 'the download is not what the release feed announced')
         }
         mkdirSync(expanded)
-        const { appPath, executablePath } = await expandMacUpdateZip(zip, expanded, tools)
+        const { appPath, executablePath } = await expandMacUpdateZip(zip, expanded, tools, version)
         const prepareInstall = async () => {
           if ((await sha256Of(zip)) !== sha256) {
             throw new UpdateError('candidate-mismatch', 'downloaded update ZIP changed after readiness mint')

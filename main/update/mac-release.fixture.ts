@@ -6,22 +6,24 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 
-const PLIST = `<?xml version="1.0" encoding="UTF-8"?>
+const plist = (version: string) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0">
 <dict>
 	<key>CFBundleExecutable</key>
 	<string>Orlend Ruvoded</string>
 	<key>CFBundleIdentifier</key>
 	<string>brannoc.orlendcommand</string>
+	<key>CFBundleShortVersionString</key>
+	<string>${version}</string>
 </dict>
 </plist>
 `
 
 /** An application as macOS has it, whose program runs the script. */
-export function makeBundle(folder: string, script: string): string {
+export function makeBundle(folder: string, script: string, version = '0.10.0'): string {
   const contents = join(folder, 'Orlend Ruvoded.app', 'Contents')
   mkdirSync(join(contents, 'MacOS'), { recursive: true })
-  writeFileSync(join(contents, 'Info.plist'), PLIST)
+  writeFileSync(join(contents, 'Info.plist'), plist(version))
   writeProgram(join(contents, 'MacOS', 'Orlend Ruvoded'), script)
   return join(contents, '..')
 }

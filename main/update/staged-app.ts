@@ -20,8 +20,13 @@ export interface StagedApp {
   readonly executablePath: string
 }
 
-/** Unpacks a download and answers the application in it, if it is one of ours. */
-export async function expandMacUpdateZip(zip: string, folder: string, tools: MacTools): Promise<StagedApp> {
+/** Unpacks a download and answers the application in it, if it is one of ours, and the announced version of it. */
+export async function expandMacUpdateZip(
+  zip: string,
+  folder: string,
+  tools: MacTools,
+  version?: string,
+): Promise<StagedApp> {
   let appPath: string | undefined
   try {
     if (!look(zip)?.isFile()) throw new Error('update ZIP is not a regular file')
@@ -32,7 +37,7 @@ export async function expandMacUpdateZip(zip: string, folder: string, tools: Mac
   } catch (error) {
     throw new UpdateError('readiness-failed', `failed to expand update ZIP: ${(error as Error).message}`)
   }
-  await admitStagedMacApp(appPath, tools)
+  await admitStagedMacApp(appPath, tools, version)
   return { appPath, executablePath: join(appPath, 'Contents', 'MacOS', PRODUCT_NAME) }
 }
 
@@ -48,7 +53,7 @@ function findBundle(folder: string): string | undefined {
   return undefined
 }
 
-export async function admitStagedMacApp(appPath: string, tools: MacTools): Promise<void> {
+export async function admitStagedMacApp(appPath: string, tools: MacTools, version?: string): Promise<void> {
   const plist = join(appPath, 'Contents', 'Info.plist')
   const executable = join(appPath, 'Contents', 'MacOS', PRODUCT_NAME)
   const accepted = async (tool: string, args: readonly string[]) => {
@@ -73,6 +78,8 @@ export async function admitStagedMacApp(appPath: string, tools: MacTools): Promi
     await accepted('codesign', signed)
     await requireValue('CFBundleIdentifier', BUNDLE_LABEL)
     await requireValue('CFBundleExecutable', PRODUCT_NAME)
+    // A feed could hand out an old version, with its old faults, under a new name.
+    if (version !== undefined) await requireValue('CFBundleShortVersionString', version)
   } catch (error) {
     throw new UpdateError('readiness-failed', `staged app admission failed: ${(error as Error).message}`)
   }

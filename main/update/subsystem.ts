@@ -13,11 +13,12 @@ const CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000
 
 /** New versions of the application itself. */
 export const updates = {
-  open: ({ installation, platform: { app }, push, quitTo }: Shell<never>): OpenSubsystem => {
+  open: ({ installation, platform: { app }, push, mayQuit, quitTo }: Shell<never>): OpenSubsystem => {
     const service = new UpdateService({
       currentVersion: installation.version,
       provider: providerFor(process.platform, installation),
       prove: runCandidateStatePreflight,
+      mayQuit,
       quitTo: (install) =>
         quitTo(() => {
           try {

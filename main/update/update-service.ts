@@ -36,6 +36,8 @@ interface Options {
   readonly provider: UpdateProvider
   /** Has the new version prove that it can read the state. */
   readonly prove: (executablePath: string) => Promise<unknown>
+  /** Whether the operator lets go of the programs that run; he is asked only when some do. */
+  readonly mayQuit: () => Promise<boolean>
   /** Ends the application with this as its last act. False when it goes on, since the operator's work is not saved. */
   readonly quitTo: (install: () => void) => Promise<boolean>
   readonly onChange: (status: UpdateStatus) => void
@@ -106,10 +108,8 @@ export class UpdateService {
       return this.#refused('no exact downloaded candidate is ready to install')
     this.#publish('installing')
     try {
-      if (!staged.install) {
-        await this.#options.prove(staged.update.executablePath)
-        staged.install = await staged.update.prepareInstall()
-      }
+      if (!(await this.#options.mayQuit())) return this.#publish('ready')
+      staged.install ??= await this.#prepare(staged)
       if (!(await this.#options.quitTo(staged.install))) {
         throw new UpdateError(
           'readiness-failed',
@@ -117,10 +117,21 @@ export class UpdateService {
         )
       }
     } catch (error) {
-      if (error instanceof UpdateError && error.code === 'candidate-mismatch') this.#keep(undefined)
       this.#fail(error)
     }
     return this.#status
+  }
+
+  /** What is gone by now, or does not prove itself, is let go: the next check fetches it anew. */
+  async #prepare({ update }: Staged): Promise<() => void> {
+    try {
+      await this.#options.prove(update.executablePath)
+      return await update.prepareInstall()
+    } catch (error) {
+      const isRefusedHere = error instanceof UpdateError && error.code === 'install-refused'
+      if (!isRefusedHere) this.#keep(undefined)
+      throw error
+    }
   }
 
   #refused(message: string): UpdateStatus {

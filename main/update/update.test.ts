@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../shared/ipc/records/application.ts'
@@ -36,22 +36,26 @@ interface Given {
   readonly codesign?: string
   readonly news?: object
   readonly mostReleaseBytes?: number
+  /** What the new application calls itself. */
+  readonly version?: string
 }
 
 /** Version 0.9.0 runs, and the feed has 0.10.0. */
-async function installed({ script = `echo '${receipt}'`, codesign, news, mostReleaseBytes }: Given = {}) {
+async function installed(given: Given = {}) {
+  const { script = `echo '${receipt}'`, codesign, news, mostReleaseBytes, version } = given
   const home = temporaryHome()
   vi.stubEnv('TMPDIR', home)
   const bundle = makeBundle(join(home, 'Applications'), 'echo old')
-  makeBundle(join(home, 'release', 'Inner folder'), script)
+  makeBundle(join(home, 'release', 'Inner folder'), script, version)
   const feed = await publish(join(home, 'release'), '0.10.0', news)
   const tools = makeTools(join(home, 'bin'), codesign)
   const phases: string[] = []
-  const page = { canSave: true }
+  const page = { canSave: true, mayQuit: true }
   const service = new UpdateService({
     currentVersion: '0.9.0',
     provider: macProvider({ currentVersion: '0.9.0', feed, bundle, tools, mostReleaseBytes }),
     prove: runCandidateStatePreflight,
+    mayQuit: async () => page.mayQuit,
     quitTo: async (install) => {
       if (page.canSave) install()
       return page.canSave
@@ -93,6 +97,14 @@ test.each<[string, Given, Partial<UpdateStatus['error']>]>([
       message: expect.stringMatching(/codesign rejected staged app: .*failed to satisfy/),
     },
   ],
+  [
+    'is an old one under a new name',
+    { version: '0.1.0' },
+    {
+      code: 'readiness-failed',
+      message: expect.stringContaining('CFBundleShortVersionString must be 0.10.0'),
+    },
+  ],
   ['was changed on its way', { news: { sha256: '0'.repeat(64) } }, { code: 'download-failed' }],
   ['the feed makes no sense', { news: { version: 'next' } }, { code: 'check-failed' }],
   ['has news without end', { news: { releaseNotes: 'x'.repeat(2_000_000) } }, { code: 'check-failed' }],
@@ -113,6 +125,29 @@ test('a version that cannot read the state is refused with its own words', async
     error: { code: 'readiness-failed', message: expect.stringContaining(message) },
   })
   expect(program()).toContain('echo old')
+})
+
+test('what is gone by the time of its installation is fetched again', async () => {
+  const { home, service, program, settled } = await installed()
+  await settled()
+  for (const name of readdirSync(home)) {
+    if (name.startsWith('orlend-update-proof-')) rmSync(join(home, name), { recursive: true })
+  }
+  expect(await service.restartAndInstall()).toMatchObject({ phase: 'error', canInstall: false })
+  expect(await settled()).toMatchObject({ phase: 'ready', canInstall: true })
+  await service.restartAndInstall()
+  expect(program()).toContain(receipt)
+})
+
+test('an operator who keeps his programs running can install later', async () => {
+  const { page, service, program, settled } = await installed()
+  await settled()
+  page.mayQuit = false
+  expect(await service.restartAndInstall()).toMatchObject({ phase: 'ready', canInstall: true })
+  expect(program()).toContain('echo old')
+  page.mayQuit = true
+  await service.restartAndInstall()
+  expect(program()).toContain(receipt)
 })
 
 test('what was fetched and not installed goes with the application', async () => {
@@ -156,6 +191,7 @@ test('what tools print without end is cut, and does not hold up the next check',
     currentVersion: '1.0.0',
     provider: { findRelease, fetch: vi.fn() },
     prove: vi.fn(),
+    mayQuit: vi.fn(),
     quitTo: vi.fn(),
     onChange: () => {},
   })

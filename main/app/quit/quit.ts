@@ -225,6 +225,12 @@ export function createQuit(options: Options) {
     onBeforeQuit,
     signalTerminationCleanup,
     forgetConfirmation,
+    /** Asks as a quit does, when programs run. */
+    async mayQuit(): Promise<boolean> {
+      const work = options.liveWork()
+      if (!hasLiveWork(work)) return true
+      return (await options.confirm(buildQuitConfirmPrompt(work))).response === QUIT_CONFIRM_ACCEPT_INDEX
+    },
     /**
      * Quits without a question. False when the quit was given up: the window stays, but terminals and programs may have
      * ended. When something could not be ended, the act is left out, and this version starts again.
