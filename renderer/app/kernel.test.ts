@@ -1,7 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import { replaceOrlendApi } from './bridge.ts'
-import { armRegion, disarmOrphan, kernel$, startKernelBridge, stopKernelBridge } from './kernel.ts'
+import {
+  armRegion,
+  disarmOrphan,
+  kernel$,
+  orphanName,
+  startKernelBridge,
+  stopKernelBridge,
+} from './kernel.ts'
 import { state$ } from './state.ts'
 
 let push: (snapshot: KernelSnapshot) => void
@@ -63,6 +70,21 @@ test('another canvas shows what the kernel last said of it', () => {
   expect(kernel$.getState().executionRev).toBe(executionRev + 1)
   state$.setState({ canvasName: 'factory' })
   expect(kernel$.getState().armed).toEqual({ r1: true })
+})
+
+test('an armed region that was deleted keeps its name', () => {
+  const region = {
+    id: 'r1',
+    type: 'group',
+    label: 'Night shift',
+    x: 0,
+    y: 0,
+    width: 400,
+    height: 300,
+  } as const
+  state$.setState({ doc: { nodes: [region], edges: [] } })
+  state$.setState({ doc: { nodes: [], edges: [] } })
+  expect(['factory::r1', 'old::r'].map(orphanName)).toEqual(['Night shift', 'a region'])
 })
 
 test('arming names the canvas; an orphan key splits at its first separator', async () => {

@@ -12,7 +12,9 @@ import type {
 } from '../../shared/ipc/records/factory.ts'
 import { getOrlendApi } from './bridge.ts'
 import { flushCanvasEdits } from './document/flush-edits.ts'
+import { nodeTitle } from './document/node-text.ts'
 import { state$ } from './state.ts'
+import type { PageState } from './state.ts'
 
 /** The kernel's state as far as it concerns the open canvas. A field changes only when its content does. */
 export interface KernelState {
@@ -58,8 +60,9 @@ export function startKernelBridge(): () => void {
     project(state$.getState().canvasName)
   }
   const unsubscribe = api.onKernelChanged?.(take)
-  const follow = state$.subscribe(({ canvasName }, before) => {
-    if (canvasName !== before.canvasName) project(canvasName)
+  const follow = state$.subscribe((now, before) => {
+    if (now.canvasName !== before.canvasName) project(now.canvasName)
+    else if (now.doc !== before.doc) rememberDeleted(now, before)
   })
   stops = [() => unsubscribe?.(), follow]
   project(state$.getState().canvasName)
@@ -70,6 +73,24 @@ export function startKernelBridge(): () => void {
 export function stopKernelBridge(): void {
   for (const stop of stops ?? []) stop()
   stops = undefined
+}
+
+/** What regions were called that were deleted while this page ran. */
+const deletedNames = new Map<string, string>()
+
+/** Before the kernel says that one of them is still armed. */
+function rememberDeleted({ canvasName, doc }: PageState, before: PageState): void {
+  if (doc.nodes.length >= before.doc.nodes.length) return
+  const left = new Set(doc.nodes.map(({ id }) => id))
+  for (const node of before.doc.nodes) {
+    if (node.type === 'group' && !left.has(node.id))
+      deletedNames.set(`${canvasName}::${node.id}`, nodeTitle(node))
+  }
+}
+
+/** An armed region that is gone, as the operator knew it. */
+export function orphanName(key: string): string {
+  return deletedNames.get(key) ?? 'a region'
 }
 
 function project(canvasName: string): void {

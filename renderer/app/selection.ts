@@ -7,16 +7,11 @@ export const selectionOf = (nodeId: string) =>
 /** Selects the node alone and brings it into sight. The keyboard goes there too, once the view has arrived. */
 export function focusNode(nodeId: string): void {
   state$.setState({ ...selectionOf(nodeId), focusNodeId: nodeId, addedNodeId: '' })
-  const stop = state$.subscribe(({ focusNodeId, selectedNodeId }) => {
-    if (focusNodeId === nodeId) return
-    stop()
-    if (!focusNodeId && selectedNodeId === nodeId) focusCard(nodeId)
-  })
 }
 
-function focusCard(nodeId: string): void {
+/** Gives the keyboard to a card, unless the operator has gone on to a text or a panel meanwhile. */
+export function focusCard(nodeId: string): void {
   const { activeElement } = document
-  // The operator has gone on meanwhile.
   if (isTextEntry(activeElement) || isInPanel(activeElement)) return
   const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
   card?.focus({ preventScroll: true })

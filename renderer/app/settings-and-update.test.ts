@@ -37,6 +37,14 @@ test('the settings follow reads and pushes, and a push clears an old error', asy
 test('every refused change ends as a message', async () => {
   const answers: [() => Promise<SettingsOpResult>, string][] = [
     [async () => refused, 'disk full'],
+    [
+      async () => ({
+        ...refused,
+        message:
+          'settings patch invalid: Expected a value between 5 and 500\n  at ["kernel"]["pulseLogRetention"]',
+      }),
+      'Expected a value between 5 and 500',
+    ],
     [async () => ({ ok: true }) as SettingsOpResult, 'patch failed'],
     [() => Promise.reject(new Error('no answer')), 'no answer'],
   ]

@@ -73,6 +73,14 @@ function takeSettings(settings: Settings): void {
 }
 
 function refuse(reason: string): false {
-  state$.setState({ settingsError: plainReason(reason) })
+  state$.setState({ settingsError: plainReason(withoutPlace(reason)) })
   return false
+}
+
+/** What is allowed, without the field of the record that it is about: the operator has it before him. */
+const withoutPlace = (reason: string) => reason.replace(/^settings patch invalid: |\n +at \[[^]*$/g, '')
+
+/** It concerns what the operator has just changed, and nothing that he turns to. */
+export function forgetRefusal(): void {
+  state$.setState({ settingsError: '' })
 }

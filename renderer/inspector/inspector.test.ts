@@ -250,6 +250,20 @@ test('the bar names who asks, and leads to the question', async () => {
   await inbox.getByRole('button', { name: 'Close input requests' }).click()
 })
 
+test('one press closes the fields, also when what was just typed makes them longer', async () => {
+  await select(['queue'])
+  await key('Open fields').click()
+  await field('Work role for claim routing').fill('builder')
+  const form = page.getByRole('dialog', { name: /fields$/ })
+  const { x, y } = (await form.getByRole('button', { name: 'Close fields' }).boundingBox())!
+  await page.mouse.move(x + 8, y + 4)
+  await page.mouse.down()
+  await page.waitForTimeout(100)
+  await page.mouse.up()
+  await form.waitFor({ state: 'detached' })
+  expect((await node('queue')).devev?.workRole).toBe('builder')
+})
+
 describe('without the mouse', () => {
   test('Space goes from one who needs the operator to the next, and Tab from there to what can be done', async () => {
     await select([])

@@ -137,6 +137,12 @@ describe('the tooltip', () => {
     await expect.poll(() => tooltip().textContent()).toBe('own text')
     await page.locator('#late i').evaluate((element) => element.setAttribute('data-tooltip', 'armed'))
     await expect.poll(() => tooltip().textContent()).toBe('armed')
+    await page.locator('#late i').evaluate((element) => element.setAttribute('data-tooltip', ''))
+    await expect.poll(() => tooltip().count()).toBe(0)
+    await page.locator('#late i').evaluate((element) => element.setAttribute('data-tooltip', 'armed'))
+    await page.mouse.move(0, 0)
+    await page.locator('#late i').hover()
+    await expect.poll(() => tooltip().count()).toBe(1)
 
     // Removed under a pointer that rests.
     await page.locator('#late').evaluate((element) => element.remove())

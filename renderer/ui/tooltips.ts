@@ -66,7 +66,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
 
   // An element that leaves the page under a resting pointer, or says something else, sends no event of its own.
   const stopTitles = takeOverTitles(() => {
-    if (active?.target.isConnected) show(active.target, true)
+    if (active?.target.isConnected && tooltipText(active.target)) show(active.target, true)
     else if (active) hide()
     else if (pressed?.hasAttribute('data-armed')) {
       // It asks for a second press, and says so nowhere else.
@@ -154,7 +154,7 @@ function takeOverTitles(onPageChange: () => void): () => void {
     subtree: true,
     childList: true,
     attributes: true,
-    attributeFilter: ['title', 'data-tooltip'],
+    attributeFilter: ['title', 'data-tooltip', 'aria-label'],
   })
   return () => observer.disconnect()
 }

@@ -409,6 +409,25 @@ test('Enter opens the selected card as often as one likes, and Tab leads from it
   expect(stops).toEqual([null, ...toolbar, expect.stringContaining('.'), 'Delete node'])
 })
 
+test('the keyboard goes to a card that was added, and from a deleted one to its neighbour', async () => {
+  const focused = () => page.evaluate(() => document.activeElement!.getAttribute('data-id'))
+  const ids = () => page.evaluate(() => state$.getState().doc.nodes.map(({ id }) => id))
+  const before = await ids()
+  await card('region').focus()
+  await press('Add canvas item')
+  await page.keyboard.type('interval')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await ids()).length).toBe(before.length + 1)
+  const added = (await ids()).at(-1)!
+  await expect.poll(focused).toBe(added)
+
+  page.once('dialog', (dialog) => void dialog.accept())
+  await page.keyboard.press('Delete')
+  await expect.poll(ids).toEqual(before)
+  await expect.poll(focused).toEqual(expect.any(String))
+  expect(await focused()).not.toBe('region')
+})
+
 test.each([[[]], [['blocker']]])('the smallest cards cut nothing in half, flagged %j', async (flags) => {
   await page.evaluate((flags) => {
     const { doc, docVersion } = state$.getState()

@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'react'
 import type { FlowNode } from '../../app/document/flow.ts'
 import { searchText } from '../../app/document/node-text.ts'
 import type { Size } from '../../app/document/placement.ts'
-import { selectionOf } from '../../app/selection.ts'
+import { focusCard, selectionOf } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
 import { nodeBounds } from './magnifier/lens-view.ts'
@@ -121,7 +121,10 @@ async function focus(rf: Camera, id: string): Promise<void> {
   if (state$.getState().addedNodeId === id) await reveal(rf, id)
   else await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
   // Another request may have come while the view moved. So may another selection, which stays.
-  if (state$.getState().focusNodeId === id) state$.setState({ focusNodeId: '', addedNodeId: '' })
+  const { focusNodeId, selectedNodeId } = state$.getState()
+  if (focusNodeId !== id) return
+  state$.setState({ focusNodeId: '', addedNodeId: '' })
+  if (selectedNodeId === id) focusCard(id)
 }
 
 /** In pixels. Above the card stands its toolbar. */

@@ -33,6 +33,7 @@ import { useDrawnEdgeEnd } from './drawn-edge.ts'
 import { EdgeLayer } from './edge-layer.tsx'
 import { FieldFeed } from './field-feed.ts'
 import { CanvasFieldTools } from './field-tools.tsx'
+import { useFocusAfterDeletion } from './focus-after-deletion.ts'
 import { CanvasInteractions } from './interactions.ts'
 import { CanvasMagnifier } from './magnifier/canvas-magnifier.tsx'
 import { RtsMinimapStack } from './minimap-stack.tsx'
@@ -216,6 +217,7 @@ export function useCanvasGraph() {
   useEffect(() => interactions.listen(), [interactions])
   useCanvasSearchViewport(searchQuery, nodes.length, rf, viewKey)
   useCanvasFocus(rf)
+  useFocusAfterDeletion()
   useCanvasViewport(nodes.length, rf)
   useHeldView(rf)
   useDrawnEdgeEnd()

@@ -11,6 +11,9 @@ export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
       closeLabel="Close interaction help"
       onClose={onClose}
     >
+      <HelpMapGroup label="what to do">
+        <HelpMapKeys rows={FIRST_HELP} />
+      </HelpMapGroup>
       <HelpMapGroup label="field primer" aria-label="Field primer">
         <HelpMapPrimer>
           <HelpMapPrimerBlock lead="execution graph">
@@ -37,6 +40,19 @@ export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
     </HelpMap>
   )
 }
+
+/** What an operator comes for, before how it all works. */
+const FIRST_HELP = [
+  { keys: 'Space', action: 'go to the next one who needs you' },
+  { keys: 'dbl-click requests', action: 'answer what agents ask' },
+  { keys: 'dbl-click tasks', action: 'write a task, or see how far they are' },
+  { keys: 'dbl-click agent', action: 'open its terminal or chat' },
+  {
+    keys: 'drag from a ring',
+    action: 'connect an agent with its tasks: the rings are on the edges of a card',
+  },
+  { keys: 'play · paused', action: 'at the top: agents take tasks only while it plays' },
+]
 
 export const CANVAS_HELP_POINTER = [
   { keys: 'scroll', action: 'pan the field' },

@@ -12,7 +12,7 @@ interface FieldRowProps {
 
 /** A press on the text works the control. A refusal stands in place of the hint, so that nothing moves. */
 export function FieldRow({ label, hint, outcome, children }: FieldRowProps) {
-  const refusal = outcome && withoutPlace(outcome.refusal)
+  const refusal = outcome?.refusal
   return (
     <label className={css.row}>
       <span className={css.text}>
@@ -31,6 +31,3 @@ export function FieldRow({ label, hint, outcome, children }: FieldRowProps) {
     </label>
   )
 }
-
-/** Which field of the record it is says nothing that the row does not. */
-const withoutPlace = (message: string) => message.replace(/^settings patch invalid: |\n[^]*$/g, '')

@@ -1,7 +1,7 @@
 import { RotateCcw, Settings as SettingsMark } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ComponentType } from 'react'
-import { closeSettings, resetSettings } from '../../app/settings.ts'
+import { closeSettings, forgetRefusal, resetSettings } from '../../app/settings.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
@@ -58,7 +58,10 @@ export function SettingsPanel({ section, onSection }: SettingsPanelProps) {
               key={one.key}
               type="button"
               aria-current={one.key === section ? 'page' : undefined}
-              onClick={() => onSection(one.key)}
+              onClick={() => {
+                forgetRefusal()
+                onSection(one.key)
+              }}
             >
               {one.label}
               <small>{one.blurb}</small>

@@ -1,6 +1,6 @@
 import { Ban } from 'lucide-react'
 import { useStore } from 'zustand'
-import { disarmOrphan, kernel$ } from '../../app/kernel.ts'
+import { disarmOrphan, kernel$, orphanName } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
@@ -48,7 +48,11 @@ function OrphanNotices() {
     <div role="group" aria-label="Orphaned arming" className={css.list}>
       {orphaned.map((key) => (
         <div key={key} className={css.orphan}>
-          <span data-tooltip={key}>{key}</span>
+          <span
+            data-tooltip={`Deleted from "${key.split('::', 1)[0]}" while it was armed. Undo brings it back armed.`}
+          >
+            {orphanName(key)} · deleted, still armed
+          </span>
           {/* The notice leaves when the kernel says that the region is disarmed. */}
           <Button size="xs" onClick={() => void disarmOrphan(key).catch(() => undefined)}>
             disarm

@@ -1,3 +1,4 @@
+import { Power } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { PulseRecord } from '../../../shared/ipc/records/factory.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
@@ -14,6 +15,7 @@ const MAX_VISIBLE_TOASTS = 4
 interface TrayToast {
   readonly id: string
   readonly hue?: string
+  readonly isPulse?: boolean
   /** Nobody was woken. */
   readonly dry?: boolean
   readonly text: string
@@ -27,7 +29,7 @@ export function PulseTray() {
   const more = toasts.length - MAX_VISIBLE_TOASTS
   return (
     <div role="log" aria-label="Pulses" className={css.tray}>
-      {toasts.slice(0, MAX_VISIBLE_TOASTS).map(({ id, hue, dry, text, tooltip }) => (
+      {toasts.slice(0, MAX_VISIBLE_TOASTS).map(({ id, hue, isPulse, dry, text, tooltip }) => (
         <div
           key={id}
           className={css.toast}
@@ -35,6 +37,7 @@ export function PulseTray() {
           data-tooltip={tooltip || text}
           style={{ borderLeftColor: hue }}
         >
+          {isPulse && <Power aria-hidden="true" />}
           {text}
         </div>
       ))}
@@ -94,8 +97,9 @@ function pulseToast({ id, regionId, sourceNodeId, delivered, dry, missed, summar
   const agents = `${delivered.length} ${delivered.length === 1 ? 'agent' : 'agents'}`
   return {
     id: `kernel-${id}`,
+    isPulse: true,
     dry,
-    text: `⏻ ${target ? nodeTitle(target) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}${missed ? ` · ${missed}` : ''}`,
+    text: `${target ? nodeTitle(target) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}${missed ? ` · ${missed}` : ''}`,
     tooltip: summary,
   }
 }

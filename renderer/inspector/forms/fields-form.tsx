@@ -29,7 +29,13 @@ export function FieldsForm({ label, eyebrow, title, status, onClose, children }:
         title={title}
         status={status}
         actions={
-          <IconButton aria-label="Close fields" data-tooltip="Close fields" onClick={close}>
+          <IconButton
+            aria-label="Close fields"
+            data-tooltip="Close fields"
+            // A field that is left may change the panel's height, and this button would not be there at the release.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={close}
+          >
             ×
           </IconButton>
         }
