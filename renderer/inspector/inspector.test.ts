@@ -195,6 +195,23 @@ describe('the fields', () => {
     expect(await selected()).toBe('timer')
   })
 
+  test('keep what is being typed while somebody else writes there', async () => {
+    await select(['region'])
+    await open()
+    await field('Region label').fill('Yard')
+    await page.evaluate(() => {
+      const { doc, docVersion } = state$.getState()
+      const nodes = doc.nodes.map((node) => (node.id === 'region' ? { ...node, label: 'Theirs' } : node))
+      state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+    })
+    await card('region').getByText('Theirs').waitFor()
+    await field('Region label').press('End')
+    await page.keyboard.type(' two')
+    await page.keyboard.press('Enter')
+    await card('region').getByText('Yard two').waitFor()
+    await page.keyboard.press('Escape')
+  })
+
   test('of a watcher offer nothing that never happens', async () => {
     await select(['watch'])
     await open()

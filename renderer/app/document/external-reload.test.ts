@@ -47,6 +47,17 @@ it("shows another writer's document, but not the page's own save", async () => {
   expect(page.state().saveState).toBe('saved')
 })
 
+it('leaves selected what another writer has not deleted: the operator may be typing in its form', async () => {
+  const page = await startPage({ factory: canvas(note('a'), note('b')) })
+  page.state$.setState({ selectedNodeId: 'a', selectedNodeIds: ['a'] })
+  page.store.edit('factory', () => canvas(note('a'), note('theirs')))
+  await page.canvasExternalReload.changed('factory')
+  expect(page.state()).toMatchObject({ selectedNodeId: 'a', selectedNodeIds: ['a'] })
+  page.store.edit('factory', () => canvas(note('theirs')))
+  await page.canvasExternalReload.changed('factory')
+  expect(page.state()).toMatchObject({ selectedNodeId: '', selectedNodeIds: [] })
+})
+
 it('sends no work along with a save, and gets none back for it', async () => {
   const page = await startPage({ factory: canvas(note('a'), taskQueue('queue', 'fix login')) })
   page.canvasExternalReload.accept(page.store.read('factory'))

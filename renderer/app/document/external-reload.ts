@@ -4,6 +4,7 @@ import type { CanvasNews, CanvasRead, KnownCanvas } from '../../../shared/ipc/re
 import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
+import type { PageState } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import { loadDoc, takeCanvasWork } from './document.ts'
 import { hasPendingCanvasChanges, saveOf, setSave } from './saves.ts'
@@ -115,6 +116,17 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
   }
 }
 
+/** The operator may be typing in the form of what is selected. */
+function selectionLeftIn({ nodes, edges }: CanvasDoc): Partial<PageState> {
+  const { selectedNodeId, selectedNodeIds, selectedEdgeId } = state$.getState()
+  const isLeft = (one: string) => nodes.some(({ id }) => id === one)
+  return {
+    selectedNodeId: isLeft(selectedNodeId) ? selectedNodeId : '',
+    selectedNodeIds: selectedNodeIds.filter(isLeft),
+    selectedEdgeId: edges.some(({ id }) => id === selectedEdgeId) ? selectedEdgeId : '',
+  }
+}
+
 /** The page's own coordinator. */
 export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
   flushLocalEdits: flushPendingCanvasSave,
@@ -129,7 +141,8 @@ export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
   currentRevision: (name) => saveOf(name).revision,
   hasPendingChanges: hasPendingCanvasChanges,
   acceptRevision: (name, revision) => setSave(name, { revision, stored: state$.getState().doc }),
-  apply: ({ name, doc, revision, actorRefs }) => loadDoc(doc, revision, name, { actorRefs }),
+  apply: ({ name, doc, revision, actorRefs }) =>
+    loadDoc(doc, revision, name, { actorRefs, ...selectionLeftIn(doc) }),
   applyWork: takeCanvasWork,
   onFailure: (error) => state$.setState({ error: messageOf(error) }),
 })

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { sameValue } from '../../app/document/values.ts'
 import { useTypedEdit } from '../../app/use-typed-edit.ts'
@@ -38,6 +38,11 @@ export function DraftInput({
   ...rest
 }: DraftInputProps) {
   const isReverting = useRef(false)
+  // What others write meanwhile does not disturb the draft.
+  const [typed, setTyped] = useState<string>()
+  useLayoutEffect(() => {
+    if (typed !== undefined && typed !== draft) onDraft(typed)
+  })
   useTypedEdit(draft === stored ? undefined : onCommit)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const isEnd = event.key === 'Escape' || (event.key === 'Enter' && !multiline)
@@ -56,9 +61,13 @@ export function DraftInput({
       <Field
         spellCheck={multiline}
         autoComplete="off"
-        value={draft}
-        onChange={({ target }) => onDraft(target.value)}
+        value={typed ?? draft}
+        onChange={({ target }) => {
+          setTyped(target.value)
+          onDraft(target.value)
+        }}
         onBlur={(event) => {
+          setTyped(undefined)
           if (!isReverting.current && draft !== stored) onCommit()
           onBlur?.(event)
         }}
