@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { revisionOf } from '../main/canvas/generations.ts'
 import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts'
+import { canvas, queue } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { FramletApi, OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { addNote, becomeCenter, drag, rest, spotOf } from './harness/canvas.ts'
+import { becomeCenter, drag, rest, spotOf, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
 declare const framlet: FramletApi
@@ -78,7 +79,9 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   await using stations = await startTwoStations()
   const { center, server } = stations
   await becomeCenter(center.page)
-  await addNote(center.page, 'from the center')
+  await writeAside(center.page, canvas([NOTE, queue('q')]))
+  const next = 'Add an agent, to work through the tasks.'
+  await center.page.getByText(next).waitFor()
   await stations.configure()
   server.line.cut()
   await stations.remote.exited
@@ -105,6 +108,8 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   await button('Pause factory').click()
   await button('Play factory').click()
   await button('Pause factory').waitFor()
+  // What is to be done on the canvas is not for whoever sits here.
+  expect(await page.getByText(next).count()).toBe(0)
   const { services } = await page.evaluate(() => framlet.doctor())
   expect(services.find(({ id }) => id === 'remote-hosts')!.status).not.toBe('error')
 })

@@ -1,6 +1,10 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { describeSshError } from '../ssh/index.ts'
+import { StationPeerRejectedError } from './session/failures.ts'
+
+export const HOW_TO_RENEW =
+  'it needs an identity of its own. Quit Orlend there, move the folder ~/.orlend/state away, start Orlend again, and configure the machine then.'
 
 /** A Remote is not what the Ruvoded Center believes, or not ready yet. */
 export class StationPropagationInvariantError extends Data.TaggedError('StationPropagationInvariantError')<{
@@ -20,8 +24,7 @@ const INVARIANTS = {
   'session-unavailable': 'Remote persistent Station session is not ready',
   'remote-outdated':
     'this Ruvoded Center was restored from a backup, and the version of Orlend there cannot send again what is missing here: update Orlend on that machine',
-  'remote-restored':
-    'its records do not go on where they were, as after a backup was restored there or its disk was copied: it needs a new identity. Quit Orlend there, move the folder ~/.orlend/state away, start Orlend again and configure the machine once more',
+  'remote-restored': `its records do not go on where they were, as after a backup was restored there or its disk was copied: ${HOW_TO_RENEW}`,
   'projection-stale': 'Remote projection is ahead of Ruvoded Center authority',
   'projection-conflict': 'Remote holds different content for the Ruvoded Center generation',
   'projection-result-mismatch': 'Remote did not activate the projection it acknowledged',
@@ -59,9 +62,16 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
 /** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
 export function failureText(error: StationFleetPeerUnavailable): string {
   if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
+  if (cannotWrite(error)) {
+    return 'it cannot write to its database, as when its disk is full. It goes on by itself once there is room'
+  }
   const cause = describeSshError(error)
   return cause === error.message ? cause : `${error.message}: ${cause}`
 }
+
+/** It answers, and keeps nothing of what it is sent. */
+export const cannotWrite = ({ cause }: StationFleetPeerUnavailable): boolean =>
+  cause instanceof StationPeerRejectedError && cause.code === 'unavailable'
 
 const BEFORE_LONG: ReadonlySet<string> = new Set([
   'database-unavailable',

@@ -8,6 +8,7 @@ import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
 import { checkRemoteHosts, testHostConnection } from './host-check.ts'
 import { resolvePeerRoute } from './peer-route.ts'
+import { StationPeerRejectedError } from './session/failures.ts'
 
 const at = { endpoint: 'box', operation: 'one-shot' } as const
 const refusal = (stderr: string) => new SshExitError({ ...at, code: 255, stderr })
@@ -19,12 +20,28 @@ const box: RemoteHost = {
   capabilities: ['terminal'],
 }
 
+const fullDisk = new StationPeerRejectedError({
+  peerInstallationId: 'box-1',
+  operation: 'project',
+  code: 'unavailable',
+  message: 'station state is temporarily unavailable',
+  retryable: true,
+})
+
 test.each([
   ['Permission denied — check SSH keys', { ssh: refusal('ada@box: Permission denied (publickey).\r\n') }],
   ['Timeout — host unreachable', { ssh: new SshTimeoutError({ ...at, timeoutMs: 6000 }) }],
   ['255: Connection reset by peer', { ssh: refusal('Welcome!\nConnection reset by peer') }],
-  ['Remote is paired to a different Ruvoded Center', { station: invariant('command-center-mismatch') }],
-])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault) => {
+  [
+    'Remote is paired to a different Ruvoded Center',
+    { station: invariant('command-center-mismatch') },
+    'release',
+  ],
+  ['a configured Remote', { station: invariant('remote-configuration-required') }, 'configure'],
+  ['needs an identity of its own', { station: invariant('remote-restored') }, 'renew'],
+  ['its disk is full', { station: fullDisk }, 'make-room'],
+  ['database is not ready', { station: invariant('database-unavailable') }],
+])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault, step?) => {
   setHostsSnapshot([box])
   const ssh = {
     run: async () => {
@@ -49,9 +66,10 @@ test.each([
     await fleet.stop()
     setHostsSnapshot([])
   })
-  const { ok, detail } = await testHostConnection(ssh, fleet, box, 'center-1')
+  const { ok, detail, next, reachability } = await testHostConnection(ssh, fleet, box, 'center-1')
   expect(ok).toBe(false)
   expect(detail).toContain(reason)
+  expect({ next, reachability }).toEqual({ next: step, reachability: step ? 'reachable' : 'unreachable' })
 })
 
 test('the doctor says that the program is missing through which all other machines are reached', async () => {

@@ -1,5 +1,5 @@
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
-import type { HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { HostStep, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { inTime } from '../base/deadlines.ts'
@@ -8,7 +8,7 @@ import { isExecutableFile, runCli } from '../process/index.ts'
 import { describeSshError, oneShot, parseHostSshRoute, remoteProductVersion } from '../ssh/index.ts'
 import type { SshTransport } from '../ssh/index.ts'
 import type { StatusResponse } from '../station/index.ts'
-import { failureText } from './failures.ts'
+import { cannotWrite, failureText, StationPropagationInvariantError } from './failures.ts'
 import type { StationFleetPeerUnavailable } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
@@ -188,8 +188,21 @@ async function probeSshHost(ssh: SshTransport, fleet: Fleet, host: RemoteHost): 
 
 const REACHABILITY: Partial<Record<StationFleetPeerUnavailable['reason'], HostProbe['reachability']>> = {
   'update-required': 'reachable',
-  'set-up-anew': 'reachable',
   'not-enrolled': 'unknown',
+}
+
+/** A machine that answers, and is not what this Ruvoded Center knows, needs no better line. */
+const STEPS: Partial<Record<StationPropagationInvariantError['reason'], HostStep>> = {
+  'remote-configuration-required': 'configure',
+  'command-center-mismatch': 'release',
+  'remote-restored': 'renew',
+}
+
+function stepAfter(error: StationFleetPeerUnavailable): HostStep | undefined {
+  const { reason, cause } = error
+  if (reason === 'set-up-anew') return 'configure'
+  if (cannotWrite(error)) return 'make-room'
+  return cause instanceof StationPropagationInvariantError ? STEPS[cause.reason] : undefined
 }
 
 function unavailable(
@@ -198,12 +211,13 @@ function unavailable(
 ): HostProbe {
   const { reason } = error
   const text = failureText(error)
+  const next = stepAfter(error)
   return {
     status: reason === 'update-required' ? 'warning' : 'error',
     detail: `${label}: ${text}`,
     failure: text,
-    reachability: REACHABILITY[reason] ?? 'unreachable',
-    ...(reason === 'set-up-anew' && { next: 'configure' }),
+    reachability: next ? 'reachable' : (REACHABILITY[reason] ?? 'unreachable'),
+    ...(next && { next }),
     ...(status?.protocol && { protocol: status.protocol }),
   }
 }

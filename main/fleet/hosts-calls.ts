@@ -137,7 +137,7 @@ export function hostCalls(needs: Needs): HostCalls {
         const fleet = await targets()
         const target = await run(fleet.get(id)).catch(failed('fleet target could not be removed'))
         if (target && isConnected(target)) {
-          await dismiss(target).catch(failed('The machine could not be told to stop. Nothing was removed'))
+          await dismiss(target).catch(failed(NOT_TOLD))
         }
         await run(fleet.remove(id)).catch(failed('fleet target could not be removed'))
         try {
@@ -258,6 +258,9 @@ const closed = (detail: string): HostDeployResult => ({
 })
 
 const ONLY_A_CENTER = 'Only a Ruvoded Center with established protected topology may mutate the host registry'
+
+const NOT_TOLD =
+  'The machine could not be told to stop, and stays in the fleet. Some of its work may be canceled all the same'
 
 const refusal = (code: HostsErrorCode, message: string) => new RemoteHostsError({ code, message })
 

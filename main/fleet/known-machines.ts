@@ -2,6 +2,7 @@ import type { HostsErrorCode, RemoteHost } from '../../shared/ipc/records/hosts.
 import type { InstallationId } from '../../shared/work/types.ts'
 import { RemoteHostsError } from '../hosts/index.ts'
 import type { StationFleetTarget, StatusResponse } from '../station/index.ts'
+import { HOW_TO_RENEW } from './failures.ts'
 import { ownerOf } from './unenrolled-host.ts'
 
 /** Every pair of host and installation that ever worked for this one. Neither is ever used for another. */
@@ -50,8 +51,5 @@ export function placeOf(
     if (isFree(hostId)) return { hostId, gone }
   }
 }
-
-const HOW_TO_RENEW =
-  'it needs an identity of its own: quit Orlend there, move the folder ~/.orlend/state away, start Orlend again, and configure the machine then.'
 
 const refusal = (code: HostsErrorCode, message: string) => new RemoteHostsError({ code, message })

@@ -3,6 +3,7 @@ import type { InstallationId } from '../../shared/work/types.ts'
 import { describeSshError, parseHostSshRoute, resolveRemotePackagedPlatform } from '../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../ssh/index.ts'
 import type { StatusResponse } from '../station/index.ts'
+import { HOW_TO_RENEW } from './failures.ts'
 import { bootstrapOpenSshStationStatus } from './peer/bootstrap-status.ts'
 import { OpenSshStationBootstrapError } from './session/failures.ts'
 
@@ -49,5 +50,6 @@ export function ownerOf(
 ): string | undefined {
   if (configuration?.role === 'command-center') return 'it is a Ruvoded Center itself'
   const isOthers = configuration && configuration.commandCenterInstallationId !== ownInstallationId
-  return isOthers ? 'it belongs to another Ruvoded Center' : undefined
+  if (!isOthers) return undefined
+  return `it belongs to another Ruvoded Center. If that one is gone for good, ${HOW_TO_RENEW}`
 }

@@ -31,7 +31,7 @@ export function reachabilityLine(probe: HostProbe | undefined): Reachability {
   const detail = probe.detail ? { detail: probe.detail } : {}
   if (probe.status === 'unreachable') return { text: 'unreachable', ...detail, tone: 'crimson' }
   const need = missing(probe)
-  if (need) return { text: need, ...(probe.next === 'release' && detail), tone: 'amber' }
+  if (need) return { text: need, ...(isDoneThere(probe) && detail), tone: 'amber' }
   const fault = outdated(probe)
   if (fault) return { text: `reachable · ${fault}`, ...detail, tone: 'amber' }
   return { text: reachable(probe), ...detail, tone: 'green' }
@@ -47,7 +47,13 @@ const MISSING: { readonly [Step in HostStep]: string } = {
   start: 'Orlend does not run there',
   release: 'works for another Ruvoded Center',
   configure: 'not set up yet',
+  renew: 'needs a new identity',
+  'make-room': 'cannot write to its disk',
 }
+
+/** No button helps, only somebody at that machine who reads what to do. */
+export const isDoneThere = ({ next }: Pick<Tested, 'next'>) =>
+  next === 'release' || next === 'renew' || next === 'make-room'
 
 /** Why the application on that machine should be replaced by a newer one. */
 function outdated({ protocol }: Tested): string | undefined {

@@ -66,7 +66,7 @@ it('tells of a machine that answers what it takes to make it a Remote', async ()
   await configure()
   expect(await told(studio, 'somebody')).toEqual({
     ...answers,
-    detail: 'Studio: it belongs to another Ruvoded Center',
+    detail: expect.stringMatching(/^Studio: it belongs to another Ruvoded Center\. If .* move the folder/),
     next: 'release',
   })
   control.beginShutdown()

@@ -18,13 +18,15 @@ export function NextStepHint() {
   const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
   // What the edge would allow is said in the same place.
   const isConnecting = useConnection(({ inProgress }) => inProgress)
+  // Nobody can take such a step here: the canvases of a Remote are drawn elsewhere.
+  const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
   const isFilm = useStore(demo$, ({ running }) => running)
   const heldUp = useStore(kernel$, (kernel) => kernel.heldUp)
   const step = useMemo(() => {
     const here = heldUp?.filter((one) => one.canvasName === canvasName)
     return nextStep(doc, pause, here)
   }, [doc, pause, heldUp, canvasName])
-  if (!step || !known || isFiltered || isConnecting || isFilm) return null
+  if (!step || !known || isFiltered || isConnecting || isRemote || isFilm) return null
   return (
     <div role="status" className={css.hint}>
       <Eyebrow tone="amber">next</Eyebrow>

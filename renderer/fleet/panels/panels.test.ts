@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { BoxResourceRow, BoxResult } from '../../../shared/ipc/records/hosts.ts'
@@ -101,8 +101,11 @@ test('a new machine never takes the place of another, also of one that the page 
   })
 })
 
-test('a double click removes no machine', async () => {
+test('a double click removes no machine, and what a removal means is in sight', async () => {
+  const size = page.viewportSize()!
+  await page.setViewportSize({ width: 960, height: 680 })
   await page.evaluate(() => {
+    bridge.hostsRemovalQuestion = async () => 'Canceled then: Scout on “Paint the door”. '.repeat(5)
     bridge.hostsRemove = async (id) => {
       station.hosts = station.hosts.filter((host) => host.id !== id)
       return { ok: true, hosts: station.hosts }
@@ -113,13 +116,20 @@ test('a double click removes no machine', async () => {
   const confirm = button('Confirm remove mac-mini')
   await confirm.waitFor()
   expect(await endpoints()).toContain('op@mini')
+  const panel = page.getByRole('complementary', { name: 'Fleet node detail' })
+  const bottomOf = async (part: Locator) => {
+    const { y, height } = (await part.boundingBox())!
+    return Math.floor(y + height)
+  }
+  expect(await bottomOf(panel.getByText('Canceled then'))).toBeLessThanOrEqual(await bottomOf(panel))
   await expect
     .poll(async () => {
       if ((await confirm.count()) > 0) await confirm.press('Enter')
       return endpoints()
     })
     .not.toContain('op@mini')
-  await page.getByRole('complementary', { name: 'Fleet node detail' }).waitFor({ state: 'detached' })
+  await panel.waitFor({ state: 'detached' })
+  await page.setViewportSize(size)
 })
 
 test('a machine is rented once, and its name is told although nobody looks', async () => {

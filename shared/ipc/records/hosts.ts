@@ -40,8 +40,8 @@ export interface DiscoveredPeer {
   readonly os?: string
 }
 
-/** "release" while another Ruvoded Center has it. */
-export type HostStep = 'install' | 'start' | 'release' | 'configure'
+/** "release" while another Ruvoded Center has it, "renew" when it needs a new identity, "make-room" on a full disk. */
+export type HostStep = 'install' | 'start' | 'release' | 'configure' | 'renew' | 'make-room'
 
 export interface HostTestResult {
   readonly ok: boolean

@@ -7,7 +7,7 @@ import type { HostProbe } from '../../../app/state.ts'
 import { Button } from '../../../ui/button.tsx'
 import { StatusDot } from '../../../ui/captions.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
-import { reachabilityLine } from '../../probe-text.ts'
+import { isDoneThere, reachabilityLine } from '../../probe-text.ts'
 import { DetailSection, Facts } from '../detail-parts.tsx'
 import type { Fact } from '../detail-parts.tsx'
 import { ConfigureButton, OperationLine } from './operation-parts.tsx'
@@ -31,7 +31,7 @@ export function Connectivity({ hostId, probe }: { hostId: string; probe: HostPro
       {step === 'install' && <p>Install Orlend there first, then test the link again.</p>}
       {step === 'start' && <p>Start Orlend there, then test the link again.</p>}
       {detail && (
-        <details className={css.detail} open={probe?.status === 'unreachable' || step === 'release'}>
+        <details className={css.detail} open={probe?.status === 'unreachable' || isDoneThere({ next: step })}>
           <summary>Probe detail</summary>
           <p>{detail}</p>
         </details>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../ui/button.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
 import { removalQuestion } from '../../../app/fleet.ts'
@@ -25,8 +25,11 @@ export function Operations({ hostId, deploy, isNew }: OperationsProps) {
   const { busy } = useHostWork(hostId)
   const [removal, setRemoval] = useState<Removal>('unasked')
   const [question, setQuestion] = useState('')
+  const asked = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (removal !== 'asked') return undefined
+    // It may stand below what the panel shows, and nobody answers what he has not read.
+    asked.current!.scrollIntoView({ block: 'nearest' })
     const timer = setTimeout(() => setRemoval('confirmable'), SECOND_THOUGHT_MS)
     return () => clearTimeout(timer)
   }, [removal])
@@ -60,7 +63,9 @@ export function Operations({ hostId, deploy, isNew }: OperationsProps) {
           {busy === 'remove' ? 'removing…' : removeLabel}
         </Button>
       </div>
-      {removal !== 'unasked' && <DetailNote>{question}</DetailNote>}
+      <div ref={asked} role="status">
+        {removal !== 'unasked' && <DetailNote>{question}</DetailNote>}
+      </div>
       {!deploy.isEnabled && deploy.refusal && <DetailNote>{deploy.refusal}</DetailNote>}
       <OperationLine hostId={hostId} of={['deploy', 'remove', 'appearance']} />
     </DetailSection>
