@@ -399,6 +399,19 @@ describe('an answer of the operator', () => {
     expect(plant.prompts()).toHaveLength(2)
   })
 
+  test('keeps no agent from its next task when the operator has ended the one in question', async () => {
+    const { id } = await plant.add('paint the door')
+    await plant.play()
+    await ask()
+    await done(plant.work.workTaskTransition('factory', 'todo', id, 'canceled'))
+    await plant.add('oil the hinge')
+    await plant.kernel.settled()
+    expect(plant.prompts()).toMatchObject([
+      { seat: 'b-w1', text: expect.stringContaining('door') },
+      { seat: 'b-w1', text: expect.stringContaining('hinge') },
+    ])
+  })
+
   test('goes on with a task that needed it', async () => {
     const { id } = await plant.add('paint the door')
     await plant.play()
