@@ -5,6 +5,7 @@ import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { type FactoryClaim, selectFactoryClaims } from './claims.ts'
+import { waitingSeats } from './deliveries.ts'
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel.ts'
 import { LostTasks } from './lost-tasks.ts'
@@ -41,6 +42,8 @@ export class ClaimRound {
     const reserved = new Set(pending.map(({ sink, taskId }) => JSON.stringify([sink, taskId])))
     // A task may belong to a queue that is on no canvas any more, and the claim would be refused all the same.
     const busy = new Set([...pending, ...inWork].map(({ seatId }) => seatId))
+    // The operator may have ended the task in question. Its agent still waits for his answer.
+    for (const { nodes } of docs.values()) for (const seatId of nodes.flatMap(waitingSeats)) busy.add(seatId)
     await this.#lost.cancel(inWork)
 
     for (const [canvasName, doc] of Array.from(docs)) {

@@ -85,7 +85,9 @@ export class Deliveries {
       for (const sink of doc.nodes.filter(isClaimableTaskSink)) {
         for (const task of boardOf(sink).working) {
           const seatId = claimedByOf(task)
-          if (seatId) add(seatId, () => this.#tellTask(canvasName, doc, sink, task, seatId))
+          if (seatId && !this.#questions.has(seatId)) {
+            add(seatId, () => this.#tellTask(canvasName, doc, sink, task, seatId))
+          }
         }
       }
     }
@@ -154,8 +156,7 @@ export class Deliveries {
     const { pause, seats, work } = this.#services
     const isTold = told?.run === listener.run && !pause.isHeldBack(listener.actor)
     const accepted = await this.#acceptedBy(seatId)
-    // Who waits for an answer has asked about a task that he had heard of. The operator may have ended that one instead.
-    if ((isTold || this.#questions.has(seatId)) && accepted.has(deliveryId)) return
+    if (isTold && accepted.has(deliveryId)) return
     if (!isTold && told && told.run !== listener.run && told.runs >= MOST_RUNS) {
       this.#told.delete(seatId)
       const asked = work.workTaskTransition(canvasName, sinkNode.id, task.id, 'input-required', GIVEN_UP)
@@ -237,8 +238,8 @@ function answersOn({ devev }: CanvasNode): readonly Answer[] {
   return answers
 }
 
-/** Those that have asked what they cannot go on without. */
-const waitingSeats = ({ devev }: CanvasNode): readonly ActorSeatId[] =>
+/** Those that have asked what they cannot go on without: until the answer, the control socket refuses their work. */
+export const waitingSeats = ({ devev }: CanvasNode): readonly ActorSeatId[] =>
   devev?.requests?.items.flatMap((request) =>
     isEscalated(request) && isAttentionState(request.state) ? (claimedByOf(request) ?? NONE) : NONE,
   ) ?? NONE

@@ -399,7 +399,7 @@ describe('an answer of the operator', () => {
     expect(plant.prompts()).toHaveLength(2)
   })
 
-  test('keeps no agent from its next task when the operator has ended the one in question', async () => {
+  test('holds up no other task when the operator has ended the one in question', async () => {
     const { id } = await plant.add('paint the door')
     await plant.play()
     await ask()
@@ -408,7 +408,7 @@ describe('an answer of the operator', () => {
     await plant.kernel.settled()
     expect(plant.prompts()).toMatchObject([
       { seat: 'b-w1', text: expect.stringContaining('door') },
-      { seat: 'b-w1', text: expect.stringContaining('hinge') },
+      { seat: 'b-w2', text: expect.stringContaining('hinge') },
     ])
   })
 

@@ -31,7 +31,7 @@ function whyNobodyMay({ doc, sink, farHost }: Queue): readonly [why: string, tod
 /** Tasks beside agents that have nothing else to do. All others are at work, or are named themselves. */
 export function tasksNobodyTakes(known: Known): readonly HeldUp[] {
   const { factory, seats } = known
-  const sinks = [...factory.docs.values()].flatMap(({ nodes }) => nodes.filter(({ devev }) => devev?.tasks))
+  const sinks = [...factory.docs.values()].flatMap(({ nodes }) => nodes)
   const busy = new Set(sinks.flatMap(itemsInWork).map(({ claimedBy }) => claimedBy))
   const isFree = (canvasName: string, { node, surface: { bindingId, hostId } }: Agent) =>
     hostId === factory.station.hostId &&
