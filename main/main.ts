@@ -35,7 +35,7 @@ import { ensureSupervised } from './supervision/index.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH, provePreflight } from './update/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
-const WITHOUT_WINDOW = 'it was started to run without one; end it, and start again.'
+const WITHOUT_WINDOW = 'it runs without a window on this machine.'
 
 const installation = locateInstallation(import.meta.filename)
 const { isPackaged } = installation
