@@ -236,6 +236,10 @@ test('agents change nothing under a hand or in an open field', async () => {
   expect(await lane('Working').getByRole('listitem').count()).toBe(1)
   await button('Keep current').click()
   await expect.poll(() => cardsIn('Needs input')).toContain('Update the currency table')
+  await card('Update the currency').getByRole('button').click()
+  await item('Edit title').click()
+  expect(await field('Task title').inputValue()).toBe('Update the currency table')
+  await page.keyboard.press('Escape')
 
   // An answer can be written to its end, although the agent went on without it, and then reaches nobody.
   await card(REFUNDS).click()

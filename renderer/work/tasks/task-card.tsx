@@ -130,7 +130,10 @@ function TitleEditor({ task }: { task: Task }) {
   const [draft, setDraft] = unsentWork.useText(`card title of ${task.id}`)
   const isPending = useIsPending(task.id)
   const text = draft ?? taskBrief(task)
-  const close = () => state$.setState({ editingTaskId: undefined })
+  const drop = () => {
+    setDraft(undefined)
+    state$.setState({ editingTaskId: undefined })
+  }
   const onSubmit = async (event: FormEvent) => {
     event.preventDefault()
     if (text.trim() && (await saveTaskTitle(task, text))) setDraft(undefined)
@@ -138,7 +141,7 @@ function TitleEditor({ task }: { task: Task }) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return
     event.preventDefault()
-    close()
+    drop()
   }
   return (
     <form className={css.editor} onSubmit={onSubmit} onKeyDown={onKeyDown}>
@@ -152,7 +155,7 @@ function TitleEditor({ task }: { task: Task }) {
         />
       </FieldLabel>
       <div className={css.buttons}>
-        <Button size="xs" variant="subtle" onClick={close}>
+        <Button size="xs" variant="subtle" onClick={drop}>
           Keep current
         </Button>
         <Button size="xs" variant="primary" type="submit" disabled={!text.trim()}>
