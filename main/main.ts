@@ -140,6 +140,7 @@ const quit = createQuit({
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
   recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
   resumeWindow: windows.resumeWindow,
+  isUnsaved: (error) => error instanceof CanvasQuiesceAndFlushError,
   isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
 })
 

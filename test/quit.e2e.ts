@@ -103,7 +103,7 @@ test('a quit takes an open question for a no', async () => {
   expect(await notesAfterwards(app.home)).toEqual(['kept'])
 })
 
-test('a quit that cannot save leaves a window that can, and the next one ends', async () => {
+test.each(['waits', 'goes on working'])('a quit that cannot save; the operator %s', async (then) => {
   await using app = await startApplication()
   await becomeCenter(app.page)
   const other = app.openDatabase()
@@ -111,14 +111,18 @@ test('a quit that cannot save leaves a window that can, and the next one ends', 
   await addNote(app.page, 'one')
   app.process.kill('SIGTERM')
   await app.logged('[quit] signal attempt blocked (SIGTERM)')
+  if (then === 'goes on working') await addNote(app.page, 'two')
   other.exec('ROLLBACK')
   other.close()
 
-  await addNote(app.page, 'two')
-  await app.page.getByRole('status').getByText('saved').waitFor()
-  app.process.kill('SIGTERM')
+  if (then === 'goes on working') {
+    await app.page.getByRole('status').getByText('saved').waitFor()
+    await app.logged('[canvas] edits are still unsaved')
+    app.process.kill('SIGTERM')
+  }
+  // Who waits is not asked to quit again.
   expect(await app.exited).toEqual(CLEAN)
-  expect(await notesAfterwards(app.home)).toEqual(['one', 'two'])
+  expect(await notesAfterwards(app.home)).toEqual(then === 'waits' ? ['one'] : ['one', 'two'])
 })
 
 test('an error in the middle of a quit does not keep the application', async () => {

@@ -9,7 +9,8 @@ import {
 import { canvasExternalReload } from './document/external-reload.ts'
 import { saveLeftEdits } from './document/left-edits.ts'
 import { handOverEdits } from './document/left-store.ts'
-import { flushBeforeEnd, flushPendingCanvasSave } from './document/saving.ts'
+import { flushPendingCanvasSave } from './document/saving.ts'
+import { saveForTheEnd } from './end-once-saved.ts'
 import { startKernelBridge } from './kernel.ts'
 import { listedSubsystems } from './subsystem-parts.ts'
 import { followLastCanvas, lastCanvas } from './last-canvas.ts'
@@ -113,7 +114,7 @@ async function flush(): Promise<void> {
   reopenCanvasMutations()
   // Nothing was taken in while the page was quitting.
   void canvasExternalReload.changed(state$.getState().canvasName)
-  await flushCanvasEdits(flushBeforeEnd)
+  await flushCanvasEdits(saveForTheEnd)
 }
 
 async function quiesceAndFlush(acknowledgeQuiesced: () => void) {

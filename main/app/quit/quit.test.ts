@@ -56,7 +56,7 @@ function application(
 ) {
   const log: string[] = []
   const gate = fakeGate()
-  const page = { flush: async (): Promise<void> => void log.push('flush') }
+  const page = { flush: async (): Promise<void> => void log.push('flush'), saved: Promise.resolve(false) }
   const arbiter = createQuitPreparationArbiter()
   const signalState = createSignalQuitState()
   const authoring = createAuthoringCommit(gate, async () => {
@@ -89,7 +89,11 @@ function application(
     startAgain: () => log.push('starts again'),
     destroyQuiescedRenderer: () => log.push('window destroyed'),
     recreateWindowIfEmpty: () => log.push('window kept'),
-    resumeWindow: () => log.push('window kept'),
+    resumeWindow: () => {
+      log.push('window kept')
+      return page.saved
+    },
+    isUnsaved: (error) => (error as Error).message.includes('save failed'),
     isQuiescedFailure: (error) => error instanceof QuiesceFailure,
   })
   const request = async () => {
@@ -168,6 +172,22 @@ describe('an ordinary quit', () => {
     app.page.flush = flush
     await app.request()
     expect(app.log.slice(-4)).toEqual(['flush', 'window destroyed', 'services', 'quit'])
+  })
+
+  test('that could not save comes once that is done, without another question', async () => {
+    const app = application({ work: { ...idle, localTerminalSessions: 1 } })
+    const room = Promise.withResolvers<boolean>()
+    app.page.saved = room.promise
+    const { flush } = app.page
+    app.page.flush = () => Promise.reject(new Error('renderer rejected quit because canvas save failed'))
+    await app.request()
+    expect(app.log.at(-1)).toBe('window kept')
+    app.page.flush = flush
+    room.resolve(true)
+    await vi.waitFor(() => expect(app.log.at(-1)).toBe('quit'))
+    await app.request()
+    expect(app.log.slice(-3)).toEqual(['window destroyed', 'services', 'quit'])
+    expect(app.log.filter((step) => step === 'asked')).toHaveLength(1)
   })
 
   test('goes on in the same closure when the canvases cannot be opened again', async () => {

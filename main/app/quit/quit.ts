@@ -26,8 +26,10 @@ interface Options {
   /** The page has saved and takes no more edits: its window goes without another question. */
   readonly destroyQuiescedRenderer: () => void
   readonly recreateWindowIfEmpty: () => void
-  /** The quit was given up: the operator goes on in the window that is there. */
-  readonly resumeWindow: () => void
+  /** The quit was given up: the operator has the window again. Answers whether it has saved what waits. */
+  readonly resumeWindow: () => Promise<boolean>
+  /** Whether a quit has failed for want of a save. */
+  readonly isUnsaved: (error: unknown) => boolean
   /** Whether a failed flush left the page closed to edits. */
   readonly isQuiescedFailure: (error: unknown) => boolean
 }
@@ -39,6 +41,8 @@ export function createQuit(options: Options) {
   const { arbiter, signalState, teardown, authoring } = options
   let confirmed = false
   let skipConfirm = false
+  /** At most once for each time that the operator asks. */
+  let quitsByItself = false
   let promptGeneration = 0
   let promptOpen = false
   let preparation: { readonly generation: number } | undefined
@@ -150,7 +154,7 @@ export function createQuit(options: Options) {
     if (preparation !== mine) return
     preparation = undefined
     forgetConfirmation()
-    void giveUp().then((reopened) =>
+    void giveUp(error).then((reopened) =>
       console.error(
         reopened ? '[canvas] quit blocked:' : '[canvas] quiesced canvas drain must retry before normal quit:',
         inPlainWords(error),
@@ -158,11 +162,22 @@ export function createQuit(options: Options) {
     )
   }
 
+  const quitsAgain = () => preparation !== undefined || arbiter.signalPrecommit() || arbiter.committed()
+
   /** A window that the operator still has must be able to save. Answers whether it is. */
-  const giveUp = async () => {
+  const giveUp = async (error: unknown) => {
+    const wasAsked = !quitsByItself
+    quitsByItself = false
     const reopened = await authoring.recover()
-    const quitsAgain = preparation !== undefined || arbiter.signalPrecommit()
-    if (reopened && !quitsAgain) options.resumeWindow()
+    if (reopened && !quitsAgain()) {
+      void options.resumeWindow().then((saved) => {
+        if (!saved || !wasAsked || !options.isUnsaved(error) || quitsAgain()) return
+        // The operator asked for this, and only the save was in the way.
+        quitsByItself = true
+        confirmed = true
+        options.quitApp()
+      })
+    }
     return reopened
   }
 
@@ -215,7 +230,7 @@ export function createQuit(options: Options) {
     if (arbiter.signalPrecommit()) arbiter.recoverSignal()
     if (disposition !== 'stale') {
       forgetConfirmation()
-      const what = (await giveUp()) ? 'signal attempt blocked' : 'quiesced canvas drain must retry'
+      const what = (await giveUp(error)) ? 'signal attempt blocked' : 'quiesced canvas drain must retry'
       console.error(`[quit] ${what} (${signal}):`, inPlainWords(error))
     }
     throw error

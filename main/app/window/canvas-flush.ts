@@ -10,6 +10,8 @@ class CanvasFlushError extends Error {
   readonly _tag = 'CanvasFlushError'
 }
 
+class CanvasFlushTimeout extends CanvasFlushError {}
+
 export class CanvasQuiesceAndFlushError extends CanvasFlushError {
   override readonly name = 'CanvasQuiesceAndFlushError'
   /** The page takes no more edits, although it could not save. */
@@ -93,23 +95,36 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
     return quiesce !== undefined
   }
 
-  return {
-    requestCanvasFlush(window: DesktopWindow): Promise<void> {
-      if (isGone(window)) return Promise.resolve()
-      const { contents } = window
-      const pending = flushes.get(contents.id)
-      if (pending !== undefined) return pending.outcome
-      // The page takes edits again from here on.
-      acknowledged.delete(contents.id)
+  const requestCanvasFlush = (window: DesktopWindow): Promise<void> => {
+    if (isGone(window)) return Promise.resolve()
+    const { contents } = window
+    const pending = flushes.get(contents.id)
+    if (pending !== undefined) return pending.outcome
+    // The page takes edits again from here on.
+    acknowledged.delete(contents.id)
 
-      const flush = begin(flushes, contents.id, () => new CanvasFlushError('renderer canvas flush timed out'))
-      try {
-        contents.declineQuestion()
-        contents.send(IPC_CHANNELS.canvasFlushRequested, { requestId: flush.requestId })
-      } catch (error) {
-        flush.end(asError(error))
+    const flush = begin(flushes, contents.id, () => new CanvasFlushTimeout('renderer canvas flush timed out'))
+    try {
+      contents.declineQuestion()
+      contents.send(IPC_CHANNELS.canvasFlushRequested, { requestId: flush.requestId })
+    } catch (error) {
+      flush.end(asError(error))
+    }
+    return flush.outcome
+  }
+
+  return {
+    requestCanvasFlush,
+
+    /** The page may wait for room on the disk. It says so when its operator goes on working. */
+    async whenSaved(window: DesktopWindow): Promise<void> {
+      for (;;) {
+        try {
+          return await requestCanvasFlush(window)
+        } catch (error) {
+          if (!(error instanceof CanvasFlushTimeout)) throw error
+        }
       }
-      return flush.outcome
     },
 
     /** With the epoch of a closed authoring gate, the page may make its last writes until this settles. */

@@ -22,7 +22,7 @@ export function saveBeforeClose(window: DesktopWindow, { mayClose, quitPending, 
       saved = true
       window.close()
     } catch (error) {
-      console.error('[canvas] window close blocked:', inPlainWords(error))
+      if (!window.isDestroyed()) console.error('[canvas] window close blocked:', inPlainWords(error))
     } finally {
       saving = false
     }

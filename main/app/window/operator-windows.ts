@@ -113,7 +113,7 @@ export function createOperatorWindows(options: Options) {
     saveBeforeClose(window, {
       mayClose: () => windowToSave() === undefined,
       quitPending: arbiter.preparing,
-      flush: () => flushes.requestCanvasFlush(window),
+      flush: () => flushes.whenSaved(window),
     })
     openLinksOutside(window)
     pageIsUp = trustPage(window, {
@@ -304,15 +304,19 @@ export function createOperatorWindows(options: Options) {
       if (open !== undefined) present(open)
       await (open ?? createWindow())?.opened()
     },
-    /** After a quit that was given up: the page saves what waits and can be edited again. */
-    resumeWindow(): void {
+    /** After a quit that was given up: the page can be edited again. Answers whether it has saved what waits. */
+    async resumeWindow(): Promise<boolean> {
       forgetQuiescedPage()
       if (currentTrustedMainWindow() === undefined) createWindow()
       const window = windowToSave()
-      if (window === undefined) return
-      flushes
-        .requestCanvasFlush(window)
-        .catch((error) => console.error('[canvas] edits are still unsaved:', inPlainWords(error)))
+      if (window === undefined) return false
+      try {
+        await flushes.whenSaved(window)
+        return true
+      } catch (error) {
+        if (!window.isDestroyed()) console.error('[canvas] edits are still unsaved:', inPlainWords(error))
+        return false
+      }
     },
     quitWhenNoOperatorWindow,
     /** The page has saved everything and takes no more edits: its window goes without another question. */
