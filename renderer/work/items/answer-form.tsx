@@ -66,13 +66,7 @@ export function AnswerForm({
     if (!isDisabled && (await onAnswer(text, way))) write(undefined)
   }
   return (
-    <form
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void answer('accept')
-      }}
-    >
+    <>
       {isNewQuestion && !isHeld && (
         <p role="status" className={css.changed}>
           This has changed since you began to write.
@@ -87,36 +81,44 @@ export function AnswerForm({
           </Button>
         </p>
       )}
-      <FieldLabel>
-        {label}
-        <Textarea
-          {...{ [FIRST_FIELD]: '' }}
-          rows={rows}
-          placeholder={placeholder}
-          value={sent?.text || draft}
-          readOnly={isPending}
-          onChange={(event) => write(event.target.value)}
-          onKeyDown={(event) => {
-            if (!isSaveKey(event)) return
-            event.preventDefault()
-            void answer('accept')
-          }}
-        />
-      </FieldLabel>
-      {sent && <p role="status">Your answer is on its way to {sent.machine}.</p>}
-      <div className={css.buttons}>
-        <Kbd className={css.hint}>{keyHint('⌘↵')}</Kbd>
-        {refuse && (
-          <Button variant="danger" disabled={isDisabled} onClick={() => void answer('refuse')}>
-            {refuse.Icon && <refuse.Icon aria-hidden="true" />}
-            {refuse.label}
+      <form
+        className={css.form}
+        onSubmit={(event) => {
+          event.preventDefault()
+          void answer('accept')
+        }}
+      >
+        <FieldLabel>
+          {label}
+          <Textarea
+            {...{ [FIRST_FIELD]: '' }}
+            rows={rows}
+            placeholder={placeholder}
+            value={sent?.text || draft}
+            readOnly={isPending}
+            onChange={(event) => write(event.target.value)}
+            onKeyDown={(event) => {
+              if (!isSaveKey(event)) return
+              event.preventDefault()
+              void answer('accept')
+            }}
+          />
+        </FieldLabel>
+        {sent && <p role="status">Your answer is on its way to {sent.machine}.</p>}
+        <div className={css.buttons}>
+          <Kbd className={css.hint}>{keyHint('⌘↵')}</Kbd>
+          {refuse && (
+            <Button variant="danger" disabled={isDisabled} onClick={() => void answer('refuse')}>
+              {refuse.Icon && <refuse.Icon aria-hidden="true" />}
+              {refuse.label}
+            </Button>
+          )}
+          <Button variant="primary" type="submit" disabled={isDisabled}>
+            {accept.Icon && <accept.Icon aria-hidden="true" />}
+            {accept.label}
           </Button>
-        )}
-        <Button variant="primary" type="submit" disabled={isDisabled}>
-          {accept.Icon && <accept.Icon aria-hidden="true" />}
-          {accept.label}
-        </Button>
-      </div>
-    </form>
+        </div>
+      </form>
+    </>
   )
 }
