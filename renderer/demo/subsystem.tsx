@@ -52,7 +52,7 @@ function DemoLayer() {
   return (
     <div className={css.hud}>
       DEMO · F9 to roll · {TRAILER_SCENARIO_ID}
-      {running && <div>{`beat ${beat}/${total}`}</div>}
+      <div>{running ? `beat ${beat}/${total}` : 'Press F9: a film of a minute shows what this is for.'}</div>
     </div>
   )
 }

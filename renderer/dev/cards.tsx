@@ -50,11 +50,15 @@ replaceOrlendApi({
     ok: true,
     hosts: [host('local', 'studio', 'local', 'studio-key'), host('box', 'Box', 'remote')],
   }),
-  managedTerminalModels: async () => ({
-    models: [
-      { id: 'opus', label: 'Opus' },
-      { id: 'sonnet', label: 'Sonnet', efforts: ['low', 'high'] },
-    ],
+  managedTerminalModels: async (harness) => ({
+    // One that was never started has no list.
+    models:
+      harness === 'grok'
+        ? []
+        : [
+            { id: 'opus', label: 'Opus' },
+            { id: 'sonnet', label: 'Sonnet', efforts: ['low', 'high'] },
+          ],
     source: 'cache',
     efforts: [],
   }),

@@ -273,7 +273,7 @@ test('one press closes the fields, also when what was just typed makes them long
   await field('Work role for claim routing').fill('builder')
   const form = page.getByRole('dialog', { name: /fields$/ })
   const { x, y } = (await form.getByRole('button', { name: 'Close fields' }).boundingBox())!
-  await page.mouse.move(x + 8, y + 4)
+  await page.mouse.move(x + 8, y + 24)
   await page.mouse.down()
   await page.waitForTimeout(100)
   await page.mouse.up()

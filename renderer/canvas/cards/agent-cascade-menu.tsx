@@ -55,7 +55,11 @@ export function AgentCascadeMenu({
   const modelItems = !lists.models ? (
     <LoadingRows />
   ) : models.length === 0 ? (
-    <Nothing found="No models found." why={lists.error} />
+    <>
+      <Nothing found="No models found." why={lists.error} />
+      {/* A tool that was never started has no list, and a model of its own all the same. */}
+      <CascadeItem label="Its own default" onSelect={() => spawn({ ...inProfile })} />
+    </>
   ) : (
     models.map((entry) => (
       <CascadeItem
@@ -101,7 +105,10 @@ export function AgentCascadeMenu({
         {!hasProfiles ? (
           modelItems
         ) : profiles?.length === 0 ? (
-          <Nothing found="No profiles found." />
+          <>
+            <Nothing found="No profiles found." />
+            <CascadeItem label="Its own default" onSelect={() => spawn({})} />
+          </>
         ) : profiles ? (
           profiles.map((entry) => (
             <CascadeItem

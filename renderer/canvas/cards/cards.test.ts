@@ -390,6 +390,16 @@ test('the keys alone choose an agent, at every depth and back', async () => {
   expect(argv).toEqual(expect.arrayContaining(['--model', 'sonnet', '--effort', 'high']))
 })
 
+test('an agent whose tool lists no models is added with its own default', async () => {
+  await button('Add canvas item').click()
+  await button('Choose Grok agent host and model').hover()
+  await page.getByText('No models found.').waitFor()
+  await page.getByRole('menuitem', { name: 'Its own default' }).click()
+  const added = await page.evaluate(() => state$.getState().doc.nodes.at(-1)!)
+  expect(added.devev!.terminal).toMatchObject({ harness: 'grok' })
+  expect(added.devev!.terminal!.launch!.argv).not.toContain('--model')
+})
+
 test('Enter opens the selected card as often as one likes, and Tab leads from it to its toolbar', async () => {
   await select('note')
   await card('note').focus()

@@ -14,6 +14,9 @@ import { viewportBusy$ } from './viewport-busy.ts'
 const MAX_FOCUS_ATTEMPTS = 12
 const UNNAMED = ['', 'n', 'new region', 'unnamed region']
 
+/** Farther than the operator zooms out by himself: all means all, also in a small window. */
+const FARTHEST = 0.05
+
 type Camera = Pick<FieldInstance, 'fitView' | 'getNodes' | 'getNode' | 'getViewport' | 'setViewport'>
 
 interface Framing {
@@ -33,6 +36,7 @@ export async function frame(
     ...(nodes && { nodes: nodes.map(({ id }) => ({ id })) }),
     padding: paddingOf(padding),
     duration: animated(duration),
+    minZoom: FARTHEST,
     maxZoom,
   }
   await rf.fitView(options).catch(() => undefined)

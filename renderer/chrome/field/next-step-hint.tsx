@@ -20,7 +20,8 @@ export function NextStepHint() {
   const isConnecting = useConnection(({ inProgress }) => inProgress)
   // Nobody can take such a step here: the canvases of a Remote are drawn elsewhere.
   const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
-  const isFilm = useStore(demo$, ({ running }) => running)
+  // Its last picture, too, shows tasks that nobody means to have done.
+  const isFilm = useStore(demo$, ({ running, total }) => running || total > 0)
   const heldUp = useStore(kernel$, (kernel) => kernel.heldUp)
   const step = useMemo(() => {
     const here = heldUp?.filter((one) => one.canvasName === canvasName)

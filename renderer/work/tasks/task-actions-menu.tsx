@@ -9,7 +9,7 @@ import type { TaskMove } from '../items/lanes.ts'
 import { useBoard, useBoardState, useIsPending } from './board.ts'
 import css from './task-actions-menu.module.css'
 
-const WIDTH = 200
+const WIDTH = 224
 const HEIGHT = 240
 const MARGIN = 8
 
