@@ -102,7 +102,7 @@ test('a region is put on a key, armed and pulsed; the kernel tells what came of 
   await key('Arm region').click()
   await key('Disarm region').waitFor()
   await key('Pulse region').click()
-  await bar().getByText('⏻ Yard pulsed · 0 agents · dry').waitFor()
+  await bar().getByText('Yard pulsed · 0 agents · dry').waitFor()
   await key('Pause region').click()
   await page.getByRole('button', { name: 'Region slot 1: Yard, paused' }).waitFor()
 
