@@ -11,6 +11,7 @@ export const START_ORDER = [
   'demo',
   'seats',
   'settings',
+  'pause',
   'snapshots',
   'usage',
   'work control',

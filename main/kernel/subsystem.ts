@@ -18,9 +18,10 @@ export const pause = {
   services: PausePlaneLive,
 
   open: ({ run, push }: Shell<PausePlane>): OpenSubsystem => {
-    void run(PausePlane).then(({ subscribe, stateFor }) =>
-      subscribe((canvasName) => push('factoryPauseChanged', { canvasName, state: stateFor(canvasName) })),
-    )
+    const start = async () => {
+      const { subscribe, stateFor } = await run(PausePlane)
+      subscribe((canvasName) => push('factoryPauseChanged', { canvasName, state: stateFor(canvasName) }))
+    }
     const calls: CallsOf<PauseApi> = {
       factoryPauseState: async (_page, canvas) => (await run(PausePlane)).stateFor(canvas),
       factoryPauseSet: (_page, canvas, scope, paused) =>
@@ -29,7 +30,7 @@ export const pause = {
           (error: Error) => ({ ok: false, error: error.message }),
         ),
     }
-    return { calls }
+    return { calls, start: [{ name: 'pause', run: start }] }
   },
 }
 

@@ -9,10 +9,10 @@ export function focusNode(nodeId: string): void {
   state$.setState({ ...selectionOf(nodeId), focusNodeId: nodeId, addedNodeId: '' })
 }
 
-/** Gives the keyboard to a card, unless the operator has gone on to a text or a panel meanwhile. */
+/** Gives the keyboard to a card, unless the operator has gone on to a text, a panel or the card's own buttons meanwhile. */
 export function focusCard(nodeId: string): void {
   const { activeElement } = document
   if (isTextEntry(activeElement) || isInPanel(activeElement)) return
   const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
-  card?.focus({ preventScroll: true })
+  if (!card?.contains(activeElement)) card?.focus({ preventScroll: true })
 }

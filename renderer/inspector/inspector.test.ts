@@ -272,6 +272,8 @@ test('one press closes the fields, also when what was just typed makes them long
   await key('Open fields').click()
   await field('Work role for claim routing').fill('builder')
   const form = page.getByRole('dialog', { name: /fields$/ })
+  // It glides to its place first.
+  await form.evaluate((panel) => Promise.all(panel.getAnimations().map(({ finished }) => finished)))
   const { x, y } = (await form.getByRole('button', { name: 'Close fields' }).boundingBox())!
   await page.mouse.move(x + 8, y + 24)
   await page.mouse.down()
@@ -295,7 +297,8 @@ describe('without the mouse', () => {
     await bar().getByText('4 need you').waitFor()
 
     const reached: (string | null)[] = []
-    for (let step = 0; step < 14; step++) {
+    // Past the other cards, and past whatever Notify names by then.
+    for (let step = 0; step < 24; step++) {
       await page.keyboard.press('Tab')
       reached.push(await page.evaluate(() => document.activeElement!.ariaLabel))
     }
