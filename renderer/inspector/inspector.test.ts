@@ -296,13 +296,14 @@ describe('without the mouse', () => {
     expect(visits).toEqual(['attention', 'inbox', 'blocker', 'pane', 'attention'])
     await bar().getByText('4 need you').waitFor()
 
+    // Past the other cards, and past whoever Notify names by then.
+    const wanted = ['Use default accent', 'Pause node', 'Open terminal']
     const reached: (string | null)[] = []
-    // Past the other cards, and past whatever Notify names by then.
-    for (let step = 0; step < 24; step++) {
+    for (let step = 0; step < 60 && !wanted.every((stop) => reached.includes(stop)); step++) {
       await page.keyboard.press('Tab')
       reached.push(await page.evaluate(() => document.activeElement!.ariaLabel))
     }
-    expect(reached).toEqual(expect.arrayContaining(['Use default accent', 'Pause node', 'Open terminal']))
+    expect(reached).toEqual(expect.arrayContaining(wanted))
     await key('Flag parked').focus()
     await page.keyboard.press('Enter')
     expect((await node('attention')).devev?.flags).toEqual(['parked'])
