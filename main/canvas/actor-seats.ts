@@ -3,7 +3,7 @@ import { Data } from 'effect'
 import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
 import { terminalLaunch } from '../../shared/canvas/decode-canvas.ts'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import { STATION_HOST_ID_PATTERN, isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type {
@@ -126,7 +126,7 @@ export function compileActorSeatRegistry(
 
 /** An agent without a terminal section is a card about an agent, not a seat. */
 const holdsSeat = (node: CanvasNode): boolean =>
-  kindOf(node) === 'agent' && node.devev!.terminal !== undefined
+  nodeKind(node) === 'agent' && node.devev!.terminal !== undefined
 
 function describeSeat(canvasName: string, node: CanvasNode, topology: Topology): SeatDescriptor {
   const actor = `actor "${canvasName}/${node.id}"`

@@ -1,5 +1,5 @@
 import { Data, Effect } from 'effect'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import { nodeRefKey } from '../../shared/canvas/node-ref.ts'
 import type { CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
 import type { CanvasesService } from './canvases-service.ts'
@@ -58,7 +58,7 @@ export const resolveNodeRef = Effect.fnUntraced(function* (
   if (!node) return yield* new NodeNotFound({ ref })
   if (nodes.length > 1) return yield* new DuplicateNodeId({ ref, count: nodes.length })
 
-  const actual = kindOf(node)
+  const actual = nodeKind(node)
   if (expectedEntityKind !== undefined && actual !== expectedEntityKind) {
     return yield* new NodeKindMismatch({ ref, expected: expectedEntityKind, actual })
   }

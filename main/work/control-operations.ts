@@ -1,5 +1,5 @@
 import type { Effect } from 'effect'
-import { kindOf, roleOfNode } from '../../shared/canvas/kinds.ts'
+import { nodeKind, roleOfNode } from '../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
 import type { ActorRef, CanvasDoc, CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
 import type { TargetWorkOp, WorkOpName } from '../../shared/canvas/work-operations.ts'
@@ -266,7 +266,7 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
     record<{ readonly target: string; readonly taskId?: string }>({ target: text, taskId: optional(text) }),
     ({ target, taskId }, _seat, node) => {
       if (!taskId) return { target, items: node.devev?.messages?.items ?? [] }
-      const items = kindOf(node) === 'task' ? node.devev?.tasks?.items : node.devev?.requests?.items
+      const items = nodeKind(node) === 'task' ? node.devev?.tasks?.items : node.devev?.requests?.items
       const item = items?.find(({ id }) => id === taskId)
       if (item) return { target, taskId, items: item.history }
       return refuse('UnknownTarget', `task "${taskId}" not found`, { target: taskId, retryable: false })

@@ -1,5 +1,5 @@
 import { Data } from 'effect'
-import { ACTOR_ACTOR_INBOX_PORTS, kindOf, resolveSpec } from '../../shared/canvas/kinds.ts'
+import { ACTOR_ACTOR_INBOX_PORTS, nodeKind, resolveSpec } from '../../shared/canvas/kinds.ts'
 import type { SinkKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { containingRegion, findNode } from '../../shared/canvas/work-target.ts'
@@ -255,19 +255,19 @@ function requireNode(doc: CanvasDoc, nodeId: string): CanvasNode {
 }
 
 function requireSink(node: CanvasNode, kinds: readonly SinkKind[]): SinkKind {
-  const spec = resolveSpec({ isGroup: false, kind: kindOf(node) })
+  const spec = resolveSpec({ isGroup: false, kind: nodeKind(node) })
   if (spec._tag === 'Sink' && kinds.includes(spec.kind)) return spec.kind
   return refuseKind(node, kinds.join('|'))
 }
 
 function requireMessageInbox(node: CanvasNode): void {
-  const spec = resolveSpec({ isGroup: false, kind: kindOf(node) })
+  const spec = resolveSpec({ isGroup: false, kind: nodeKind(node) })
   const takesMail = spec._tag === 'Actor' && ACTOR_ACTOR_INBOX_PORTS.isSubsetOf(spec.offers)
   if (!takesMail) refuseKind(node, 'an actor inbox')
 }
 
 const refuseKind = (node: CanvasNode, expected: string): never =>
-  refuse('illegal_kind', `node "${node.id}" kind is ${kindOf(node) ?? 'none'}; expected ${expected}`)
+  refuse('illegal_kind', `node "${node.id}" kind is ${nodeKind(node) ?? 'none'}; expected ${expected}`)
 
 /** The text without the white space around it. */
 const requireText = (text: string, name: string): string =>

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import type { NodeRef } from '../../shared/canvas/types.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkEndResult, WorkPlace } from '../../shared/ipc/records/canvas.ts'
@@ -44,7 +44,9 @@ export function workEndings({ run, rest, isLive, patienceMs = PATIENCE_MS }: Opt
     const { doc } = await run(canvases.read(canvas))
     const { homes, installationId } = await run(state.read('work.station', readWorkStation))
     const [held, offered] = await run(Effect.all([repository.tasksInWork, repository.pendingClaims]))
-    const queues = doc.nodes.filter((node) => kindOf(node) === 'task' && (nodeIds?.includes(node.id) ?? true))
+    const queues = doc.nodes.filter(
+      (node) => nodeKind(node) === 'task' && (nodeIds?.includes(node.id) ?? true),
+    )
     const tasks = [...held, ...offered].flatMap(({ home, sink, taskId }) => {
       const queue = sink.canvasName === canvas && queues.find(({ id }) => id === sink.nodeId)
       const task = queue && queue.devev?.tasks?.items.find(({ id }) => id === taskId)

@@ -1,5 +1,5 @@
 import { Effect, Layer } from 'effect'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
@@ -163,7 +163,7 @@ export const WorkLive = Layer.effect(WorkService)(
           requireLocalActor(board, sentBy, 'msg.send')
           const { message } = policies.workMessageAppend(...board.place, taskId ?? undefined, given)
           const target = findNode(board.doc, nodeId)!
-          const lane = kindOf(target) === 'requests' ? 'request' : 'task'
+          const lane = nodeKind(target) === 'requests' ? 'request' : 'task'
           if (!taskId) requireReachableMailbox(target, station)
           const owner = taskId ? yield* itemHome(board, lane, taskId) : station.commandCenter
           const destination = taskId

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
-import { isWorkStoreKind, kindOf } from '../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../shared/canvas/kinds.ts'
 import { state$, usePageState } from '../app/state.ts'
 
 /** Runs when the page asks this node to open its editor, and takes the request back. */
@@ -24,5 +24,5 @@ export const workDetailOpen$ = createStore<{ readonly nodeId: string }>()(() => 
 /** Does nothing for a node that keeps none of them. */
 export function openWorkDetail(nodeId: string): void {
   const node = state$.getState().doc.nodes.find(({ id }) => id === nodeId)
-  if (isWorkStoreKind(kindOf(node))) workDetailOpen$.setState({ nodeId })
+  if (isWorkStoreKind(nodeKind(node))) workDetailOpen$.setState({ nodeId })
 }

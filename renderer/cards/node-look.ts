@@ -1,6 +1,6 @@
 import { attentionOf } from '../../shared/canvas/attention.ts'
 import type { AttentionClass } from '../../shared/canvas/attention.ts'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasNode, DevevFlag } from '../../shared/canvas/types.ts'
 import { deriveOccupancy } from './occupancy.ts'
 import type { Occupancy, OccupancyClue } from './occupancy.ts'
@@ -41,7 +41,7 @@ export function nodeBlockPresentation({
 }
 
 export const isHerdrCanvasNode = (node: CanvasNode): boolean =>
-  node.devev?.herdr !== undefined || kindOf(node) === 'herdr'
+  node.devev?.herdr !== undefined || nodeKind(node) === 'herdr'
 
 export function nodeLook(input: {
   readonly node: CanvasNode

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla'
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { withFlags } from '../cards/occupancy.ts'
 import type { OccupancyClue, OccupancyHarnessState } from '../cards/occupancy.ts'
@@ -45,7 +45,7 @@ export function clueFromChatCoarse(chat: ChatCoarse): OccupancyClue {
 }
 
 export const agentKeyOf = (node: CanvasNode): string | undefined =>
-  kindOf(node) === 'agent' ? node.devev?.entity?.name || undefined : undefined
+  nodeKind(node) === 'agent' ? node.devev?.entity?.name || undefined : undefined
 
 /** Clues for a whole document at one moment. They never tell when an occupant was last seen. */
 export function chatActivityFeed(doc: CanvasDoc, chats: ChatCoarseByKey) {

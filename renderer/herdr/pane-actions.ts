@@ -1,4 +1,4 @@
-import { kindOf } from '../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../shared/canvas/kinds.ts'
 import { resolveHerdrOnDelete } from '../../shared/canvas/on-delete.ts'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
@@ -62,7 +62,7 @@ export async function killHerdrTab(nodeId: string, herdr: DevevHerdr): Promise<v
 export async function handleHerdrNodeDelete(nodeId: string): Promise<boolean> {
   const node = nodeById(state$.getState().doc, nodeId)
   const herdr = node?.devev?.herdr
-  if (!herdr || kindOf(node) !== 'herdr') return false
+  if (!herdr || nodeKind(node) !== 'herdr') return false
   const onDelete = resolveHerdrOnDelete(herdr)
   const action = herdrDeleteAction({ onDelete, paneId: herdr.paneId, explicitKill: false })
   if (action === 'kill-pane') await killHerdrPane(nodeId, herdr)

@@ -2,7 +2,7 @@ import { isAttentionState, isTerminalTaskState } from '../work/task-states.ts'
 import type { Task } from '../work/types.ts'
 import { workItemsOn } from './edge-criteria.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
-import { kindOf, roleOfNode } from './kinds.ts'
+import { nodeKind, roleOfNode } from './kinds.ts'
 import type { CanvasNode } from './types.ts'
 
 export type AttentionClass = 'empty' | 'fire' | 'ice' | 'idle'
@@ -19,7 +19,7 @@ export function sinkGlance(items: readonly Task[]) {
 
 /** How urgently a node asks for the operator's eye. */
 export function attentionOf(node: CanvasNode, graph?: Pick<ExecutionGraph, 'blocked'>): AttentionClass {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   if (kind === 'task' || kind === 'requests') {
     const items = workItemsOn(node)
     if (items.length === 0) return 'empty'

@@ -1,4 +1,4 @@
-import { kindOf } from './kinds.ts'
+import { nodeKind } from './kinds.ts'
 import { placementMapFromDoc } from './placement.ts'
 import type { NodePlacement } from './placement.ts'
 import { ALL_PORTS, portSet } from './ports.ts'
@@ -36,7 +36,7 @@ export function canvasDocToCapabilityView(doc: CanvasDoc): CapabilityView {
   }
 }
 
-export const nodeMetaOf = (node: CanvasNode): NodeMeta => ({ kind: kindOf(node), isGroup: isGroup(node) })
+export const nodeMetaOf = (node: CanvasNode): NodeMeta => ({ kind: nodeKind(node), isGroup: isGroup(node) })
 
 export const undirectedEdgeKey = (a: string, b: string): string => (a < b ? `${a}\0${b}` : `${b}\0${a}`)
 

@@ -4,7 +4,7 @@ import type { ExecutionGraphContext } from './edge-criteria.ts'
 import { workItemsOn } from './edge-criteria.ts'
 import { deriveExecutionGraph, hasBlockerFlag } from './execution-graph.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
-import { kindOf, roleOfNode } from './kinds.ts'
+import { nodeKind, roleOfNode } from './kinds.ts'
 import { displayTitle } from './node-title.ts'
 import { clearingStampsForDoc } from './proof-stamps.ts'
 import { deriveRegionRollups, regionLabel } from './region-rollups.ts'
@@ -140,7 +140,7 @@ const statsOf = ({ stats }: Entity): string =>
 
 function workLines(node: CanvasNode): Lines {
   const items = workItemsOn(node)
-  switch (kindOf(node)) {
+  switch (nodeKind(node)) {
     case 'task':
       return [
         `  tasks: ${items.filter(({ state }) => isTerminalTaskState(state)).length}/${items.length} settled`,

@@ -3,7 +3,7 @@ import { claimedByOf, isAttentionState } from '../work/task-states.ts'
 import type { ActorRef, ActorSeatId, Task } from '../work/types.ts'
 import { actorRefResolverFromProjection, resolveCompiledActorRef } from './actor-refs.ts'
 import type { ActorRefResolver } from './actor-refs.ts'
-import { kindOf } from './kinds.ts'
+import { nodeKind } from './kinds.ts'
 import { findApproval, findMatchingStamp } from './proof-stamps.ts'
 import type { ApprovalView, StampView } from './proof-stamps.ts'
 import type { CanvasEdge, CanvasNode, EdgeCriteria, EdgePhase } from './types.ts'
@@ -68,7 +68,7 @@ export function evalTasksCriteria(
   const open = scoped.filter(({ state }) => isAttentionState(state))
   const held = open.filter((item) => toActorSeatId !== undefined && claimedByOf(item) === toActorSeatId)
 
-  const ofRequests = kindOf(fromNode) === 'requests'
+  const ofRequests = nodeKind(fromNode) === 'requests'
   const noun = ofRequests ? 'pending' : 'need input'
   if (held.length > 0) return blocks(`${held.length} ${noun} · ${held.slice(0, 3).map(taskBrief).join(', ')}`)
   if (scoped.length === 0) return softRelates(ofRequests ? 'no pending requests' : 'no open tasks')
@@ -110,7 +110,7 @@ export function evalApprovalCriteria(
 
 /** The tasks or requests that a node holds by its kind. */
 export function workItemsOn(node: CanvasNode | undefined): readonly Task[] {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   if (kind === 'requests') return node?.devev?.requests?.items ?? []
   return kind === 'task' ? (node?.devev?.tasks?.items ?? []) : []
 }

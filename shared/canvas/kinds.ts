@@ -52,10 +52,10 @@ export function resolveSpec({ isGroup, kind }: { isGroup: boolean; kind?: string
 export const roleOf = (spec: NodeSpec): FactoryRole => ROLES[spec._tag]
 export const offersOf = (spec: NodeSpec): PortSet => spec.offers
 
-export const kindOf = (node: CanvasNode | undefined): string | undefined => node?.devev?.entity?.kind
+export const nodeKind = (node: CanvasNode | undefined): string | undefined => node?.devev?.entity?.kind
 
 export const specOfNode = (node: CanvasNode): NodeSpec =>
-  resolveSpec({ isGroup: node.type === 'group', kind: kindOf(node) })
+  resolveSpec({ isGroup: node.type === 'group', kind: nodeKind(node) })
 
 export const roleOfNode = (node: CanvasNode): FactoryRole => roleOf(specOfNode(node))
 
@@ -66,7 +66,7 @@ export const isExecutableEntityKind = (kind: unknown): boolean =>
   kind === 'agent' || kind === 'page' || kind === 'watcher' || kind === 'timer'
 
 /** Looks at the kind alone, not at the type of the node. */
-export const isExecutableNode = (node: CanvasNode): boolean => isExecutableEntityKind(kindOf(node))
+export const isExecutableNode = (node: CanvasNode): boolean => isExecutableEntityKind(nodeKind(node))
 
 /** Kinds that keep work items. */
 export const isWorkStoreKind = (kind: string | undefined): boolean =>

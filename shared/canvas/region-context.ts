@@ -2,7 +2,7 @@ import { taskBrief } from '../work/item-text.ts'
 import { isTerminalTaskState } from '../work/task-states.ts'
 import { workItemsOn } from './edge-criteria.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
-import { kindOf } from './kinds.ts'
+import { nodeKind } from './kinds.ts'
 import { titleOf } from './node-title.ts'
 import type { CanvasDoc, CanvasNode } from './types.ts'
 
@@ -34,7 +34,7 @@ export function composeRegionExecutionContext(
     })
   const work = memberIds
     .map((id) => nodes.get(id))
-    .filter((node) => node !== undefined && (kindOf(node) === 'task' || kindOf(node) === 'requests'))
+    .filter((node) => node !== undefined && (nodeKind(node) === 'task' || nodeKind(node) === 'requests'))
     .map((node) => `${title(node!.id)} :: ${workSummary(node!)}`)
 
   const section = (heading: string, lines: readonly string[]) => (lines.length > 0 ? [heading, ...lines] : [])
@@ -51,7 +51,7 @@ export function composeRegionExecutionContext(
 function workSummary(sink: CanvasNode): string {
   const items = workItemsOn(sink)
   if (items.length === 0) return '(empty)'
-  if (kindOf(sink) === 'requests') {
+  if (nodeKind(sink) === 'requests') {
     const pending = items.filter(({ state }) => state === 'input-required')
     const listed = pending.map((item) => `${item.state}: ${taskBrief(item)}`)
     return withItems(`${pending.length}/${items.length} pending`, listed)

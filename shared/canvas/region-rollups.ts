@@ -2,7 +2,7 @@ import type { BlockReason, MemberSeverity, MemberStatus, RegionRollup } from '..
 import type { ExecutionGraphContext } from './edge-criteria.ts'
 import { deriveExecutionGraph } from './execution-graph.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
-import { kindOf, resolveSpec } from './kinds.ts'
+import { nodeKind, resolveSpec } from './kinds.ts'
 import { displayTitle } from './node-title.ts'
 import { groupMembers, isGroup } from './regions.ts'
 import type { CanvasDoc, CanvasNode, GroupNode } from './types.ts'
@@ -112,7 +112,7 @@ export function deriveMember(
   return {
     nodeId: node.id,
     label: displayTitle(node),
-    kind: kindOf(node) ?? 'node',
+    kind: nodeKind(node) ?? 'node',
     severity: graph.blocked.has(node.id)
       ? 'blocked'
       : (tiers.find(([, reasons]) => reasons.length > 0)?.[0] ?? 'idle'),

@@ -1,5 +1,5 @@
 import { STATION_ROLES } from '../settings/types.ts'
-import { isExecutableNode, kindOf } from './kinds.ts'
+import { isExecutableNode, nodeKind } from './kinds.ts'
 import type { CanvasDoc, CanvasNode, StationRole } from './types.ts'
 
 export const isStationRole = (value: unknown): value is StationRole =>
@@ -78,7 +78,7 @@ export function agentsReachedFrom(
     if (fromNode !== sourceNodeId && toNode !== sourceNodeId) continue
     const otherId = fromNode === sourceNodeId ? toNode : fromNode
     const agent = doc.nodes.find(({ id }) => id === otherId)
-    if (agent === undefined || kindOf(agent) !== 'agent' || !agent.devev?.entity?.name) continue
+    if (agent === undefined || nodeKind(agent) !== 'agent' || !agent.devev?.entity?.name) continue
     const agentHostId = resolveNodeHostId(agent)
     if (watcherMayTargetAgent({ stationRole, stationHostId, watcherHostId, agentHostId })) agents.add(agent)
   }

@@ -6,7 +6,7 @@ import { hasBlockerFlag } from './execution-graph.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
 import { coneIn, stoppageFlow } from './impact-cone.ts'
 import type { ImpactCone, StoppageFlow } from './impact-cone.ts'
-import { kindOf } from './kinds.ts'
+import { nodeKind } from './kinds.ts'
 import { titleOf } from './node-title.ts'
 import { byCodeUnits } from './text-order.ts'
 import type { CanvasDoc, CanvasNode } from './types.ts'
@@ -48,15 +48,15 @@ const sourcesIn = ({ doc, graph, generatingOut }: StoppageFlow): readonly Canvas
 
 export function seedBriefOf(node: CanvasNode, isManualSeed: boolean): string {
   const waiting = waitingItemsOn(node)
-  if (kindOf(node) === 'requests') return counted(waiting.length, 'request')
-  if (kindOf(node) === 'task') return counted(waiting.length, 'task')
+  if (nodeKind(node) === 'requests') return counted(waiting.length, 'request')
+  if (nodeKind(node) === 'task') return counted(waiting.length, 'task')
   return isManualSeed || hasBlockerFlag(node) ? 'blocker' : titleOf(node, node.id)
 }
 
 export function clearActionOf(node: CanvasNode, cone: ImpactCone): string {
   const waiting = waitingItemsOn(node)[0]
   if (waiting !== undefined) {
-    return `${kindOf(node) === 'requests' ? 'resolve' : 'settle'}: ${taskBrief(waiting)}`
+    return `${nodeKind(node) === 'requests' ? 'resolve' : 'settle'}: ${taskBrief(waiting)}`
   }
   return `clear: ${cone.seedReasons[0]?.detail || (hasBlockerFlag(node) ? 'blocker flag' : 'stoppage')}`
 }
@@ -64,7 +64,7 @@ export function clearActionOf(node: CanvasNode, cone: ImpactCone): string {
 /** The items that hold an agent up until a human has dealt with them. */
 const waitingItemsOn = (node: CanvasNode): readonly Task[] =>
   workItemsOn(node).filter(({ state, claimedBy }) =>
-    kindOf(node) === 'requests'
+    nodeKind(node) === 'requests'
       ? state === 'input-required'
       : isAttentionState(state) && claimedBy !== undefined,
   )

@@ -3,7 +3,7 @@ import { admitPure, invisibleMessage } from './admission.ts'
 import type { ScopeDenial, ScopeDenialReason } from './admission.ts'
 import { canvasDocToCapabilityView } from './capability-view.ts'
 import type { CapabilityView } from './capability-view.ts'
-import { kindOf, roleOfNode } from './kinds.ts'
+import { nodeKind, roleOfNode } from './kinds.ts'
 import { summaryTitle } from './node-title.ts'
 import { ALL_PORTS } from './ports.ts'
 import { groupMembers, isGroup } from './regions.ts'
@@ -32,7 +32,7 @@ export function admitWorkTarget(
   const admission = admitPure(canvasDocToCapabilityView(doc), callerId, targetId, portForWorkOp(op))
   return admission._tag === 'Granted'
     ? { node }
-    : scopeDenialToWorkError(admission, { kind: kindOf(node), op })
+    : scopeDenialToWorkError(admission, { kind: nodeKind(node), op })
 }
 
 const SCOPE_ERROR_FORMS: { readonly [reason in ScopeDenialReason]: ScopeErrorForm } = {
@@ -150,7 +150,7 @@ export interface ConnectedCapability extends NodeSummary {
 }
 
 export function summarizeNode(node: CanvasNode): NodeSummary {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   return { id: node.id, ...(kind !== undefined && { kind }), title: summaryTitle(node) }
 }
 

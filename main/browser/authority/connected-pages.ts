@@ -1,6 +1,6 @@
 import { admitPure } from '../../../shared/canvas/admission.ts'
 import { canvasDocToCapabilityView, type CapabilityView } from '../../../shared/canvas/capability-view.ts'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { nodeRefOf } from '../../../shared/canvas/node-ref.ts'
 import { byCodeUnits } from '../../../shared/canvas/text-order.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
@@ -20,7 +20,7 @@ export function connectedPages({ canvasName, doc }: LiveDocument, agentId: strin
   views.set(doc, view)
   const neighbours = view.connected.get(agentId)
   return doc.nodes
-    .filter((node) => neighbours?.has(node.id) && node.type === 'link' && kindOf(node) === 'page')
+    .filter((node) => neighbours?.has(node.id) && node.type === 'link' && nodeKind(node) === 'page')
     .filter(({ id }) => admitPure(view, agentId, id, 'browser.automate')._tag === 'Granted')
     .flatMap((node) => {
       const ref = nodeRefOf(canvasName, node.id)

@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { nodeRefOf } from '../../../shared/canvas/node-ref.ts'
 import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
@@ -27,4 +27,4 @@ export function endPagesWithCards(
   }
 }
 
-const pagesOf = (doc: CanvasDoc | undefined) => (doc?.nodes ?? []).filter((node) => kindOf(node) === 'page')
+const pagesOf = (doc: CanvasDoc | undefined) => (doc?.nodes ?? []).filter((node) => nodeKind(node) === 'page')

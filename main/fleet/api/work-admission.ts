@@ -1,5 +1,5 @@
 import { actorDeliverySurfaceOf } from '../../../shared/canvas/delivery-surface.ts'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode, StationRole } from '../../../shared/canvas/types.ts'
 import type { TargetWorkOp } from '../../../shared/canvas/work-operations.ts'
@@ -224,14 +224,14 @@ function findSink({ documents }: StationWorkTopology, sink: SinkRef, item: WorkI
     return reject('missing-entity', `sink ${placeOf(sink)} is absent from installed intent`)
   }
   const kind = NODE_KIND_OF_ITEM[item]
-  if (kind !== undefined && kind !== kindOf(node)) {
+  if (kind !== undefined && kind !== nodeKind(node)) {
     reject('capability-denied', `node ${placeOf(sink)} is not a ${kind} sink`)
   }
   return node
 }
 
 function assertTakes(sink: CanvasNode, destination: keyof typeof NODE_KIND_OF_DESTINATION): void {
-  const kind = kindOf(sink)
+  const kind = nodeKind(sink)
   if (kind === NODE_KIND_OF_DESTINATION[destination]) return
   const fault = `${destination} message destination does not match projected ${quoted(kind ?? 'none')} node`
   reject('capability-denied', fault)

@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { nodeRefOf } from '../../../shared/canvas/node-ref.ts'
 import { resolveBrowserOnDelete } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
@@ -68,7 +68,7 @@ async function deleteOthers(
   panes: ReadonlySet<string>,
   pages: readonly PageAction[],
 ): Promise<void> {
-  const agents = nodes.filter((node) => kindOf(node) === 'agent')
+  const agents = nodes.filter((node) => nodeKind(node) === 'agent')
   const lease = await closeAgents(agents)
   if (!lease) return
   let committed = false
@@ -96,7 +96,7 @@ function refuse(message: string): void {
 }
 
 function isHerdr(node: CanvasNode): boolean {
-  return kindOf(node) === 'herdr'
+  return nodeKind(node) === 'herdr'
 }
 
 interface PageAction {
@@ -105,7 +105,7 @@ interface PageAction {
 }
 
 function pageAction(canvasName: string, node: CanvasNode): PageAction[] {
-  if (kindOf(node) !== 'page') return []
+  if (nodeKind(node) !== 'page') return []
   const ref = nodeRefOf(canvasName, node.id)
   // Without a reference the node never had a page in the dock.
   return ref ? [{ ref, stop: resolveBrowserOnDelete(node.devev?.browser) === 'kill-session' }] : []

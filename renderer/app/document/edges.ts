@@ -1,5 +1,5 @@
 import { ulid } from 'ulid'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge, CanvasNode, EdgeCriteria, NodeSide, Port } from '../../../shared/canvas/types.ts'
 import { state$ } from '../state.ts'
 import { commitDoc } from './document.ts'
@@ -46,7 +46,7 @@ function newEdge(fromNode: string, toNode: string, criteria: EdgeCriteria | unde
 
 /** Work that waits in a list holds up what the list points to. */
 export function inferEdgeCriteria(fromNode: CanvasNode | undefined): EdgeCriteria | undefined {
-  const kind = kindOf(fromNode)
+  const kind = nodeKind(fromNode)
   return kind === 'task' || kind === 'requests' ? { mode: 'tasks' } : undefined
 }
 

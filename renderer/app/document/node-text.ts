@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 
@@ -25,7 +25,7 @@ function entityLine({ devev }: CanvasNode): string {
 const TYPE_LABELS = { text: 'note', group: 'region', file: 'file', link: 'link' } as const
 
 export function nodeTypeLabel(node: CanvasNode): string {
-  return kindOf(node) || TYPE_LABELS[node.type]
+  return nodeKind(node) || TYPE_LABELS[node.type]
 }
 
 /** A node matches a query, trimmed and in lower case, that is part of this text. */

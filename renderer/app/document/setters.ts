@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { DEFAULT_STATION_HOST_ID, isValidStationHostId } from '../../../shared/canvas/station-hosts.ts'
 import type {
   CanvasNode,
@@ -59,7 +59,7 @@ export function setPageBinding(
   const host = binding.host.trim()
   if (!profile || !isValidStationHostId(host)) return
   editTyped('link', id, (node) =>
-    kindOf(node) === 'page'
+    nodeKind(node) === 'page'
       ? { ...node, devev: { ...node.devev, host, browser: { ...node.devev?.browser, profile } } }
       : node,
   )
@@ -68,7 +68,7 @@ export function setPageBinding(
 export function setNodeHost(id: string, value: string): void {
   const host = value.trim()
   const node = nodeById(state$.getState().doc, id)
-  if (!isValidStationHostId(host) || kindOf(node) !== 'task' || node?.devev?.host === host) return
+  if (!isValidStationHostId(host) || nodeKind(node) !== 'task' || node?.devev?.host === host) return
   editNode(id, (task) => withDevev(task, 'host', host))
 }
 

@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { WorkPlace } from '../../../shared/ipc/records/canvas.ts'
 import { messageOf } from '../../../shared/message-of.ts'
@@ -14,7 +14,7 @@ export const hasTasksInWork = ({ devev }: CanvasNode): boolean =>
 
 /** The queues among nodes that go; nothing when there are none. */
 export function queuesIn(canvas: string, nodes: readonly CanvasNode[]): WorkPlace | undefined {
-  const nodeIds = nodes.filter((node) => kindOf(node) === 'task').map(({ id }) => id)
+  const nodeIds = nodes.filter((node) => nodeKind(node) === 'task').map(({ id }) => id)
   return nodeIds.length > 0 ? { canvas, nodeIds } : undefined
 }
 

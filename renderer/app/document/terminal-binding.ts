@@ -1,5 +1,5 @@
 import { actorDeliverySurfaceOf } from '../../../shared/canvas/delivery-surface.ts'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { resolveHerdrOnDelete, resolveTerminalOnDelete } from '../../../shared/canvas/on-delete.ts'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode, DevevHerdr, DevevTerminalLaunch, HarnessId } from '../../../shared/canvas/types.ts'
@@ -33,7 +33,7 @@ export function resolveTerminalBinding(node: CanvasNode): TerminalBinding | unde
 /** A herdr node without a terminal id is not bound yet. */
 export function herdrBinding(node: CanvasNode): HerdrBinding | undefined {
   const herdr = node.devev?.herdr
-  if (kindOf(node) !== 'herdr' || !herdr?.terminalId?.trim()) return undefined
+  if (nodeKind(node) !== 'herdr' || !herdr?.terminalId?.trim()) return undefined
   return {
     kind: 'herdr',
     hostId: herdr.host?.trim() || hostOfNode(node),
@@ -45,7 +45,7 @@ export function herdrBinding(node: CanvasNode): HerdrBinding | undefined {
 export function rawTerminalBinding(node: CanvasNode): NativeBinding | undefined {
   const terminal = node.devev?.terminal
   const bindingId = terminal?.bindingId?.trim()
-  if (kindOf(node) !== 'terminal' || !bindingId) return undefined
+  if (nodeKind(node) !== 'terminal' || !bindingId) return undefined
   return {
     kind: 'native',
     hostId: hostOfNode(node),

@@ -1,7 +1,7 @@
 import { useViewportStore } from '@xyflow/react'
 import { useMemo } from 'react'
 import { sinkGlance } from '../../../shared/canvas/attention.ts'
-import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
@@ -49,7 +49,7 @@ function itemsThatAsk({ devev }: CanvasNode): number {
 }
 
 function farName(node: CanvasNode): string {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   // Its text lists what it keeps: the first line would name a task, not the queue.
   if (isWorkStoreKind(kind))
     return [kind === 'task' ? 'tasks' : kind, workRoleOf(node)].filter(Boolean).join(' · ')

@@ -1,5 +1,5 @@
 import { Globe, Link } from 'lucide-react'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { LinkNode as LinkNodeData } from '../../../shared/canvas/types.ts'
 import { hostOf } from '../../app/document/node-text.ts'
 import { editLink, promoteLinkToPage } from '../../app/document/setters.ts'
@@ -13,7 +13,7 @@ import css from './editable-card.module.css'
 
 export function LinkNode({ selected, data }: CardProps) {
   const node = data.node as LinkNodeData
-  const isPage = kindOf(node) === 'page' && node.devev?.browser !== undefined
+  const isPage = nodeKind(node) === 'page' && node.devev?.browser !== undefined
   const { Card, open } = nodePart('page')
   const host = hostOf(node.url)
   const rest = host && node.url.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*/i, '')

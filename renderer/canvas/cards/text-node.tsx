@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { KeyboardEvent, MouseEvent } from 'react'
-import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { TextNode as TextNodeData } from '../../../shared/canvas/types.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import type { NodeKind } from '../../app/subsystem.ts'
@@ -87,7 +87,7 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   const [open, setOpen] = useState<'text' | 'name'>()
   const close = () => setOpen(undefined)
 
-  const kind = kindOf(node)!
+  const kind = nodeKind(node)!
   const isHerdr = kind === 'herdr'
   const isWork = isWorkStoreKind(kind)
   const isTerminal = Boolean(node.devev?.terminal?.bindingId) && (kind === 'terminal' || kind === 'agent')

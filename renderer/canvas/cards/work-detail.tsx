@@ -1,6 +1,6 @@
 import { Suspense, useEffect } from 'react'
 import { useStore } from 'zustand'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { usePageState } from '../../app/state.ts'
 import { FailureBoundary } from '../../ui/failure-boundary.tsx'
@@ -16,7 +16,7 @@ export function WorkDetail() {
   useEffect(() => {
     if (isGone) close()
   }, [isGone])
-  const { Detail } = nodePart(kindOf(node))
+  const { Detail } = nodePart(nodeKind(node))
   if (!node || !Detail) return null
   return (
     <FailureBoundary key={nodeId} name="list" onClose={close}>

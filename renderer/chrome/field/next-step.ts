@@ -1,5 +1,5 @@
 import { pauseOfQueue } from '../../../shared/canvas/factory-pause.ts'
-import { kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import { nodeKind, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import { isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { areConnected } from '../../../shared/canvas/work-target.ts'
@@ -17,7 +17,7 @@ export function nextStep(
 ): string | undefined {
   // Regions are ground: whoever begins with one has all steps before him.
   const nodes = doc.nodes.filter((node) => !isGroup(node))
-  const queues = nodes.filter((node) => kindOf(node) === 'task')
+  const queues = nodes.filter((node) => nodeKind(node) === 'task')
   const agents = nodes.filter((node) => roleOfNode(node) === 'actor')
   if (queues.length === 0) {
     // Several agents without tasks are how somebody wants it.

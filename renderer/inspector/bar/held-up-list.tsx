@@ -1,5 +1,5 @@
 import { useStore } from 'zustand'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { followNodeRef } from '../../app/node-ref-navigation.ts'
@@ -70,5 +70,5 @@ async function goTo({ kind, canvasName, nodeId, agentId }: HeldUp): Promise<void
   if (!node) return
   if (agentId !== nodeId) return kind === 'asks' ? openWorkDetail(nodeId) : undefined
   if (chatAgentKeyOf(node)) openChatSurface(node)
-  else nodePart(kindOf(node)).open?.(node)
+  else nodePart(nodeKind(node)).open?.(node)
 }

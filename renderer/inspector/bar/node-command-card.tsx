@@ -10,7 +10,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { useState } from 'react'
-import { isWorkStoreKind, kindOf, roleOfNode } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { deleteNode } from '../../app/document/delete-nodes.ts'
 import { nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
@@ -56,7 +56,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
   const isExecutable = role !== 'geography'
   const flags = node.devev?.flags ?? []
   const edit = () => {
-    if (isWorkStoreKind(kindOf(node))) openWorkDetail(id)
+    if (isWorkStoreKind(nodeKind(node))) openWorkDetail(id)
     // Its card has no editor.
     else if (nativeBinding(node)) setEditing(true)
     else state$.setState({ editNodeId: id })
@@ -70,7 +70,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
       <AccentSwatches node={node} />
       <KeyRow aria-label="Node actions" className={css.keys}>
         {isExecutable && <PauseScopeKey key={id} scope={{ kind: 'node', id }} />}
-        {nodePart(kindOf(node)).Detail && (
+        {nodePart(nodeKind(node)).Detail && (
           <KindKey label="Open detail" tooltip="open the work surface" onClick={() => openWorkDetail(id)}>
             <PanelTopOpen />
           </KindKey>

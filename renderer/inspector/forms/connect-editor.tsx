@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { addEdge } from '../../app/document/edges.ts'
 import { nodeTitle, searchText } from '../../app/document/node-text.ts'
@@ -23,7 +23,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
   const available = unlinkedNodes(doc, node.id)
   const wanted = query.trim().toLowerCase()
   const shown = available.filter((one) => searchText(one).includes(wanted))
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   const create = () => {
     addEdge({ source: node.id, target })
     onDone()
@@ -55,7 +55,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
               { value: '', label: 'choose a node' },
               ...shown.map((one) => ({
                 value: one.id,
-                label: `${nodeTitle(one)} · ${kindOf(one) ?? one.type}`,
+                label: `${nodeTitle(one)} · ${nodeKind(one) ?? one.type}`,
               })),
             ]}
             onChange={setTarget}

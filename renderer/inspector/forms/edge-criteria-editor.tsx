@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
 import { nodeById } from '../../app/document/edit.ts'
 import { setEdgeCriteria } from '../../app/document/edges.ts'
@@ -12,7 +12,7 @@ import { Section } from './section.tsx'
 /** When a relation stops the flow of work, and whether it does now. */
 export function EdgeCriteriaEditor({ edge }: { edge: CanvasEdge }) {
   const criteria = edge.devev?.criteria
-  const ofRequests = usePageState(({ doc }) => kindOf(nodeById(doc, edge.fromNode)) === 'requests')
+  const ofRequests = usePageState(({ doc }) => nodeKind(nodeById(doc, edge.fromNode)) === 'requests')
   return (
     <>
       <LivePhase edge={edge} />

@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
@@ -16,7 +16,7 @@ import css from './kind-surface.module.css'
 
 /** Who or what the node stands for, and how it is. */
 export function NodeIdentity({ node }: { node: CanvasNode }) {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   if (kind === 'agent') return <AgentIdentityRow node={node} />
   if (kind === 'herdr') return <HerdrGlance node={node} />
   return <IdentityRow name={nodeTitle(node)} live={nodeTypeLabel(node)} />

@@ -2,7 +2,7 @@ import { Eye, Inbox, ListPlus, ListTodo, MessageSquare, Radio, SquareTerminal, S
 import { useState } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
@@ -19,7 +19,7 @@ import { AddTask } from './add-task.tsx'
 
 /** The keys that only one kind of node has. */
 export function KindActions({ node }: { node: CanvasNode }): ReactNode {
-  switch (kindOf(node)) {
+  switch (nodeKind(node)) {
     case 'agent':
       return (
         <>
@@ -57,7 +57,7 @@ function ChatKey({ node }: { node: CanvasNode }) {
 }
 
 function TerminalKey({ node }: { node: CanvasNode }) {
-  const { open } = nodePart(kindOf(node))
+  const { open } = nodePart(nodeKind(node))
   if (!open || !nativeBinding(node)) return null
   return (
     <KindKey label="Open terminal" tooltip="open the terminal surface" tone="cyan" onClick={() => open(node)}>
@@ -135,7 +135,7 @@ interface DetailKeyProps {
 }
 
 function DetailKey({ node, children, ...names }: DetailKeyProps) {
-  if (!nodePart(kindOf(node)).Detail) return null
+  if (!nodePart(nodeKind(node)).Detail) return null
   return (
     <KindKey {...names} tone="cyan" onClick={() => openWorkDetail(node.id)}>
       {children}

@@ -1,5 +1,5 @@
 import { SlidersHorizontal } from 'lucide-react'
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasEdge, CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeById } from '../../app/document/edit.ts'
 import { usePageState } from '../../app/state.ts'
@@ -56,7 +56,7 @@ function RegionSurface({ node }: { node: CanvasNode }) {
 
 function NodeSurface({ node }: { node: CanvasNode }) {
   const [open, setOpen] = useOpenFor(node.id)
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   return (
     <>
       <NodeIdentity node={node} />

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { canvasDocToCapabilityView, undirectedEdgeKey } from '../../../shared/canvas/capability-view.ts'
-import { kindOf, roleOfNode, specOfNode } from '../../../shared/canvas/kinds.ts'
+import { nodeKind, roleOfNode, specOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode, Port } from '../../../shared/canvas/types.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
 import { usePageState } from '../../app/state.ts'
@@ -49,7 +49,7 @@ export function reachOf(doc: CanvasDoc, node: CanvasNode): readonly Reach[] {
       return {
         id: other.id,
         title: nodeTitle(other),
-        kind: kindOf(other) ?? roleOfNode(other),
+        kind: nodeKind(other) ?? roleOfNode(other),
         ports: effectivePorts(specOfNode(caller), specOfNode(target), mask),
       }
     })

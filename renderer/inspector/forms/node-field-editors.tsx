@@ -1,4 +1,4 @@
-import { isWorkStoreKind, kindOf } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode, FileNode, GroupNode } from '../../../shared/canvas/types.ts'
 import {
   editFileDetails,
@@ -38,7 +38,7 @@ function OwnFields({ node }: { node: CanvasNode }) {
   switch (node.type) {
     case 'text': {
       // Their text is made from their work.
-      if (isWorkStoreKind(kindOf(node))) return null
+      if (isWorkStoreKind(nodeKind(node))) return null
       const isLabel = node.devev?.entity !== undefined
       return (
         <DraftField
@@ -59,7 +59,7 @@ function OwnFields({ node }: { node: CanvasNode }) {
             stored={node.url}
             onCommit={(url) => url.trim() && editLink(id, url.trim())}
           />
-          {kindOf(node) === 'page' && <PageBindingControl node={node} />}
+          {nodeKind(node) === 'page' && <PageBindingControl node={node} />}
         </>
       )
     case 'file':
@@ -146,7 +146,7 @@ function BackgroundFields({ node: { id, background = '', backgroundStyle = 'cove
 }
 
 function KindFields({ node }: { node: CanvasNode }) {
-  const kind = kindOf(node)
+  const kind = nodeKind(node)
   switch (kind) {
     case 'watcher':
       return <WatcherEditor key={node.id} node={node} />

@@ -1,4 +1,4 @@
-import { kindOf } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { nodeDetail, nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
 import { NoteMarkdown } from '../../cards/note-markdown.tsx'
@@ -39,7 +39,7 @@ export function NodeFormFocus({ node, onClose }: NodeFormFocusProps) {
 
 /** What the card has no room for. */
 function NodeText({ node }: { node: CanvasNode }) {
-  if (kindOf(node)) {
+  if (nodeKind(node)) {
     const detail = nodeDetail(node)
     return detail && <p className={css.note}>{detail}</p>
   }
