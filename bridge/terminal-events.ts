@@ -1,7 +1,7 @@
 import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
 import type { HerdrStreamEvent } from '../shared/ipc/records/herdr.ts'
-import type { TerminalEvent } from '../shared/ipc/records/terminal.ts'
+import type { TermHostEvent } from '../shared/ipc/records/terminal.ts'
 
 type Context = Pick<BridgeContext, 'on' | 'send'>
 
@@ -19,7 +19,7 @@ interface Entry<Event> {
 /** The main process sends no more output than the page can take, and hears here what it has taken. */
 export function passOnTerminalEvents(context: Context) {
   return {
-    onTerminalEvent: passOn<TerminalEvent>(context, IPC_CHANNELS.terminalEvent, (event) => {
+    onTerminalEvent: passOn<TermHostEvent>(context, IPC_CHANNELS.terminalEvent, (event) => {
       if (event.type !== 'output') return undefined
       const { bindingId, epoch, seq } = event
       return { bindingId, epoch, seq }

@@ -46,7 +46,7 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     seat.idle = idleAfter
     drive.onSeatIdle('b')
     await vi.advanceTimersByTimeAsync(0)
-    drive.onSeatBusy('b')
+    drive.onTurnStart('b')
   }
   return Object.assign(seat, { drive, typed, turn })
 }
@@ -110,7 +110,7 @@ describe('a prompt', () => {
     expect(await Promise.all([pulse(), pulse()])).toEqual([true, false])
     const next = drive.writePrompt('b', 'next')
     expect([await pulse(), typed()]).toEqual([false, ['pulse']])
-    drive.onSeatBusy('b')
+    drive.onTurnStart('b')
     await turn()
     expect([await next, await pulse(), typed()]).toEqual([true, true, ['pulse', 'next', 'pulse']])
   })

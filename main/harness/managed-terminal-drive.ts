@@ -107,7 +107,7 @@ export class ManagedTerminalDrive {
   }
 
   /** It works, or asks something. */
-  onSeatBusy(bindingId: string): void {
+  onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
   }
 

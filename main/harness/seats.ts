@@ -90,7 +90,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     touchedAt.set(event.bindingId, performance.now())
     push('agentSeatStateChanged', event)
     if (event.state === 'idle') offerWork(event)
-    else drive.onSeatBusy(event.bindingId)
+    else drive.onTurnStart(event.bindingId)
   })
   setManagedPulseDeliver(
     async (bindingId, text) =>

@@ -6,7 +6,7 @@ import type {
   JournalEntry,
   SessionStatus,
   SessionSummary,
-  TerminalEvent,
+  TermHostEvent,
 } from '../../shared/ipc/records/terminal.ts'
 import { jsonLine } from '../socket/index.ts'
 import type { MaintenanceEvidence, MaintenanceRefusal } from './maintenance.ts'
@@ -40,7 +40,7 @@ export function isTermRequest(value: unknown): value is TermRequest {
 }
 
 /** Sequence numbers travel as decimal text. */
-export const eventLine = (event: TerminalEvent): string =>
+export const eventLine = (event: TermHostEvent): string =>
   jsonLine({ v: TERM_CONTROL_PROTOCOL, type: 'event', payload: 'seq' in event ? withTextSeq(event) : event })
 
 export const wireJournal = (journal: readonly JournalEntry[]) => journal.map(withTextSeq)
@@ -87,7 +87,7 @@ export function reviveSession(value: unknown): SessionSummary | undefined {
   }
 }
 
-export function reviveHostEvent(value: unknown): TerminalEvent | undefined {
+export function reviveHostEvent(value: unknown): TermHostEvent | undefined {
   const { bindingId, epoch, type, status, pid, seq } = membersOf(value)
   if (typeof bindingId !== 'string' || typeof epoch !== 'string' || !bindingId || !epoch) return undefined
   if (type === 'session') {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
-import type { TerminalEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
+import type { TermHostEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { STATION_PROGRAM } from '../../shared/station/control-socket.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
@@ -277,7 +277,7 @@ export class TermControlServer {
   }
 
   /** Once for every lease on this run of the session. */
-  #pushEvent(event: TerminalEvent): void {
+  #pushEvent(event: TermHostEvent): void {
     let frame: string | undefined
     for (const connection of this.#control.clients) {
       for (const { bindingId, epoch } of connection.leases.values()) {

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
 import type { SshServer } from '../../test/harness/ssh-server.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
@@ -81,7 +81,7 @@ async function speak({ authenticate = true } = {}) {
 
 it('lets a second program drive a session that the first one has opened', async () => {
   const [client, other] = [await connect(), await speak()]
-  const events: TerminalEvent[] = []
+  const events: TermHostEvent[] = []
   client.subscribe((event) => events.push(event))
   const launch = { kind: 'command', argv: ['/bin/cat'], cwd: '/', env: { A: 'é' } } as const
   const summary = await client.create({ bindingId: 'b', launch, cols: 100, title: 'not sent' })
@@ -361,7 +361,7 @@ describe('the client', () => {
       else socket.end()
     })
     const client = await TermControlClient.connect({ socketPath, token: 't' })
-    const events: TerminalEvent[] = []
+    const events: TermHostEvent[] = []
     client.subscribe((event) => events.push(event))
     expect(await client.list()).toMatchObject([{ bindingId: 'b', status: 'running', cwd: '' }])
     // What came right behind the answer waits until the caller has had it.

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { terminalCommand, workingDirectory } from './launch.ts'
+import { terminalCommand, resolveCwd } from './launch.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -23,7 +23,7 @@ it.each([
   ['~ann/shop', '~ann/shop'],
 ])('the folder %s is %s', (cwd, folder) => {
   vi.stubEnv('HOME', '/home/op')
-  expect(workingDirectory({ kind: 'shell', ...(cwd && { cwd }) })).toBe(folder)
+  expect(resolveCwd({ kind: 'shell', ...(cwd && { cwd }) })).toBe(folder)
 })
 
 it('runs another shell when the preferred one is gone', () => {

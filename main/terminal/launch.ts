@@ -33,7 +33,7 @@ export function defaultShell(): string {
   return validateExecutableShell(process.platform === 'linux' ? '/bin/bash' : '/bin/zsh')
 }
 
-export function workingDirectory(launch?: DevevTerminalLaunch): string {
+export function resolveCwd(launch?: DevevTerminalLaunch): string {
   return fromHome(launch?.cwd?.trim() || '~')
 }
 

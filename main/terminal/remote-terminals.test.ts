@@ -4,7 +4,7 @@ import { createConnection, createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
@@ -57,7 +57,7 @@ async function reachFarTerminals() {
 
 it('a line that breaks is told to whoever looks at a terminal, and what was typed counts as unknown', async () => {
   const { far, host, loseAnswers, cut } = await reachFarTerminals()
-  const events: TerminalEvent[] = []
+  const events: TermHostEvent[] = []
   far.events.add((event) => events.push(event))
   host.create({ bindingId: 'b', launch: { kind: 'command', argv: ['/bin/cat'] } })
   const attached = await far.attach('box', { bindingId: 'b', mode: 'control' })

@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import headless from '@xterm/headless'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { JournalEntry, TerminalAttachResult, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { getProcessIdentityMap } from '../process/identity-map.ts'
 import { makeMarker, runningWith, until } from '../process/testing/running.ts'
@@ -16,7 +16,7 @@ import type { SessionOpenInput } from './session-host.ts'
 const home = mkdtempSync('/tmp/th-')
 const processes = createAppProcessPlane({ termGraceMs: 300 })
 let host: LocalSessionHost
-let events: TerminalEvent[]
+let events: TermHostEvent[]
 
 beforeEach(() => {
   host = new LocalSessionHost({ processes, killGraceMs: 100 })
@@ -42,7 +42,7 @@ const attach = (mode: 'control' | 'observe' = 'control', takeover = false) => {
 }
 const exited = (epoch: string) =>
   until(() => events.some((event) => event.epoch === epoch && event.type === 'exit'))
-const outputOf = (list: readonly (TerminalEvent | JournalEntry)[]) =>
+const outputOf = (list: readonly (TermHostEvent | JournalEntry)[]) =>
   list.map((entry) => (entry.type === 'output' ? entry.data : '')).join('')
 
 /** What a viewer shows who attaches now and follows the events from here on. */

@@ -12,7 +12,7 @@ import type {
 } from '../../shared/ipc/records/terminal.ts'
 import { appProcessPlane, getProcessIdentityMap } from '../process/index.ts'
 import type { SignalReceipt, TerminalExit } from '../process/index.ts'
-import { type Command, terminalCommand, terminalEnvironment, workingDirectory } from './launch.ts'
+import { type Command, terminalCommand, terminalEnvironment, resolveCwd } from './launch.ts'
 import { observe } from './maintenance.ts'
 import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
 import { linuxReleaseFenceActive } from './release-fence.ts'
@@ -255,7 +255,7 @@ export class LocalSessionHost {
       ...input,
       bindingId,
       hostId: input.hostId?.trim() || 'local',
-      cwd: workingDirectory(launch),
+      cwd: resolveCwd(launch),
       agentKey: seat?.agentKey,
     }
     const run = new SessionRun(facts, this.#processes, {

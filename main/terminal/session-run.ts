@@ -3,7 +3,7 @@ import type {
   JournalEntry,
   SessionStatus,
   SessionSummary,
-  TerminalEvent,
+  TermHostEvent,
 } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import type { AppProcessPlane, AppTerminalLease, SignalReceipt, TerminalExit } from '../process/index.ts'
@@ -161,7 +161,7 @@ export class SessionRun {
   }
 
   /** A run without a program: its journal tells why. */
-  failToStart(error: unknown): TerminalEvent {
+  failToStart(error: unknown): TermHostEvent {
     const message = messageOf(error)
     this.#ended = true
     const seq = ++this.#seq
@@ -224,11 +224,11 @@ export class SessionRun {
     return exit
   }
 
-  event(entry: JournalEntry): TerminalEvent {
+  event(entry: JournalEntry): TermHostEvent {
     return { ...entry, bindingId: this.bindingId, epoch: this.epoch }
   }
 
-  sessionEvent(status: SessionStatus): TerminalEvent {
+  sessionEvent(status: SessionStatus): TermHostEvent {
     const { bindingId, epoch, pid } = this
     return { type: 'session', bindingId, epoch, status, ...(pid !== undefined && { pid }) }
   }

@@ -1,10 +1,10 @@
-import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { Subscribers } from '../base/subscribers.ts'
 
-export type TerminalEventListener = (event: TerminalEvent) => void
+export type TerminalEventListener = (event: TermHostEvent) => void
 
 /** Those who follow the sessions. */
-export class Subscriptions extends Subscribers<TerminalEvent> {
+export class Subscriptions extends Subscribers<TermHostEvent> {
   constructor() {
     super(({ type, bindingId, epoch }) => {
       const kind = type === 'exit' || type === 'session' ? 'lifecycle' : type

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { PageContents } from '../../platform/index.ts'
-import type { TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { TerminalAttachResult, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { FakeDesktop } from '../app/window/fake-desktop.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
@@ -24,8 +24,8 @@ const call = async (page: PageContents, key: Call, ...args: unknown[]): Promise<
 
 function openPage() {
   const { contents } = desktop.openWindow()
-  const events: TerminalEvent[] = []
-  vi.spyOn(contents, 'send').mockImplementation((_channel, event) => void events.push(event as TerminalEvent))
+  const events: TermHostEvent[] = []
+  vi.spyOn(contents, 'send').mockImplementation((_channel, event) => void events.push(event as TermHostEvent))
   return {
     contents,
     events,

@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
-import type { TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 import { TerminalStream } from './terminal-stream.ts'
 
 const RUN = { bindingId: 'b', epoch: 'e' }
 const MB = 1024 * 1024
-const output = (seq: number, size = 1): TerminalEvent => ({
+const output = (seq: number, size = 1): TermHostEvent => ({
   ...RUN,
   type: 'output',
   seq,
@@ -14,7 +14,7 @@ const output = (seq: number, size = 1): TerminalEvent => ({
 const lease = { ...RUN, leaseId: 'l', mode: 'observe' } as const
 
 function openStream(maxWaiting?: number, attaching: () => Promise<void> = async () => {}) {
-  const sent: TerminalEvent[] = []
+  const sent: TermHostEvent[] = []
   const stream = new TerminalStream({
     send: (event) => sent.push(event),
     attachAnew: async () => {

@@ -1,4 +1,4 @@
-import type { JournalEntry, TerminalAttachResult, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { JournalEntry, TerminalAttachResult, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 
 /** More would be no faster, and everything else that the page waits for comes after it. */
 const MAX_UNDER_WAY = 256 * 1024
@@ -7,7 +7,7 @@ const MAX_WAITING = 64 * 1024 * 1024
 const EVENT_SIZE = 128
 
 interface Options {
-  readonly send: (event: TerminalEvent) => void
+  readonly send: (event: TermHostEvent) => void
   /** The session as somebody sees it who attaches now. */
   readonly attachAnew: () => Promise<TerminalAttachResult>
   readonly maxWaiting?: number
@@ -21,10 +21,10 @@ export class TerminalStream {
   readonly #options: Options
   readonly #underWay: { readonly seq: number; readonly size: number }[] = []
   #underWaySize = 0
-  #waiting: TerminalEvent[] = []
+  #waiting: TermHostEvent[] = []
   #waitingSize = 0
   /** The first of those that wait, the next one last. */
-  #next: TerminalEvent[] = []
+  #next: TermHostEvent[] = []
   #state: 'flowing' | 'behind' | 'catching up' = 'flowing'
   #isAttaching = false
 
@@ -32,7 +32,7 @@ export class TerminalStream {
     this.#options = options
   }
 
-  add(event: TerminalEvent): void {
+  add(event: TermHostEvent): void {
     if (this.#state === 'behind' && event.type === 'output') return
     this.#waiting.push(event)
     this.#waitingSize += sizeOf(event)
@@ -67,7 +67,7 @@ export class TerminalStream {
     }
   }
 
-  #send(event: TerminalEvent): void {
+  #send(event: TermHostEvent): void {
     if (event.type === 'output') {
       const size = sizeOf(event)
       this.#underWay.push({ seq: event.seq, size })
@@ -107,7 +107,7 @@ export class TerminalStream {
 
 const FULL_RESET = '\x1bc'
 
-const sizeOf = (event: TerminalEvent): number =>
+const sizeOf = (event: TermHostEvent): number =>
   EVENT_SIZE + (event.type === 'output' ? event.data.length : 0)
 
 const outputOf = (entry: JournalEntry): string => (entry.type === 'output' ? entry.data : '')

@@ -1,5 +1,5 @@
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
-import type { JournalEntry, SessionSummary, TerminalEvent } from '../../shared/ipc/records/terminal.ts'
+import type { JournalEntry, SessionSummary, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 
 type TerminalCalls = Pick<
   OrlendRendererApi,
@@ -43,7 +43,7 @@ export interface FakeTerminals {
 /** Terminal sessions without processes, with the leases and numbers of the real ones. */
 export function makeFakeTerminals(programOf: (bindingId: string) => FakeProgram): FakeTerminals {
   const sessions = new Map<string, Session>()
-  const listeners = new Set<(event: TerminalEvent) => void>()
+  const listeners = new Set<(event: TermHostEvent) => void>()
   const typed: string[] = []
   const sizes: string[] = []
   let count = 0

@@ -105,7 +105,7 @@ import type {
   TerminalAttachInput,
   TerminalAttachResult,
   TerminalCreateInput,
-  TerminalEvent,
+  TermHostEvent,
 } from './records/terminal.ts'
 import type { UsageState } from './records/usage.ts'
 
@@ -406,7 +406,7 @@ export interface TerminalApi {
   /** false when the lease is not this page's, or no longer in control. */
   terminalWrite(leaseId: string, data: string, encoding?: 'utf8' | 'base64'): Promise<boolean>
   terminalResize(leaseId: string, cols: number, rows: number): Promise<boolean>
-  onTerminalEvent(listener: Listener<TerminalEvent>): Unsubscribe
+  onTerminalEvent(listener: Listener<TermHostEvent>): Unsubscribe
 }
 
 export interface SeatApi {

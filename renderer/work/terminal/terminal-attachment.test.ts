@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type {
   JournalEntry,
   TerminalAttachResult,
-  TerminalEvent,
+  TermHostEvent,
 } from '../../../shared/ipc/records/terminal.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { attachTerminal } from './terminal-attachment.ts'
@@ -13,7 +13,7 @@ let room: Promise<void> | undefined
 let statuses: string[]
 let calls: string[]
 let answers: ((answer: TerminalAttachResult | Error) => void)[]
-let publish: (event: TerminalEvent) => unknown
+let publish: (event: TermHostEvent) => unknown
 let view: AttachmentOptions['view']
 
 beforeEach(() => {
@@ -61,7 +61,7 @@ const attach = (options: Partial<AttachmentOptions> = {}) =>
   })
 
 const output = (seq: number, data: string): JournalEntry => ({ type: 'output', seq, data })
-const event = (entry: JournalEntry, epoch = 'e1', bindingId = 'b'): TerminalEvent => ({
+const event = (entry: JournalEntry, epoch = 'e1', bindingId = 'b'): TermHostEvent => ({
   bindingId,
   epoch,
   ...entry,

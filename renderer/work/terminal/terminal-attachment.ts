@@ -1,4 +1,4 @@
-import type { JournalEntry, TerminalEvent, TerminalLease } from '../../../shared/ipc/records/terminal.ts'
+import type { JournalEntry, TermHostEvent, TerminalLease } from '../../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import type { TerminalView, ViewedSession } from './terminal-view.ts'
@@ -44,7 +44,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   /** The newest output that the view has. */
   let lastSeq = -1
   /** What arrives while an attach is being answered. */
-  let early: TerminalEvent[] = []
+  let early: TermHostEvent[] = []
   let ended = false
   /** What the run in view has not got yet. A run that replaces it starts with a new one. */
   let typed = { text: '', sending: false }
@@ -147,7 +147,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     retryDelay = Math.min(2 * retryDelay, LONGEST_RETRY_MS)
   }
 
-  function show(event: TerminalEvent): void {
+  function show(event: TermHostEvent): void {
     if (event.epoch !== lease?.epoch) return
     if (event.type === 'lost' && event.leaseId === lease.leaseId) return waitForHost()
     if (event.type === 'exit') exited()

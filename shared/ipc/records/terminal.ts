@@ -80,7 +80,7 @@ export type JournalEntry =
   | { readonly seq: number; readonly type: 'resize'; readonly cols: number; readonly rows: number }
   | { readonly seq: number; readonly type: 'exit'; readonly code?: number; readonly signal?: number }
 
-export type TerminalEvent = { readonly bindingId: string; readonly epoch: string } & (
+export type TermHostEvent = { readonly bindingId: string; readonly epoch: string } & (
   | JournalEntry
   | { readonly type: 'session'; readonly status: SessionStatus; readonly pid?: number }
   /** The line to the machine where it runs has ended, and this lease with it. */
