@@ -1,5 +1,5 @@
 import type {
-  DeployAuthorizationRequest,
+  LinuxAdministratorAuthorizationRequest,
   HostConfigureResult,
   HostDeployInput,
   HostDeployResult,
@@ -35,7 +35,7 @@ const deployInput = record<HostDeployInput>({
   id: text,
   authorization: optional(
     record<NonNullable<HostDeployInput['authorization']>>({
-      request: record<DeployAuthorizationRequest>({
+      request: record<LinuxAdministratorAuthorizationRequest>({
         kind: oneOf('linux-administrator-password'),
         hostId: text,
         endpoint: text,

@@ -1,5 +1,5 @@
 import type {
-  DeployAuthorizationRequest,
+  LinuxAdministratorAuthorizationRequest,
   DeployRecoveryAction,
   HostsErrorCode,
   RemoteHost,
@@ -50,7 +50,7 @@ export interface DeployResult {
   readonly disposition: 'ready' | 'not-started' | 'indeterminate'
   readonly version?: string
   readonly recoveryAction?: DeployRecoveryAction
-  readonly authorizationRequest?: DeployAuthorizationRequest
+  readonly authorizationRequest?: LinuxAdministratorAuthorizationRequest
   readonly unsupportedTarget?: UnsupportedTarget
 }
 
@@ -75,7 +75,7 @@ export class DeployFault extends Error {
   }
 }
 
-export const failedDeploy = (
+export const deployFailure = (
   { label }: RemoteHost,
   { message, code, facts }: DeployFault,
   stages: readonly string[],

@@ -6,7 +6,7 @@ import type { SshTransport } from '../ssh/ssh-transport.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
-import { checkRemoteHosts, testHostConnection } from './host-check.ts'
+import { runRemoteHostsDoctorSnapshot, testHostConnection } from './host-check.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { StationPeerRejectedError } from './session/failures.ts'
 
@@ -76,7 +76,7 @@ test('the doctor says that the program is missing through which all other machin
   const ssh = { client: '/nowhere/ssh' } as SshTransport
   const fleet = { synchronize: () => Promise.reject(new Error('not asked for')) }
   const detail = 'OpenSSH client not executable at /nowhere/ssh — install the client'
-  expect(await checkRemoteHosts(ssh, fleet, [box])).toMatchObject({
+  expect(await runRemoteHostsDoctorSnapshot(ssh, fleet, [box])).toMatchObject({
     row: { status: 'error', detail },
     observations: [{ hostId: 'box', reachability: 'unknown', failure: detail }],
   })

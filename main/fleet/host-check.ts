@@ -1,5 +1,5 @@
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
-import type { HostStep, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { HostStep, HostConnectionResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { inTime } from '../base/deadlines.ts'
@@ -25,7 +25,7 @@ interface Finding {
   readonly detail: string
 }
 
-interface HostProbe extends Omit<HostTestResult, 'ok'> {
+interface HostProbe extends Omit<HostConnectionResult, 'ok'> {
   readonly status: 'ok' | 'warning' | 'error'
   /** What the Remote says of itself, or why nobody knows. */
   readonly station?: StatusResponse
@@ -40,8 +40,8 @@ export interface RemoteHostObservation extends Pick<
   readonly endpoint: string
 }
 
-export interface RemoteHostsCheck {
-  readonly row: DoctorResult
+export interface RemoteHostsDoctorSnapshot {
+  readonly check: DoctorResult
   readonly observations: readonly RemoteHostObservation[]
 }
 
@@ -51,7 +51,7 @@ export async function testHostConnection(
   fleet: Fleet,
   host: RemoteHost,
   ownInstallationId: InstallationId,
-): Promise<HostTestResult> {
+): Promise<HostConnectionResult> {
   if (host.kind === 'local') {
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
@@ -63,11 +63,11 @@ export async function testHostConnection(
 }
 
 /** All machines side by side, so that the report takes as long as the slowest of them. */
-export async function checkRemoteHosts(
+export async function runRemoteHostsDoctorSnapshot(
   ssh: SshTransport,
   fleet: Fleet,
   hosts: readonly RemoteHost[],
-): Promise<RemoteHostsCheck> {
+): Promise<RemoteHostsDoctorSnapshot> {
   const remotes = hosts.filter(({ kind }) => kind === 'remote')
   if (remotes.length > 0 && !isExecutableFile(ssh.client)) return withoutClient(ssh.client, remotes)
   const [local, probes] = await Promise.all([
@@ -102,13 +102,13 @@ export async function checkRemoteHosts(
       browserHostIds: browsers.map(({ id }) => id).join(', '),
     },
   }
-  return { row, observations }
+  return { check: row, observations }
 }
 
-function withoutClient(client: string, remotes: readonly RemoteHost[]): RemoteHostsCheck {
+function withoutClient(client: string, remotes: readonly RemoteHost[]): RemoteHostsDoctorSnapshot {
   const failure = `OpenSSH client not executable at ${client} — install the client`
   return {
-    row: { id: 'remote-hosts', label: 'Remote hosts', status: 'error', detail: failure },
+    check: { id: 'remote-hosts', label: 'Remote hosts', status: 'error', detail: failure },
     observations: remotes.map(({ id, sshEndpoint = '' }) => ({
       hostId: id,
       endpoint: sshEndpoint,
@@ -223,7 +223,7 @@ function unavailable(
 }
 
 /** What a connected Remote says of itself, and what is not as it should be. */
-function judge(host: RemoteHost, remote: StatusResponse, protocol: HostTestResult['protocol']) {
+function judge(host: RemoteHost, remote: StatusResponse, protocol: HostConnectionResult['protocol']) {
   const { configuration, readiness, projection } = remote
   const problems = { error: false, warning: false }
   const parts = [`Station API ${remote.state}`, `installation ${remote.installationId}`]

@@ -6,7 +6,7 @@ import type {
   HostDeployResult,
   HostsErrorCode,
   HostsResult,
-  HostTestResult,
+  HostConnectionResult,
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
 import type { FleetApi } from '../../shared/ipc/page-api.ts'
@@ -42,7 +42,7 @@ interface Needs {
   readonly gate: HostOperationGate
   /** The machines of the operator's private network, or nothing when there is none. */
   readonly networkPeers: () => Promise<readonly NetworkPeer[] | undefined>
-  readonly test: (host: RemoteHost) => Promise<Omit<HostTestResult, 'latencyMs'>>
+  readonly test: (host: RemoteHost) => Promise<Omit<HostConnectionResult, 'latencyMs'>>
   /**
    * Makes the machine a Remote of this one, as the host that `admit` answers once its station has said who it is. Answers
    * the identity of that station.

@@ -35,7 +35,7 @@ export async function propagate(
   const status = await session.request(statusRequest)
   mustBeReady(status, target, installationId)
   const shown = await project(target, session, status.projection, source)
-  await exchangeReports(target, session, shown, { run, source }, status.peerAcknowledgedThrough)
+  await synchronizeReport(target, session, shown, { run, source }, status.peerAcknowledgedThrough)
   const last = await session.request(statusRequest)
   if (last.installationId !== target.stationInstallationId) throw invariant('station-identity-mismatch')
   source
@@ -89,7 +89,7 @@ async function project(
 }
 
 /** Round after round, until neither has more to say. */
-export async function exchangeReports(
+export async function synchronizeReport(
   target: StationFleetTargetIdentity,
   session: Pick<StationPeerSession, 'request'>,
   projected: Shown | undefined,

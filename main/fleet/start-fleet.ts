@@ -20,7 +20,7 @@ import { FleetSupervisor } from './fleet-supervisor.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { ProjectionSource } from './projection-source.ts'
 import { endWorkOf } from './farewell.ts'
-import { exchangeReports, propagate } from './propagate.ts'
+import { synchronizeReport, propagate } from './propagate.ts'
 import { selectPeersWithUnsentWork } from './unsent-work.ts'
 
 /** Work comes in bursts, and each burst is told once. */
@@ -79,7 +79,7 @@ export async function startFleet({ run, diagnostics }: Options) {
     },
     synchronize: async (target, session, news, known) => {
       if (known === undefined || news === 'all') return propagate(target, session, { run, source })
-      await exchangeReports(target, session, known.projection, { run, source })
+      await synchronizeReport(target, session, known.projection, { run, source })
       return known
     },
     onRemoteReport: async (report) => {

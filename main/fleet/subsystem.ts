@@ -23,8 +23,8 @@ import { workControlReadiness } from '../work/index.ts'
 import { StationApiLive } from './api/station-api-live.ts'
 import type { StationApiService } from './api/types.ts'
 import { boxCalls } from './box/box-calls.ts'
-import { BoxFleet } from './box/box-fleet.ts'
-import { BoxTool } from './box/box-tool.ts'
+import { BoxFleetService } from './box/box-fleet-service.ts'
+import { BoxCli } from './box/box-cli.ts'
 import { startStationControlServer } from './control/control-server.ts'
 import type { StationControlServer } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
@@ -35,16 +35,16 @@ import { hostCalls } from './hosts-calls.ts'
 import { linksToRemotes, linkToCenter, machineLinks } from './machine-links.ts'
 import { HostOperationGate } from './operation-gate.ts'
 import { configureRemoteHost } from './peer/configure-remote.ts'
-import { StationFleet, StationFleetLive } from './station-fleet.ts'
+import { StationFleetPropagation, StationFleetPropagationLive } from './station-fleet-propagation.ts'
 
 /** The Remotes of this installation, once it is a Ruvoded Center. */
 export const fleet = {
-  services: StationFleetLive,
+  services: StationFleetPropagationLive,
 
   open: ({ run }: Shell<DoctorServices>): OpenSubsystem => {
-    let running: StationFleet['Service'] | undefined
+    let running: StationFleetPropagation['Service'] | undefined
     const start = async () => {
-      const { supervisor } = (running = await run(StationFleet))
+      const { supervisor } = (running = await run(StationFleetPropagation))
       // Whoever looks after no Remotes has nothing to say of any.
       const tell = () =>
         supervisor.isRunning && machineLinks.tell(linksToRemotes(hostsSnapshot(), supervisor))
@@ -66,7 +66,7 @@ export const fleet = {
       checks: [
         {
           name: 'remote-hosts',
-          run: async () => (await remoteHostsNow(run)).row,
+          run: async () => (await remoteHostsNow(run)).check,
         },
       ],
     }
@@ -156,7 +156,7 @@ type Services =
   | SettingsService
   | Ssh
   | StateEngine
-  | StationFleet
+  | StationFleetPropagation
   | StationFleetTargetRepository
   | StationRepository
   | StationStatusService
@@ -168,8 +168,8 @@ export const machines = {
     machineLinks.subscribe((links) => push('machineLinksChanged', links))
     const gate = new HostOperationGate()
     const home = homedir()
-    const tool = new BoxTool({ processes: appProcessPlane, home, environment: resolvedSpawnEnv })
-    const boxes = new BoxFleet({ run, home, tool })
+    const tool = new BoxCli({ processes: appProcessPlane, home, environment: resolvedSpawnEnv })
+    const boxes = new BoxFleetService({ run, home, tool })
     return {
       calls: {
         machineLinks: async () => machineLinks.current,
@@ -180,15 +180,15 @@ export const machines = {
           networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
           test: async (host) => {
             const { installationId } = await run(StationRepository)
-            const { supervisor } = await run(StationFleet)
+            const { supervisor } = await run(StationFleetPropagation)
             return testHostConnection(await run(Ssh), supervisor, host, installationId)
           },
           isConnected: ({ hostId, stationInstallationId }) =>
             connectedStations.isLive(hostId, stationInstallationId),
-          dismiss: async (target) => (await run(StationFleet)).dismiss(target),
+          dismiss: async (target) => (await run(StationFleetPropagation)).dismiss(target),
           configure: async (host, admit) => {
             const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
-            const { supervisor, welcome } = await run(StationFleet)
+            const { supervisor, welcome } = await run(StationFleetPropagation)
             const configured = await supervisor.lend(host.id, () =>
               configureRemoteHost(ssh, host, {
                 commandCenterInstallationId: installationId,

@@ -1,4 +1,4 @@
-import type { HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { HostConnectionResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { describeSshError, parseHostSshRoute, resolveRemotePackagedPlatform } from '../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../ssh/index.ts'
@@ -12,8 +12,8 @@ export async function testUnenrolledHost(
   ssh: SshTransport,
   host: RemoteHost,
   ownInstallationId: InstallationId,
-): Promise<HostTestResult> {
-  const said = (what: string, facts: Partial<HostTestResult>): HostTestResult => ({
+): Promise<HostConnectionResult> {
+  const said = (what: string, facts: Partial<HostConnectionResult>): HostConnectionResult => ({
     ok: false,
     detail: `${host.label}: ${what}`,
     reachability: 'reachable',
@@ -37,7 +37,7 @@ export async function testUnenrolledHost(
   }
 }
 
-const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostTestResult['next']>> = {
+const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostConnectionResult['next']>> = {
   'not-installed': 'install',
   'not-running': 'start',
   busy: 'release',

@@ -20,7 +20,12 @@ export class RemoteHostsError extends Data.TaggedError('RemoteHostsError')<{
 /** This machine included. */
 export const MAX_HOSTS = 32
 /** In the order of their storage bits. */
-export const HOST_CAPABILITIES: readonly HostCapability[] = ['terminal', 'browser', 'herdr', 'hermes']
+export const CAPABILITIES_IN_STORAGE_ORDER: readonly HostCapability[] = [
+  'terminal',
+  'browser',
+  'herdr',
+  'hermes',
+]
 
 const hostId = matching(STATION_HOST_ID_PATTERN, 'a host id')
 
@@ -33,7 +38,7 @@ export const remoteHost = record<RemoteHost>({
     matching(/^\/[^\0\r\n]{0,1023}$/, 'SSH identity file must be a bounded absolute path'),
   ),
   sshHostKeyPolicy: optional(oneOf('system', 'accept-new')),
-  capabilities: list(oneOf(...HOST_CAPABILITIES)),
+  capabilities: list(oneOf(...CAPABILITIES_IN_STORAGE_ORDER)),
   hermesId: optional(hostId),
   appearance: optional(
     record<NonNullable<RemoteHost['appearance']>>({ color: optional(text), glyph: optional(text) }),
@@ -59,7 +64,7 @@ export function makeLocalHost({
     id: DEFAULT_STATION_HOST_ID,
     label: label.trim() || DEFAULT_STATION_HOST_ID,
     kind: 'local',
-    capabilities: HOST_CAPABILITIES,
+    capabilities: CAPABILITIES_IN_STORAGE_ORDER,
     ...(hermesId && { hermesId }),
     ...(appearance && { appearance }),
   }

@@ -3,7 +3,7 @@ import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import type { StateReader, StateWriter } from '../state/index.ts'
 import {
   hermesKeyFor,
-  HOST_CAPABILITIES,
+  CAPABILITIES_IN_STORAGE_ORDER,
   hostHasCapability,
   makeLocalHost,
   RemoteHostsError,
@@ -90,7 +90,7 @@ function hostFromRow(row: HostRow): RemoteHost {
   return {
     id,
     kind,
-    capabilities: HOST_CAPABILITIES.filter((_, bit) => (mask ?? 0) & (1 << bit)),
+    capabilities: CAPABILITIES_IN_STORAGE_ORDER.filter((_, bit) => (mask ?? 0) & (1 << bit)),
     ...(sshEndpoint !== null && { sshEndpoint }),
     ...(sshIdentityFile !== null && { sshIdentityFile }),
     ...(sshHostKeyPolicy !== null && { sshHostKeyPolicy }),
@@ -100,7 +100,7 @@ function hostFromRow(row: HostRow): RemoteHost {
 
 function writeHost(db: StateWriter, host: RemoteHost, place: number): void {
   const isRemote = host.kind === 'remote'
-  const mask = HOST_CAPABILITIES.reduce(
+  const mask = CAPABILITIES_IN_STORAGE_ORDER.reduce(
     (bits, capability, bit) => bits | (host.capabilities.includes(capability) ? 1 << bit : 0),
     0,
   )

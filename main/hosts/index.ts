@@ -3,7 +3,12 @@ export {
   RELEASE_CAPABILITIES,
   computeDeployCapabilities,
 } from './deploy-capabilities.ts'
-export { HOST_CAPABILITIES, RemoteHostsError, hermesKeyFor, hostHasCapability } from './host-record.ts'
+export {
+  CAPABILITIES_IN_STORAGE_ORDER,
+  RemoteHostsError,
+  hermesKeyFor,
+  hostHasCapability,
+} from './host-record.ts'
 export { ensureHostRegistryState, upsertHostState } from './host-rows.ts'
 export { HostsService } from './hosts-service.ts'
 export {

@@ -1,6 +1,6 @@
 export { SshExitError, SshInputError, SshTransferExitError, describeSshError } from './failures.ts'
 export {
-  remoteOrlendStation,
+  remoteOrlendStationCommand,
   remoteOrlendStationNegotiation,
   resolveRemotePackagedPlatform,
 } from './packaged-platform.ts'

@@ -56,7 +56,7 @@ const EXECUTABLES = {
 }
 
 /** Connects to the station that runs on the other machine. */
-export const remoteOrlendStation = ({ name }: RemotePackagedPlatform): RemoteCommand =>
+export const remoteOrlendStationCommand = ({ name }: RemotePackagedPlatform): RemoteCommand =>
   makeRemoteCommand(EXECUTABLES[name])
 
 /** The same, beginning with the choice of a protocol version. */

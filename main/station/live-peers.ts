@@ -8,7 +8,7 @@ export class StationLivePeerUnavailable extends Data.TaggedError('StationLivePee
 }> {}
 
 /** Says which Remote was connected when somebody asked. */
-export interface LivePeerWitness {
+export interface StationLivePeer {
   readonly hostId: string
   readonly installationId: InstallationId
 }
@@ -17,15 +17,15 @@ export interface LivePeers {
   readonly require: (
     hostId: string,
     installationId: InstallationId,
-  ) => Effect.Effect<LivePeerWitness, StationLivePeerUnavailable>
+  ) => Effect.Effect<StationLivePeer, StationLivePeerUnavailable>
   /** Runs the operation only while the Remote is connected, and keeps the connection until it has ended. */
   readonly withSession: <A, E>(
-    witness: LivePeerWitness,
+    witness: StationLivePeer,
     operation: Effect.Effect<A, E>,
   ) => Effect.Effect<A, E | StationLivePeerUnavailable>
 }
 
-const notConnected = ({ hostId, installationId }: LivePeerWitness) =>
+const notConnected = ({ hostId, installationId }: StationLivePeer) =>
   Effect.fail(
     new StationLivePeerUnavailable({
       hostId,

@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
 import { StationLivePeerUnavailable } from './live-peers.ts'
-import type { LivePeers, LivePeerWitness } from './live-peers.ts'
+import type { LivePeers, StationLivePeer } from './live-peers.ts'
 
 /** What the registry needs of a conversation with another station. */
 interface Session {
@@ -12,14 +12,14 @@ interface Session {
 }
 
 interface Entry {
-  readonly witness: LivePeerWitness
+  readonly witness: StationLivePeer
   readonly session: Session
 }
 
 /** Which Remotes are connected and up to date now: at most one session for each host. */
 export class LivePeerRegistry implements LivePeers {
   readonly #entries = new Map<string, Entry>()
-  readonly #subscribers = new Subscribers<LivePeerWitness>('[station-fleet] connection listener failed:')
+  readonly #subscribers = new Subscribers<StationLivePeer>('[station-fleet] connection listener failed:')
 
   /** Answers how to take the Remote out again. */
   activate(hostId: string, installationId: InstallationId, session: Session): () => void {
@@ -93,7 +93,7 @@ function holdOpen(session: Session): Promise<() => void> {
   return held.promise
 }
 
-const unavailable = ({ hostId, installationId }: LivePeerWitness, message: string) =>
+const unavailable = ({ hostId, installationId }: StationLivePeer, message: string) =>
   Effect.fail(new StationLivePeerUnavailable({ hostId, installationId, message }))
 
 /** Of this process. */

@@ -1,13 +1,13 @@
 import type { Application } from '../../platform/index.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
-import { platformSupervisor } from './supervisor.ts'
-import type { Supervisor } from './supervisor.ts'
+import { loadStationSupervisor } from './supervisor.ts'
+import type { StationSupervisor } from './supervisor.ts'
 
 interface Options {
   readonly app: Pick<Application, 'requestSingleInstanceLock' | 'releaseSingleInstanceLock' | 'quit'>
   readonly station: () => Promise<Pick<StationSettings, 'role' | 'supervisedPreferred'>>
   readonly exit: (reason: string) => Promise<void>
-  readonly supervisor?: Supervisor | undefined
+  readonly supervisor?: StationSupervisor | undefined
 }
 
 /** Leaves the run to the service of the system, where there is one that waits for it. Answers whether to go on here. */
@@ -15,14 +15,14 @@ export async function ensureSupervised({
   app,
   station,
   exit,
-  supervisor = platformSupervisor(),
+  supervisor = loadStationSupervisor(),
 }: Options): Promise<boolean> {
   if (supervisor === undefined) return true
   if (supervisor.name === 'systemd-user' && !(await isWantedService(station))) return true
   const state = await supervisor.observe()
   if (state !== 'stopped' && state !== 'other') return true
   app.releaseSingleInstanceLock()
-  if (await supervisor.start()) {
+  if (await supervisor.requestHandoff()) {
     await exit(`${supervisor.name}-handoff`)
     return false
   }

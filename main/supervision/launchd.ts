@@ -1,11 +1,11 @@
 import { runTool } from './run-tool.ts'
-import type { ServiceState, Supervisor } from './supervisor.ts'
+import type { StationSupervisorObservation, StationSupervisor } from './supervisor.ts'
 
 const LAUNCHCTL = '/bin/launchctl'
 const LABEL = 'brannoc.orlendcommand'
 const NO_SUCH_SERVICE = 113
 
-export function launchd(run = runTool, uid = process.getuid!()): Supervisor {
+export function createDarwinStationSupervisor(run = runTool, uid = process.getuid!()): StationSupervisor {
   const target = `gui/${uid}/${LABEL}`
   return {
     name: 'launchd',
@@ -18,7 +18,7 @@ export function launchd(run = runTool, uid = process.getuid!()): Supervisor {
         return 'unknown'
       }
     },
-    start: () =>
+    requestHandoff: () =>
       run(LAUNCHCTL, ['kickstart', target]).then(
         ({ code }) => code === 0,
         () => false,
@@ -27,7 +27,11 @@ export function launchd(run = runTool, uid = process.getuid!()): Supervisor {
 }
 
 /** Reads a description that is meant for people: whatever is not as expected is better not trusted. */
-export function launchAgentState(printed: string, target: string, ownPid: number): ServiceState {
+export function launchAgentState(
+  printed: string,
+  target: string,
+  ownPid: number,
+): StationSupervisorObservation {
   if (!printed.startsWith(`${target} = {\n`) || !printed.endsWith('\n}\n')) return 'unknown'
   // What belongs to parts of the service stands behind more than one tab.
   const valuesOf = (name: string) =>

@@ -1,6 +1,6 @@
 import type { StationSettings } from '../../shared/settings/types.ts'
-import { platformSupervisor } from './supervisor.ts'
-import type { Supervisor } from './supervisor.ts'
+import { loadStationSupervisor } from './supervisor.ts'
+import type { StationSupervisor } from './supervisor.ts'
 
 export type SupervisedInstallState = 'installed' | 'absent' | 'unknown'
 
@@ -16,7 +16,7 @@ export const supervisedRuntime: SupervisedRuntime = {
 }
 
 export async function probeSupervisedRuntime(
-  supervisor: Pick<Supervisor, 'observe'> | undefined = platformSupervisor(),
+  supervisor: Pick<StationSupervisor, 'observe'> | undefined = loadStationSupervisor(),
 ): Promise<SupervisedInstallState> {
   const state = (await supervisor?.observe()) ?? 'absent'
   if (state === 'unknown') return 'unknown'

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { ensureSupervised } from './ensure-supervised.ts'
-import { launchAgentState, launchd } from './launchd.ts'
+import { launchAgentState, createDarwinStationSupervisor } from './launchd.ts'
 import { assessSupervisedRuntime, probeSupervisedRuntime } from './supervised-runtime.ts'
-import type { ServiceState } from './supervisor.ts'
-import { systemdUser, unitState } from './systemd-user.ts'
+import type { StationSupervisorObservation } from './supervisor.ts'
+import { createSystemdUserStationSupervisor, classifySystemdShow } from './systemd-user.ts'
 
 const target = 'gui/501/brannoc.orlendcommand'
 const printed = (state: string) => `${target} = {
@@ -69,17 +69,17 @@ test.each([
   [shown({ LoadState: 'masked' }), 'unknown'],
   ['Failed to connect to bus: No medium found\n', 'unknown'],
 ])('systemctl shows %#', (text, state) => {
-  expect(unitState(text, (id) => id === running.InvocationID)).toBe(state)
+  expect(classifySystemdShow(text, (id) => id === running.InvocationID)).toBe(state)
 })
 
 test('a tool that is missing or refuses tells nothing; only launchd has a status for what it does not know', async () => {
   const missing = () => Promise.reject(new Error('spawn ENOENT'))
   const ending = (code: number) => async () => ({ code, stdout: '', stderr: 'Could not find service' })
-  expect(await launchd(missing, 501).observe()).toBe('unknown')
-  expect(await launchd(ending(113), 501).observe()).toBe('absent')
-  expect(await launchd(ending(1), 501).observe()).toBe('unknown')
-  expect(await systemdUser(missing).observe()).toBe('unknown')
-  expect(await systemdUser(missing).start()).toBe(false)
+  expect(await createDarwinStationSupervisor(missing, 501).observe()).toBe('unknown')
+  expect(await createDarwinStationSupervisor(ending(113), 501).observe()).toBe('absent')
+  expect(await createDarwinStationSupervisor(ending(1), 501).observe()).toBe('unknown')
+  expect(await createSystemdUserStationSupervisor(missing).observe()).toBe('unknown')
+  expect(await createSystemdUserStationSupervisor(missing).requestHandoff()).toBe(false)
 })
 
 test.each([
@@ -107,7 +107,7 @@ test.each([
     supervisor: {
       name: 'launchd',
       observe: async () => given.state,
-      start: async () => {
+      requestHandoff: async () => {
         log('start')
         return 'starts' in given && given.starts === true
       },
@@ -125,7 +125,7 @@ test.each([
   [false, 'stopped', { aligned: true, status: 'ok' }],
 ] as const)('preferred: %s, service %s', async (supervisedPreferred, state, expected) => {
   const supervisedInstalled = await probeSupervisedRuntime({
-    observe: async (): Promise<ServiceState> => state,
+    observe: async (): Promise<StationSupervisorObservation> => state,
   })
   const given = { role: 'remote', hostId: 'box', supervisedPreferred, supervisedInstalled } as const
   expect(assessSupervisedRuntime(given)).toMatchObject(expected)

@@ -1,15 +1,15 @@
-import { launchd } from './launchd.ts'
-import { systemdUser } from './systemd-user.ts'
+import { createDarwinStationSupervisor } from './launchd.ts'
+import { createSystemdUserStationSupervisor } from './systemd-user.ts'
 
 /** The part of the system that can run the application as a service. */
-export interface Supervisor {
+export interface StationSupervisor {
   readonly name: 'launchd' | 'systemd-user'
-  readonly observe: () => Promise<ServiceState>
+  readonly observe: () => Promise<StationSupervisorObservation>
   /** Asks it to start the service. Answers whether it did. */
-  readonly start: () => Promise<boolean>
+  readonly requestHandoff: () => Promise<boolean>
 }
 
-export type ServiceState =
+export type StationSupervisorObservation =
   | 'absent'
   | 'stopped'
   /** This very process is the service. */
@@ -19,7 +19,7 @@ export type ServiceState =
   /** It gave no answer, or one that makes no sense. */
   | 'unknown'
 
-export function platformSupervisor(): Supervisor | undefined {
-  if (process.platform === 'darwin') return launchd()
-  return process.platform === 'linux' ? systemdUser() : undefined
+export function loadStationSupervisor(): StationSupervisor | undefined {
+  if (process.platform === 'darwin') return createDarwinStationSupervisor()
+  return process.platform === 'linux' ? createSystemdUserStationSupervisor() : undefined
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { runTool } from './run-tool.ts'
-import type { ServiceState, Supervisor } from './supervisor.ts'
+import type { StationSupervisorObservation, StationSupervisor } from './supervisor.ts'
 
 const SYSTEMCTL = '/usr/bin/systemctl'
 const UNIT = 'orlend-remote.service'
@@ -15,18 +15,18 @@ const PROPERTIES = [
 ] as const
 const PASSED_ON = ['HOME', 'USER', 'LOGNAME', 'XDG_RUNTIME_DIR', 'DBUS_SESSION_BUS_ADDRESS']
 
-export const systemdUser = (run = runTool): Supervisor => ({
+export const createSystemdUserStationSupervisor = (run = runTool): StationSupervisor => ({
   name: 'systemd-user',
   observe: async () => {
     try {
       const asked = PROPERTIES.map((name) => `--property=${name}`)
       const { stdout } = await run(SYSTEMCTL, [...FOR_PROGRAMS, ...asked, 'show', UNIT], plainEnvironment())
-      return unitState(stdout, isThisRun)
+      return classifySystemdShow(stdout, isThisRun)
     } catch {
       return 'unknown'
     }
   },
-  start: () =>
+  requestHandoff: () =>
     run(SYSTEMCTL, [...FOR_PROGRAMS, 'start', UNIT], plainEnvironment()).then(
       ({ code }) => code === 0,
       () => false,
@@ -34,10 +34,10 @@ export const systemdUser = (run = runTool): Supervisor => ({
 })
 
 /** The one process that systemd names may be a wrapper of ours, so a run is known by its id and its group. */
-export function unitState(
+export function classifySystemdShow(
   shown: string,
   isThisRun: (invocationId: string, controlGroup: string) => boolean,
-): ServiceState {
+): StationSupervisorObservation {
   const values = new Map(shown.split('\n').map((line) => line.split(/=(.*)/s, 2) as [string, string]))
   const [load, active, sub, pid, group, id] = PROPERTIES.map((name) => values.get(name))
   if (!pid || !/^\d+$/.test(pid) || group === undefined || id === undefined) return 'unknown'

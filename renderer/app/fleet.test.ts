@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import type { HostTestResult } from '../../shared/ipc/records/hosts.ts'
+import type { HostConnectionResult } from '../../shared/ipc/records/hosts.ts'
 import { replaceOrlendApi } from './bridge.ts'
 import { probeHost, probeHostsAgain, refreshFleet } from './fleet.ts'
 import { state$ } from './state.ts'
 
-test.each<[string, () => Promise<HostTestResult>, object]>([
+test.each<[string, () => Promise<HostConnectionResult>, object]>([
   ['answers', async () => ({ ok: true, detail: 'up', latencyMs: 0 }), { status: 'reachable', latencyMs: 0 }],
   [
     'answers, but is not what it should be',
@@ -30,7 +30,7 @@ test('a machine that is looked at again shows its last state until it answers', 
     fleetProbe: { a: { status: 'reachable', detail: '' }, b: { status: 'probing' } },
   })
   const asked: string[] = []
-  const answer = Promise.withResolvers<HostTestResult>()
+  const answer = Promise.withResolvers<HostConnectionResult>()
   replaceOrlendApi({ hostsTest: (id) => (asked.push(id), answer.promise) })
   const looking = probeHostsAgain()
   expect(asked).toEqual(['a'])

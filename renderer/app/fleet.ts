@@ -1,7 +1,7 @@
 import type {
   HostConfigureResult,
   HostsResult,
-  HostTestResult,
+  HostConnectionResult,
   RemoteHost,
 } from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
@@ -94,7 +94,7 @@ export async function probeHostsAgain(): Promise<void> {
   if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id)))))
 }
 
-const answerOf = (test: Promise<HostTestResult>): Promise<HostProbe> =>
+const answerOf = (test: Promise<HostConnectionResult>): Promise<HostProbe> =>
   test.then(probeFrom, (cause) => ({ status: 'unreachable', detail: messageOf(cause) }))
 
 function setProbe(id: string, probe: HostProbe): void {
@@ -109,7 +109,7 @@ function probeFrom({
   reachability,
   next,
   protocol,
-}: HostTestResult): HostProbe {
+}: HostConnectionResult): HostProbe {
   const known = { ...(next && { next }), ...(protocol && { protocol }) }
   const isReachable = reachability ? reachability === 'reachable' : ok
   return isReachable

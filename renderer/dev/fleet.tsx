@@ -1,6 +1,6 @@
 import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
-import type { DiscoveredPeer, HostTestResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { DiscoveredPeer, HostConnectionResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { App } from '../app/app.tsx'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { state$ } from '../app/state.ts'
@@ -60,7 +60,9 @@ replaceOrlendApi({
   hostsTest: (id) => {
     const at = hosts.findIndex((host) => host.id === id)
     if (at % 7 === 5)
-      return new Promise<HostTestResult>((done) => setTimeout(done, seconds * 1000, { ok: true, detail: '' }))
+      return new Promise<HostConnectionResult>((done) =>
+        setTimeout(done, seconds * 1000, { ok: true, detail: '' }),
+      )
     if (at % 7 === 3) return Promise.resolve({ ok: false, detail: 'connection refused' })
     return Promise.resolve({ ok: true, detail: 'up', latencyMs: 8 + at * 3 })
   },

@@ -93,7 +93,7 @@ import type {
   HostDeployInput,
   HostDeployResult,
   HostsResult,
-  HostTestResult,
+  HostConnectionResult,
   MachineLink,
   RemoteHost,
 } from './records/hosts.ts'
@@ -284,7 +284,7 @@ export interface FleetApi {
   /** What the operator has to know before. */
   hostsRemovalQuestion(id: string): Promise<string>
   hostsRemove(id: string): Promise<HostsResult>
-  hostsTest(id: string): Promise<HostTestResult>
+  hostsTest(id: string): Promise<HostConnectionResult>
   hostsConfigureRemote(id: string, anew?: boolean): Promise<HostConfigureResult>
   hostsDeployRemote(input: HostDeployInput): Promise<HostDeployResult>
   hostsDeployCapabilities(): Promise<DeployCapabilities>

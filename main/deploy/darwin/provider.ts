@@ -13,7 +13,7 @@ import {
 } from '../../ssh/index.ts'
 import type { SshRoute, SshTransport } from '../../ssh/index.ts'
 import { termPlane } from '../../terminal/index.ts'
-import { DeployFault, failedDeploy, orFault } from '../deploy-result.ts'
+import { DeployFault, deployFailure, orFault } from '../deploy-result.ts'
 import type { DeploymentInput, DeployResult, RemoteDeploymentProvider } from '../deploy-result.ts'
 import { Stages } from '../stages.ts'
 import { holdTerminals } from '../terminal-hold.ts'
@@ -122,7 +122,7 @@ export function makeDarwinRemoteDeploymentProvider({
       } catch (error) {
         const fault = error instanceof DeployFault ? error : new DeployFault((error as Error).message, 'io')
         const version = artifact?.localApp.version
-        return { ...failedDeploy(host, fault, stages.lines), ...(version !== undefined && { version }) }
+        return { ...deployFailure(host, fault, stages.lines), ...(version !== undefined && { version }) }
       } finally {
         await artifact?.dispose().catch(() => {})
       }

@@ -70,7 +70,7 @@ const stageRequest = record<StageRequest>(
   },
 )
 
-export const authArmed = record<AuthArmed>({
+export const decodeLinuxReleaseBridgeAuthArmed = record<AuthArmed>({
   schema: oneOf(LINUX_RELEASE_BRIDGE_AUTH_PROTOCOL),
   kind: oneOf('AUTH_ARMED'),
   transactionId: hex32,
@@ -81,7 +81,7 @@ export const authArmed = record<AuthArmed>({
   totalBytes,
 })
 
-export const stageCleared = record<StageCleared>({
+export const decodeLinuxReleaseBridgeStageCleared = record<StageCleared>({
   schema: oneOf(LINUX_RELEASE_BRIDGE_CLEAN_PROTOCOL),
   kind: oneOf('STAGE_CLEARED'),
   transactionId: hex32,

@@ -187,38 +187,37 @@ const fence: Decoder<LinuxReleaseFence> = (value) => {
   return decoded
 }
 
-export const encodeInstallerPrepare = encoder(
-  record<Prepare>(
-    {
+export const encodeLinuxReleaseInstallerRequest = encoder(
+  choice<Prepare | Commit, 'kind'>('kind', {
+    prepare: record<Prepare>(
+      {
+        schema: requestSchema,
+        kind: oneOf('prepare'),
+        transactionId: hex32,
+        providerNonce: hex32,
+        bridgeNonce: hex32,
+        helperChallenge: hex32,
+        target,
+        candidate,
+        totalBytes,
+        files,
+      },
+      (request) => checkFiles(request.files, request.totalBytes),
+    ),
+    commit: record<Commit>({
       schema: requestSchema,
-      kind: oneOf('prepare'),
+      kind: oneOf('commit'),
       transactionId: hex32,
       providerNonce: hex32,
       bridgeNonce: hex32,
       helperChallenge: hex32,
-      target,
-      candidate,
-      totalBytes,
-      files,
-    },
-    (request) => checkFiles(request.files, request.totalBytes),
-  ),
-)
-
-export const encodeInstallerCommit = encoder(
-  record<Commit>({
-    schema: requestSchema,
-    kind: oneOf('commit'),
-    transactionId: hex32,
-    providerNonce: hex32,
-    bridgeNonce: hex32,
-    helperChallenge: hex32,
-    fenceId: hex32,
-    inventorySha256: sha256,
+      fenceId: hex32,
+      inventorySha256: sha256,
+    }),
   }),
 )
 
-export const installerReceipt = choice<InstallerReceipt, 'state'>('state', {
+export const decodeLinuxReleaseInstallerReceipt = choice<InstallerReceipt, 'state'>('state', {
   'root-armed': record<RootArmed>({
     schema: receiptSchema,
     ok: exactly(true),

@@ -4,7 +4,7 @@ import { makeRemoteCommand } from '../../ssh/index.ts'
 import { termPlane } from '../../terminal/index.ts'
 import { linuxAdministratorCredentialMatches, takeLinuxAdministratorPasswordLine } from '../credential.ts'
 import type { LinuxAdministratorCredentialBinding } from '../credential.ts'
-import { DeployFault, failedDeploy, orFault } from '../deploy-result.ts'
+import { DeployFault, deployFailure, orFault } from '../deploy-result.ts'
 import type { DeploymentInput, DeployResult, RemoteDeploymentProvider } from '../deploy-result.ts'
 import { Stages } from '../stages.ts'
 import { holdTerminals } from '../terminal-hold.ts'
@@ -145,7 +145,7 @@ export function makeLinuxRemoteDeploymentProvider({
         }
       } catch (error) {
         const fault = error instanceof DeployFault ? error : new DeployFault((error as Error).message, 'io')
-        return { ...failedDeploy(host, fault, stages.lines), ...(version !== undefined && { version }) }
+        return { ...deployFailure(host, fault, stages.lines), ...(version !== undefined && { version }) }
       }
     },
   }

@@ -1,8 +1,11 @@
 import { Readable } from 'node:stream'
 import { expect, it } from 'vitest'
-import { encodeLinuxReleaseBridgeStageRequest, stageCleared } from './bridge-records.ts'
+import {
+  encodeLinuxReleaseBridgeStageRequest,
+  decodeLinuxReleaseBridgeStageCleared,
+} from './bridge-records.ts'
 import type { StageRequest } from './bridge-records.ts'
-import { installerReceipt } from './installer-records.ts'
+import { decodeLinuxReleaseInstallerReceipt } from './installer-records.ts'
 import { readRecord } from './release-records.ts'
 import type { ReleaseFile } from './release-records.ts'
 import { linesOf, ReleaseTranscript } from './release-transcript.ts'
@@ -60,7 +63,7 @@ it('believes only the one text of a record', () => {
     cleanup: { files: 'cleared', directory: 'removed' },
   }
   const { version, debSha256, ...digests } = candidate
-  expect(readRecord(stageCleared, JSON.stringify(cleared))).toEqual(cleared)
+  expect(readRecord(decodeLinuxReleaseBridgeStageCleared, JSON.stringify(cleared))).toEqual(cleared)
   for (const line of [
     JSON.stringify(cleared, null, 1),
     JSON.stringify({ ...cleared, candidate: { version, debSha256, ...digests } }),
@@ -68,12 +71,12 @@ it('believes only the one text of a record', () => {
     JSON.stringify({ ...cleared, more: 1 }),
     '{',
   ]) {
-    expect(readRecord(stageCleared, line)).toBeUndefined()
+    expect(readRecord(decodeLinuxReleaseBridgeStageCleared, line)).toBeUndefined()
   }
   const refusal = (code: string) =>
     `{"schema":"orlend/linux-release-installer-receipt/v3","ok":false,"state":"refused","code":"${code}","transactionId":null,"action":"retry-after-current-installer"}`
-  expect(readRecord(installerReceipt, refusal('busy'))).toMatchObject({ code: 'busy' })
-  expect(readRecord(installerReceipt, refusal('tired'))).toBeUndefined()
+  expect(readRecord(decodeLinuxReleaseInstallerReceipt, refusal('busy'))).toMatchObject({ code: 'busy' })
+  expect(readRecord(decodeLinuxReleaseInstallerReceipt, refusal('tired'))).toBeUndefined()
 })
 
 it.each([

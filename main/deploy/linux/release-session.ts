@@ -3,12 +3,15 @@ import { deploymentStream } from '../../ssh/index.ts'
 import type { RemoteCommand, SshLease, SshRoute, SshTransport } from '../../ssh/index.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { LinuxArtifactAdmission } from './artifact.ts'
-import { authArmed, encodeLinuxReleaseBridgeStageRequest, stageCleared } from './bridge-records.ts'
+import {
+  decodeLinuxReleaseBridgeAuthArmed,
+  encodeLinuxReleaseBridgeStageRequest,
+  decodeLinuxReleaseBridgeStageCleared,
+} from './bridge-records.ts'
 import type { AuthArmed, StageCleared, StageRequest } from './bridge-records.ts'
 import {
-  encodeInstallerCommit,
-  encodeInstallerPrepare,
-  installerReceipt,
+  encodeLinuxReleaseInstallerRequest,
+  decodeLinuxReleaseInstallerReceipt,
   LINUX_RELEASE_INSTALLER_PROTOCOL,
 } from './installer-records.ts'
 import type { InstallerReady, InstallerRefusal, RootArmed, RootReady } from './installer-records.ts'
@@ -52,7 +55,11 @@ async function converse(
 
   await send(lease, encodeLinuxReleaseBridgeStageRequest(stage))
   for await (const bytes of bundleFrame(admission)) await writeBounded(lease, bytes)
-  const armed = hear(await transcript.next(), authArmed, 'bridge returned a malformed authorization record')
+  const armed = hear(
+    await transcript.next(),
+    decodeLinuxReleaseBridgeAuthArmed,
+    'bridge returned a malformed authorization record',
+  )
   if (!isOfStage(armed, stage)) fail('Linux release bridge authorization changed the admitted target')
   const { bridgeNonce } = armed
 
@@ -64,11 +71,15 @@ async function converse(
   }
 
   const hearReceipt = async () =>
-    hear(await transcript.next(), installerReceipt, 'installer returned a malformed receipt')
+    hear(
+      await transcript.next(),
+      decodeLinuxReleaseInstallerReceipt,
+      'installer returned a malformed receipt',
+    )
   const end = async (reason: StageCleared['reason'], line?: string) => {
     const cleared = hear(
       line ?? (await transcript.next()),
-      stageCleared,
+      decodeLinuxReleaseBridgeStageCleared,
       'bridge returned malformed cleanup evidence',
     )
     if (!isOfStage(cleared, stage) || cleared.bridgeNonce !== bridgeNonce || cleared.reason !== reason) {
@@ -78,12 +89,12 @@ async function converse(
   }
 
   const answer = await transcript.next()
-  if (readRecord(stageCleared, answer)) {
+  if (readRecord(decodeLinuxReleaseBridgeStageCleared, answer)) {
     await lease.closeInput()
     await end('authorization-failed', answer)
     return { kind: 'authorization-failed' }
   }
-  const rootArmed = hear(answer, installerReceipt, 'installer returned a malformed receipt')
+  const rootArmed = hear(answer, decodeLinuxReleaseInstallerReceipt, 'installer returned a malformed receipt')
   if (rootArmed.state === 'refused') {
     await lease.closeInput()
     await end('installer-refused')
@@ -105,7 +116,7 @@ async function converse(
   const { files } = stage
   await send(
     lease,
-    encodeInstallerPrepare({
+    encodeLinuxReleaseInstallerRequest({
       ...bound,
       kind: 'prepare',
       helperChallenge,
@@ -133,7 +144,13 @@ async function converse(
   const { inventorySha256 } = candidate
   await send(
     lease,
-    encodeInstallerCommit({ ...bound, kind: 'commit', helperChallenge, fenceId, inventorySha256 }),
+    encodeLinuxReleaseInstallerRequest({
+      ...bound,
+      kind: 'commit',
+      helperChallenge,
+      fenceId,
+      inventorySha256,
+    }),
   )
   await lease.closeInput()
   const receipt = await hearReceipt()

@@ -15,7 +15,7 @@ const MAX_COMMANDS = Math.floor(
 )
 
 /** As much as fits into one report, of each route in its order and of all by turns. */
-export function pageReport(
+export function pageStationReport(
   acknowledge: readonly RouteCursor[],
   ...routes: readonly (readonly WorkRecord[])[]
 ): ReportBatch {

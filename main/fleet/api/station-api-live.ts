@@ -21,7 +21,7 @@ import type {
   StationReadiness,
   StatusResponse,
 } from '../../station/index.ts'
-import { pageReport, ROUTE_PAGE_LIMIT } from './report-paging.ts'
+import { pageStationReport, ROUTE_PAGE_LIMIT } from './report-paging.ts'
 import { StationApiInvariantError, StationApiService } from './types.ts'
 import type { StationApiFailure, StationApiPeer } from './types.ts'
 import { authorizeCommand, authorizeFact } from './work-admission.ts'
@@ -128,7 +128,7 @@ export const StationApiLive = Layer.effect(StationApiService)(
       const { received, acknowledged } = yield* station.cursorsWith(peer)
       // The route of a Remote has no gaps: the outcomes of the commands wait for their turn behind all that it did before.
       const answer = isRemote ? yield* unacknowledged(installationId, acknowledged) : emitted
-      return reportTo(peer, pageReport(received, answer))
+      return reportTo(peer, pageStationReport(received, answer))
     })
 
     const handleProject = Effect.fnUntraced(function* (request: ProjectRequest) {
@@ -201,7 +201,7 @@ export const StationApiLive = Layer.effect(StationApiService)(
             const facts = localRole === 'remote' ? yield* unacknowledged(installationId, acknowledged) : []
             const commands = yield* unacknowledged(peer, acknowledged)
             const acknowledge = knownToPeer ? received.flatMap(upTo(knownToPeer)) : received
-            return reportTo(peer, pageReport(acknowledge, facts, commands))
+            return reportTo(peer, pageStationReport(acknowledge, facts, commands))
           }),
         ),
 

@@ -8,7 +8,7 @@ import { factory, letter } from '../../work/factory.fixture.ts'
 import type { WorkAction, WorkResult } from '../../records/record-bodies.ts'
 import type { FactBasis, WorkCommand, WorkFact } from '../../records/records.ts'
 import { CENTER, newTask, REMOTE, sinkOf } from '../../records/work.fixture.ts'
-import { authorizeCommand, authorizeFact, projectionKey } from './work-admission.ts'
+import { authorizeCommand, authorizeFact, projectionBasisKey } from './work-admission.ts'
 import type { StationWorkTopology } from './work-admission.ts'
 
 // "w1" and "w2" run on the Ruvoded Center, "away" on the Remote, which also has the queue "far".
@@ -149,7 +149,7 @@ describe('a fact', () => {
       body,
       basis,
     } as WorkFact
-    return outcomeOf(authorizeFact(topology, new Map([[projectionKey(reference), center]]), fact))
+    return outcomeOf(authorizeFact(topology, new Map([[projectionBasisKey(reference), center]]), fact))
   }
   const working = (nodeId: string): Task => ({ ...task, state: 'working', claimedBy: actor(nodeId).seatId })
   const started = (nodeId: string) =>

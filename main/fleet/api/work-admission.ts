@@ -133,7 +133,7 @@ export const authorizeFact = (
         if (localRole === 'remote') {
           reject('authority-mismatch', 'only Ruvoded Center accepts a Remote projected-intent fact')
         }
-        const projected = projections.get(projectionKey(basis))
+        const projected = projections.get(projectionBasisKey(basis))
         if (projected === undefined) {
           const fault = 'fact names no immutable projection retained by this Ruvoded Center'
           reject('projection-conflict', fault)
@@ -145,7 +145,7 @@ export const authorizeFact = (
     }
   })
 
-export const projectionKey = (reference: {
+export const projectionBasisKey = (reference: {
   readonly generation: string
   readonly contentSha256: string
 }): string => `${reference.generation} ${reference.contentSha256}`

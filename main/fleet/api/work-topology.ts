@@ -13,7 +13,7 @@ import type { StationConfiguration } from '../../state/index.ts'
 import type { WorkRecord } from '../../records/index.ts'
 import type { StationFleetTargetRepositoryShape, StationRepositoryShape } from '../../station/index.ts'
 import { StationApiDependencyError, StationApiInvariantError } from './types.ts'
-import { projectionKey } from './work-admission.ts'
+import { projectionBasisKey } from './work-admission.ts'
 import type { StationWorkTopology } from './work-admission.ts'
 
 interface Sources {
@@ -30,7 +30,7 @@ export function workTopologies({ station, canvases, targets }: Sources) {
 
   /** To decode large canvases takes far longer than to judge a report by them, and most reports name the same ones. */
   const portfolioOf = Effect.fnUntraced(function* (reference: ProjectionHead, fault: string) {
-    const key = projectionKey(reference)
+    const key = projectionBasisKey(reference)
     const known = portfolios.get(key)
     if (known !== undefined) return known
     const projection = yield* station.projectionByReference(reference)
@@ -86,7 +86,7 @@ export function workTopologies({ station, canvases, targets }: Sources) {
     const last = BigInt((yield* station.projectionHead)?.generation ?? 0)
     for (const record of records) {
       if (record.recordType !== 'fact' || record.basis.kind !== 'projected-intent') continue
-      const key = projectionKey(record.basis)
+      const key = projectionBasisKey(record.basis)
       if (projections.has(key)) continue
       const fault = 'historical Station projection could not be decoded'
       const portfolio = yield* portfolioOf(record.basis, fault)

@@ -2,12 +2,12 @@ import type { FleetApi } from '../../../shared/ipc/page-api.ts'
 import type { BoxFailure, BoxResourceRow, BoxResult } from '../../../shared/ipc/records/hosts.ts'
 import type { CallsOf } from '../../ipc/calls.ts'
 import type { HostOperationGate } from '../operation-gate.ts'
-import type { BoxFleet } from './box-fleet.ts'
+import type { BoxFleetService } from './box-fleet-service.ts'
 
 export type BoxCalls = Pick<CallsOf<FleetApi>, Extract<keyof FleetApi, `box${string}`>>
 
 /** What the operator can do with rented machines. */
-export function boxCalls(fleet: BoxFleet, gate: HostOperationGate): BoxCalls {
+export function boxCalls(fleet: BoxFleetService, gate: HostOperationGate): BoxCalls {
   const one = (label: string, operation: () => Promise<BoxResourceRow>): Promise<BoxResult> =>
     gate.run(label, operation).then((box) => ({ ok: true, box }), boxFailure)
   return {

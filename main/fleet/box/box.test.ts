@@ -9,8 +9,8 @@ import { SettingsService } from '../../state/settings-service.ts'
 import { makeStateEngineLive } from '../../state/state-engine.ts'
 import { HostsServiceLive } from '../../hosts/hosts-service.ts'
 import { findHostById } from '../../hosts/routing-snapshot.ts'
-import { BoxFleet } from './box-fleet.ts'
-import { BoxTool } from './box-tool.ts'
+import { BoxFleetService } from './box-fleet-service.ts'
+import { BoxCli } from './box-cli.ts'
 
 const processes = createAppProcessPlane({ termGraceMs: 200 })
 let home: string
@@ -47,8 +47,8 @@ function open(role = 'command-center') {
   )
   ended.push(() => runtime.dispose())
   const environment = () => Promise.resolve({ ...process.env, HOME: home, PATH: join(home, 'bin') })
-  const tool = new BoxTool({ processes, home, environment })
-  const fleet = new BoxFleet({ run: (operation) => runtime.runPromise(operation), tool, home })
+  const tool = new BoxCli({ processes, home, environment })
+  const fleet = new BoxFleetService({ run: (operation) => runtime.runPromise(operation), tool, home })
   return { fleet, tool, warm }
 }
 

@@ -7,11 +7,11 @@ import { Ssh } from '../../ssh/index.ts'
 import { SettingsService } from '../../state/index.ts'
 import { assessSupervisedRuntime, probeSupervisedRuntime } from '../../supervision/index.ts'
 import { workControlReadiness } from '../../work/index.ts'
-import { checkRemoteHosts, type RemoteHostsCheck } from '../host-check.ts'
-import { StationFleet } from '../station-fleet.ts'
+import { runRemoteHostsDoctorSnapshot, type RemoteHostsDoctorSnapshot } from '../host-check.ts'
+import { StationFleetPropagation } from '../station-fleet-propagation.ts'
 import { StationRepository, StationStatusService, kernelRecordFromSnapshot } from '../../station/index.ts'
 import { assessReadiness, readinessMetadata } from './readiness.ts'
-import { stationRow } from './station-row.ts'
+import { assessStationDoctor } from './assess-station-doctor.ts'
 
 export type DoctorServices =
   | StationRepository
@@ -19,19 +19,23 @@ export type DoctorServices =
   | KernelService
   | HostsService
   | SettingsService
-  | StationFleet
+  | StationFleetPropagation
   | Ssh
 
-let lookingAtRemotes: Promise<RemoteHostsCheck> | undefined
+let lookingAtRemotes: Promise<RemoteHostsDoctorSnapshot> | undefined
 
 /** Two rows of the report are about the Remotes, which are asked once for both. */
-export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsCheck> {
+export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsDoctorSnapshot> {
   const look = async () => {
-    const [ssh, { supervisor }, hosts] = [await run(Ssh), await run(StationFleet), await run(HostsService)]
+    const [ssh, { supervisor }, hosts] = [
+      await run(Ssh),
+      await run(StationFleetPropagation),
+      await run(HostsService),
+    ]
     const { role, hostId } = (await run(SettingsService.use(({ get }) => get))).station
     // A Remote knows itself by the name that its Ruvoded Center gave it, and no other machine.
     const others = (await run(hosts.list)).filter(({ id }) => role !== 'remote' || id !== hostId)
-    return checkRemoteHosts(ssh, supervisor, others)
+    return runRemoteHostsDoctorSnapshot(ssh, supervisor, others)
   }
   return (lookingAtRemotes ??= look().finally(() => (lookingAtRemotes = undefined)))
 }
@@ -68,7 +72,7 @@ export async function checkStation(
     }),
     remotes,
   ])
-  const row = stationRow({
+  const row = assessStationDoctor({
     facts,
     supervision,
     kernel,

@@ -4,7 +4,7 @@ import type { RemoteHostObservation } from '../host-check.ts'
 import type { StatusResponse } from '../../station/protocol/api-records.ts'
 import type { StationFacts } from '../../station/state/station-repository.ts'
 import { assessReadiness, readinessMetadata } from './readiness.ts'
-import { stationRow } from './station-row.ts'
+import { assessStationDoctor } from './assess-station-doctor.ts'
 
 const allReady = { database: true, workControl: true, simulation: true, session: true }
 const receipt = {
@@ -29,9 +29,9 @@ const center: StationFacts = {
 
 function row(
   remotes: readonly RemoteHostObservation[] = [],
-  given: Partial<Parameters<typeof stationRow>[0]> = {},
+  given: Partial<Parameters<typeof assessStationDoctor>[0]> = {},
 ) {
-  return stationRow({
+  return assessStationDoctor({
     facts: center,
     supervision: assessSupervisedRuntime({
       role: 'command-center',

@@ -1,6 +1,6 @@
 import { STATION_HUNG_UP, STATION_NOT_RUNNING } from '../../../shared/station/control-socket.ts'
 import { inTime } from '../../base/deadlines.ts'
-import { remoteOrlendStation, stream } from '../../ssh/index.ts'
+import { remoteOrlendStationCommand, stream } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
   STATION_API_PROTOCOL,
@@ -23,7 +23,7 @@ export async function bootstrapOpenSshStationStatus(
   route: SshRoute,
   platform: RemotePackagedPlatform,
 ): Promise<StatusResponse> {
-  const program = stream(route, remoteOrlendStation(platform), 'agent')
+  const program = stream(route, remoteOrlendStationCommand(platform), 'agent')
   const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
   const ask = async () => {
     const lease = await opening

@@ -1,5 +1,10 @@
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { SshExitError, remoteOrlendStation, remoteOrlendStationNegotiation, stream } from '../../ssh/index.ts'
+import {
+  SshExitError,
+  remoteOrlendStationCommand,
+  remoteOrlendStationNegotiation,
+  stream,
+} from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
   STATION_API_PROTOCOL,
@@ -100,7 +105,7 @@ export class StationPeerExchange {
   }
 
   #openLegacy(peer: StationPeerRoute, onRemoteReport: OnRemoteReport): Promise<StationPeerSession> {
-    const program = stream(peer.route, remoteOrlendStation(peer.platform), 'agent')
+    const program = stream(peer.route, remoteOrlendStationCommand(peer.platform), 'agent')
     return this.#ssh.connect(program, (lease) => {
       const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: this.#local } as const
       return this.#verified(peer, new FrameLines(lease), protocol, onRemoteReport)

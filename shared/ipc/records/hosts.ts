@@ -43,7 +43,7 @@ export interface DiscoveredPeer {
 /** "release" while another Ruvoded Center has it, "renew" when it needs a new identity, "make-room" on a full disk. */
 export type HostStep = 'install' | 'start' | 'release' | 'configure' | 'renew' | 'make-room'
 
-export interface HostTestResult {
+export interface HostConnectionResult {
   readonly ok: boolean
   readonly detail: string
   readonly latencyMs?: number
@@ -88,13 +88,13 @@ export interface HostConfigureResult {
 export interface HostDeployInput {
   readonly id: string
   readonly authorization?: {
-    readonly request: DeployAuthorizationRequest
+    readonly request: LinuxAdministratorAuthorizationRequest
     readonly password: string
   }
 }
 
 /** What exactly an administrator's password is asked for. It is handed back unchanged. */
-export interface DeployAuthorizationRequest {
+export interface LinuxAdministratorAuthorizationRequest {
   readonly kind: 'linux-administrator-password'
   readonly hostId: string
   readonly endpoint: string
@@ -117,7 +117,7 @@ export interface HostDeployResult {
   readonly lastSeen?: string
   readonly statusRecorded?: boolean
   readonly recoveryAction?: DeployRecoveryAction
-  readonly authorizationRequest?: DeployAuthorizationRequest
+  readonly authorizationRequest?: LinuxAdministratorAuthorizationRequest
 }
 
 export type DeployRecoveryAction =

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { FormEvent } from 'react'
-import type { DeployAuthorizationRequest } from '../../../../shared/ipc/records/hosts.ts'
+import type { LinuxAdministratorAuthorizationRequest } from '../../../../shared/ipc/records/hosts.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Eyebrow } from '../../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../../ui/fields.tsx'
@@ -9,7 +9,7 @@ import css from './authorization-dialog.module.css'
 import { PASSWORD_MAX_LENGTH } from './deploy-answer.ts'
 
 interface AuthorizationDialogProps {
-  request: DeployAuthorizationRequest
+  request: LinuxAdministratorAuthorizationRequest
   password: string
   error: string
   busy: boolean

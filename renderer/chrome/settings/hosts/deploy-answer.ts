@@ -1,5 +1,5 @@
 import type {
-  DeployAuthorizationRequest,
+  LinuxAdministratorAuthorizationRequest,
   DeployRecoveryAction,
   HostDeployResult,
 } from '../../../../shared/ipc/records/hosts.ts'
@@ -10,7 +10,7 @@ export interface DeployPresentation {
   readonly line: string
   readonly notice?: SectionNotice
   /** An administrator has to agree first. */
-  readonly request?: DeployAuthorizationRequest
+  readonly request?: LinuxAdministratorAuthorizationRequest
 }
 
 /** After an attempt with a password the answer's own words stay unsaid: they could tell too much about it. */

@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import type { FormEvent } from 'react'
-import type { DeployAuthorizationRequest } from '../../../../shared/ipc/records/hosts.ts'
+import type { LinuxAdministratorAuthorizationRequest } from '../../../../shared/ipc/records/hosts.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { LinuxAdministratorAuthorizationDialog } from './authorization-dialog.tsx'
 import { isValidLinuxAdministratorPassword, presentDeployResult } from './deploy-answer.ts'
 import type { DeployPresentation } from './deploy-answer.ts'
 
 interface DeployAuthorizationProps {
-  request: DeployAuthorizationRequest
+  request: LinuxAdministratorAuthorizationRequest
   /** Gets what came of it, perhaps another request. */
   onAnswer: (hostId: string, presentation: DeployPresentation) => void
   onCancel: () => void

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type {
-  DeployAuthorizationRequest,
+  LinuxAdministratorAuthorizationRequest,
   DeployCapabilities,
   RemoteHost,
 } from '../../../../shared/ipc/records/hosts.ts'
@@ -30,7 +30,7 @@ export function HostsSection() {
   const shown = role === 'remote' ? hosts.filter(({ id }) => id !== hostId) : hosts
   const [draft, setDraft] = useState(emptyHostDraft)
   const [edited, setEdited] = useState<RemoteHost>()
-  const [request, setRequest] = useState<DeployAuthorizationRequest>()
+  const [request, setRequest] = useState<LinuxAdministratorAuthorizationRequest>()
 
   const edit = (host?: RemoteHost) => {
     setEdited(host)

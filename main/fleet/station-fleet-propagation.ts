@@ -5,11 +5,12 @@ import { startFleet } from './start-fleet.ts'
 import type { FleetServices } from './start-fleet.ts'
 
 /** The Remotes of this installation, connected for as long as it is a Ruvoded Center. */
-export class StationFleet extends Context.Service<StationFleet, Awaited<ReturnType<typeof startFleet>>>()(
-  '@orlend/StationFleet',
-) {}
+export class StationFleetPropagation extends Context.Service<
+  StationFleetPropagation,
+  Awaited<ReturnType<typeof startFleet>>
+>()('@orlend/StationFleetPropagation') {}
 
-export const StationFleetLive = Layer.effect(StationFleet)(
+export const StationFleetPropagationLive = Layer.effect(StationFleetPropagation)(
   Effect.gen(function* () {
     const services = yield* Effect.context<FleetServices>()
     const { version } = yield* TheApplication

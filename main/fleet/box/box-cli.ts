@@ -21,7 +21,7 @@ interface Options {
 }
 
 /** The provider's own tool for rented machines. It knows the account; this application does not. */
-export class BoxTool {
+export class BoxCli {
   readonly #options: Options
   readonly #running = new Set<AppProcessLease>()
   #isQuiescing = false

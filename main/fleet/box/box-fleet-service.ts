@@ -6,7 +6,7 @@ import type { Run } from '../../base/subsystem.ts'
 import { Ssh, parseHostSshRoute } from '../../ssh/index.ts'
 import { SettingsService, StateEngine } from '../../state/index.ts'
 import type { StateWriter } from '../../state/index.ts'
-import { HOST_CAPABILITIES, HostsService } from '../../hosts/index.ts'
+import { CAPABILITIES_IN_STORAGE_ORDER, HostsService } from '../../hosts/index.ts'
 import {
   BoxCliCommandError,
   BoxCliProtocolError,
@@ -27,16 +27,16 @@ import {
   selectBoxes,
   updateBox,
 } from './box-rows.ts'
-import type { BoxTool } from './box-tool.ts'
+import type { BoxCli } from './box-cli.ts'
 
 interface Options {
   readonly run: Run<HostsService | SettingsService | Ssh | StateEngine>
-  readonly tool: BoxTool
+  readonly tool: BoxCli
   readonly home: string
 }
 
 /** Machines that this installation has rented. Whatever breaks, each of them is known from its first moment. */
-export class BoxFleet {
+export class BoxFleetService {
   readonly #options: Options
   /** The key that the provider's tool sets up. */
   readonly #identityFile: string
@@ -85,7 +85,7 @@ export class BoxFleet {
     return this.#provision(id)
   }
 
-  async #ask(id: string, ask: (tool: BoxTool) => Promise<BoxMachine>): Promise<BoxResourceRow> {
+  async #ask(id: string, ask: (tool: BoxCli) => Promise<BoxMachine>): Promise<BoxResourceRow> {
     await this.#mustBeCenter()
     await this.#owned(id)
     const machine = await ask(this.#options.tool)
@@ -140,7 +140,7 @@ export class BoxFleet {
       sshEndpoint: `user@${ip}`,
       sshIdentityFile: this.#identityFile,
       sshHostKeyPolicy: 'accept-new',
-      capabilities: HOST_CAPABILITIES,
+      capabilities: CAPABILITIES_IN_STORAGE_ORDER,
       appearance: { glyph: 'compute-tower' },
     }
   }

@@ -24,7 +24,14 @@ type Severity = DoctorResult['status']
 type Line = readonly [text: string, severity?: Severity]
 
 /** What this station knows of itself and of its Remotes. */
-export function stationRow({ facts, supervision, readiness, kernel, status, remotes }: Input): DoctorResult {
+export function assessStationDoctor({
+  facts,
+  supervision,
+  readiness,
+  kernel,
+  status,
+  remotes,
+}: Input): DoctorResult {
   const { configuration, projection, receivedThrough } = facts
   const deployments = sortDeployments(status, remotes)
   const judged = remotes
