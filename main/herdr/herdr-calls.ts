@@ -38,14 +38,15 @@ export function herdrCalls(plane: HerdrPlane, owners: StreamOwners): CallsOf<Her
       await spawnEnvSettled()
       return owners.open(page, input)
     },
-    herdrStreamInput: (page, id, data) => owners.use(page, id, (streams) => streams.input(id, data)),
+    herdrStreamInput: (page, id, data) =>
+      owners.use(page, id, (sessions) => sessions.inputBytesProduct(id, data)),
     herdrStreamPasteImage: async (page, id, extension, data) =>
-      owners.use(page, id, (streams) => streams.pasteImage(id, extension, data)),
+      owners.use(page, id, (sessions) => sessions.pasteImageProduct(id, extension, data)),
     herdrStreamResize: (page, id, cols, rows) =>
-      owners.use(page, id, (streams) => streams.resize(id, cols, rows)),
+      owners.use(page, id, (sessions) => sessions.resizeProduct(id, cols, rows)),
     herdrStreamScroll: (page, id, delta, at) =>
-      owners.use(page, id, (streams) => streams.scroll(id, delta, at)),
-    herdrStreamClose: (page, id) => owners.use(page, id, (streams) => streams.close(id)),
+      owners.use(page, id, (sessions) => sessions.scrollProduct(id, delta, at)),
+    herdrStreamClose: (page, id) => owners.use(page, id, (sessions) => sessions.closeProduct(id)),
     herdrObserveTouch: async (_page, input) => {
       await spawnEnvSettled()
       return observePool.ensureObserve(input)

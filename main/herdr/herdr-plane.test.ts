@@ -37,10 +37,10 @@ test('panes on another machine are followed, taken over, and live on', async () 
   setHostsSnapshot([...hosts, host])
 
   const events: HerdrStreamEvent[] = []
-  const { service, mirrors, observePool, streams, serviceMap, start, drainOnQuit } = createHerdrPlane({
-    ssh: herdrOverSsh(async () => ssh),
-    tell: (event) => events.push(event),
-  })
+  const { service, mirrors, observePool, sessions, serviceMap, start, drainOnQuit } = createHerdrPlane(
+    herdrOverSsh(async () => ssh),
+  )
+  sessions.setFrameSink((event) => events.push(event))
   expect(await service.ensureServer('far', null)).toEqual({
     ok: true,
     data: { running: true, started: true },
@@ -61,17 +61,22 @@ test('panes on another machine are followed, taken over, and live on', async () 
 
   expect(observePool.ensureObserve({ ...far, terminalId })).toEqual({ pooled: true })
   await expect.poll(() => observePool.retainedFrames(terminalId).frames.length).toBeGreaterThan(0)
-  const opened = streams.open({ ...far, terminalId })
+  const opened = sessions.openProduct({ ...far, terminalId })
   if (!opened.ok) throw new Error(opened.message)
   const screen = () =>
     events
       .map((event) => (event.type === 'frame' ? Buffer.from(event.bytes, 'base64').toString() : ''))
       .join('')
-  const type = (text: string) => streams.input(opened.streamId, Buffer.from(text).toString('base64'))
+  const type = (text: string) =>
+    sessions.inputBytesProduct(opened.streamId, Buffer.from(text).toString('base64'))
   writeFileSync(join(home, 'idle-server.mjs'), `console.log('idle'); setInterval(() => {}, 1e6)`)
   type('node idle-server.mjs\r')
   await expect.poll(screen).toContain('idle\r\n')
-  const staged = await streams.pasteImage(opened.streamId, 'png', Buffer.from('a picture').toString('base64'))
+  const staged = await sessions.pasteImageProduct(
+    opened.streamId,
+    'png',
+    Buffer.from('a picture').toString('base64'),
+  )
   if (!staged.ok) throw new Error(staged.error)
   expect(readFileSync(staged.path, 'utf8')).toBe('a picture')
   rmSync(staged.path)

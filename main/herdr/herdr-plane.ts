@@ -1,8 +1,4 @@
-import type {
-  HerdrForegroundProcess,
-  HerdrSession,
-  HerdrStreamEvent,
-} from '../../shared/ipc/records/herdr.ts'
+import type { HerdrForegroundProcess, HerdrSession } from '../../shared/ipc/records/herdr.ts'
 import { isDemoMode } from '../base/demo-mode.ts'
 import { findHostById } from '../hosts/index.ts'
 import { parseCliEnvelope } from './envelopes.ts'
@@ -28,6 +24,7 @@ import { createHerdrSpawner } from './spawner.ts'
 import type { SshTransport } from './ssh.ts'
 import { HerdrStreamManager } from './stream-manager.ts'
 import { endpointHostToken, tailscalePeerCache } from './tailscale-peers.ts'
+import { makeTerminalSessions } from './terminal-sessions.ts'
 import { createHerdrTransport } from './transport.ts'
 import type { MirrorForward } from './types.ts'
 
@@ -37,13 +34,8 @@ const MAX_PROCESSES = 8
 
 export type HerdrPlane = ReturnType<typeof createHerdrPlane>
 
-interface Options {
-  readonly ssh: SshTransport
-  readonly tell: (event: HerdrStreamEvent) => void
-}
-
 /** Everything that the application has to do with herdr. */
-export function createHerdrPlane({ ssh, tell }: Options) {
+export function createHerdrPlane(ssh: SshTransport) {
   const transport = createHerdrTransport(ssh)
   const shell = createMachineShell(ssh)
   const spawn = createHerdrSpawner(transport)
@@ -55,7 +47,6 @@ export function createHerdrPlane({ ssh, tell }: Options) {
     pool: observePool,
     spawn,
     stageRemote: transport.stageImage,
-    tell,
   })
   const mirrors = new HerdrMirrorRegistry(
     (hostId) => {
@@ -103,7 +94,7 @@ export function createHerdrPlane({ ssh, tell }: Options) {
     service,
     mirrors,
     observePool,
-    streams,
+    sessions: makeTerminalSessions(streams),
     serviceMap,
     serveCatalog,
     warm,

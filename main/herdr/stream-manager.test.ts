@@ -12,9 +12,9 @@ function openStreams() {
     pool: new HerdrObservePool(watching.spawn),
     spawn: controlling.spawn,
     stageRemote: async () => '',
-    tell: (event) => events.push(event),
     shutdownDrainTimeoutMs: 50,
   })
+  streams.setSink((event) => events.push(event))
   const open = (input: Partial<HerdrStreamInput> = {}) => {
     const result = streams.open({ hostId: 'local', terminalId: 't', ...input })
     if (!result.ok) throw new Error(result.message)

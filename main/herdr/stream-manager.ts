@@ -51,7 +51,6 @@ interface Options {
   readonly pool: HerdrObservePool
   readonly spawn: HerdrSpawner
   readonly stageRemote: StageRemote
-  readonly tell: (event: HerdrStreamEvent) => void
   readonly shutdownDrainTimeoutMs?: number
 }
 
@@ -66,23 +65,37 @@ export class HerdrStreamManager implements HerdrComponent {
   readonly #pool: HerdrObservePool
   readonly #clients: OwnedClients
   readonly #stageRemote: StageRemote
-  readonly #tell: (event: HerdrStreamEvent) => void
   readonly #drainTimeoutMs: number
   readonly #streams = new Map<string, ControlStream>()
   readonly #pastes = new Operations()
+  #tell: (event: HerdrStreamEvent) => void = () => {}
+  #onOpen: (terminalId: string) => void = () => {}
   #count = 0
   #isShutDown = false
 
-  constructor({ pool, spawn, stageRemote, tell, shutdownDrainTimeoutMs }: Options) {
+  constructor({ pool, spawn, stageRemote, shutdownDrainTimeoutMs }: Options) {
     this.#pool = pool
     this.#clients = new OwnedClients('control', spawn)
     this.#stageRemote = stageRemote
-    this.#tell = tell
     this.#drainTimeoutMs = validateHerdrShutdownTimeout(shutdownDrainTimeoutMs, SHUTDOWN_DRAIN_TIMEOUT_MS)
+  }
+
+  /** Hears of all that the streams draw, and of their ends. */
+  setSink(sink: (event: HerdrStreamEvent) => void): void {
+    this.#tell = sink
+  }
+
+  /** Hears which terminal was taken over, once it can be written to. */
+  setOpenHook(hook: (terminalId: string) => void): void {
+    this.#onOpen = hook
   }
 
   activeControlCount(): number {
     return this.#streams.size
+  }
+
+  streamIdForTerminal(terminalId: string): string | undefined {
+    return this.#streams.values().find((stream) => stream.terminalId === terminalId)?.streamId
   }
 
   /** Whoever held the terminal before loses it. */
@@ -90,8 +103,8 @@ export class HerdrStreamManager implements HerdrComponent {
     if (this.#isShutDown) return { ok: false, message: SHUT_DOWN }
     if (!terminalId) return { ok: false, message: 'terminalId required for control stream' }
     if (!isKnownHerdrHost(hostId)) return { ok: false, message: unknownHerdrHost(hostId) }
-    const holder = [...this.#streams.values()].find((stream) => stream.terminalId === terminalId)
-    if (holder) this.close(holder.streamId, 'superseded')
+    const holder = this.streamIdForTerminal(terminalId)
+    if (holder) this.close(holder, 'superseded')
 
     const size = normalizeControlGeometry(cols || undefined, rows || undefined)
     const geometry = ['--cols', String(size.cols), '--rows', String(size.rows)]
@@ -110,11 +123,20 @@ export class HerdrStreamManager implements HerdrComponent {
     const stream = { streamId, hostId, session, terminalId, client, write, ...size, isLive: true }
     this.#streams.set(streamId, stream)
     this.#follow(stream)
+    try {
+      this.#onOpen(terminalId)
+    } catch (error) {
+      console.error(`[herdr] whoever waits for ${terminalId} failed:`, error)
+    }
     return { ok: true, streamId, retained }
   }
 
   input(streamId: string, dataBase64: string): HerdrStreamResult {
     return this.#command(streamId, { type: 'terminal.input', bytes: dataBase64 })
+  }
+
+  inputText(streamId: string, text: string): HerdrStreamResult {
+    return this.#command(streamId, { type: 'terminal.input', text })
   }
 
   resize(streamId: string, cols: number, rows: number): HerdrStreamResult {
@@ -146,8 +168,7 @@ export class HerdrStreamManager implements HerdrComponent {
     if (!target.ok) return target
     const staged = await stageImageOnHost(target.stream.hostId, extension, dataBase64, this.#stageRemote)
     if (!staged.ok) return staged
-    const text = pastePathPayload(staged.path)
-    const typed = this.#command(streamId, { type: 'terminal.input', text })
+    const typed = this.inputText(streamId, pastePathPayload(staged.path))
     return typed.ok ? staged : typed
   }
 

@@ -4,6 +4,7 @@ import type { ChannelListener, PageContents } from '../../platform/index.ts'
 import { HerdrObservePool } from './observe-pool.ts'
 import { HerdrStreamManager } from './stream-manager.ts'
 import { StreamOwners } from './stream-owners.ts'
+import { makeTerminalSessions } from './terminal-sessions.ts'
 import { fakeClients } from './testing/fake-clients.ts'
 
 const openPage = () =>
@@ -15,9 +16,9 @@ const openPage = () =>
 test('a terminal belongs to the page that took it over, and waits for it', () => {
   const { clients, spawn } = fakeClients()
   let hear: ChannelListener | undefined
-  const owners = new StreamOwners({ on: (_, listener) => (hear = listener) }, () => streams)
   const pool = new HerdrObservePool(fakeClients().spawn)
-  const streams = new HerdrStreamManager({ pool, spawn, stageRemote: async () => '', tell: owners.tell })
+  const streams = new HerdrStreamManager({ pool, spawn, stageRemote: async () => '' })
+  const owners = new StreamOwners({ on: (_, listener) => (hear = listener) }, makeTerminalSessions(streams))
   const [page, other] = [openPage(), openPage()] as const
   const opened = owners.open(page, { hostId: 'local', terminalId: 't' })
   if (!opened.ok) throw new Error(opened.message)

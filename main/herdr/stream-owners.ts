@@ -6,7 +6,7 @@ import type {
   HerdrStreamOpenResult,
 } from '../../shared/ipc/records/herdr.ts'
 import { pushTo } from '../ipc/calls.ts'
-import type { HerdrStreamManager } from './stream-manager.ts'
+import type { TerminalSessions } from './terminal-sessions.ts'
 
 const LEAVING = {
   destroyed: 'renderer_destroyed',
@@ -29,10 +29,11 @@ interface Owner {
 export class StreamOwners {
   readonly #owners = new Map<string, Owner>()
   readonly #watched = new WeakSet<PageContents>()
-  readonly #streams: () => HerdrStreamManager
+  readonly #sessions: TerminalSessions
 
-  constructor(messages: Pick<Channels, 'on'>, streams: () => HerdrStreamManager) {
-    this.#streams = streams
+  constructor(messages: Pick<Channels, 'on'>, sessions: TerminalSessions) {
+    this.#sessions = sessions
+    sessions.setFrameSink((event) => this.#tell(event))
     messages.on(IPC_CHANNELS.herdrStreamEvent, ({ sender }, receipt) => {
       const { streamId, size } = receipt as { readonly streamId: string; readonly size: number }
       if (this.#owners.get(streamId)?.page === sender) this.#pace(streamId, -size)
@@ -41,7 +42,7 @@ export class StreamOwners {
 
   open(page: PageContents, input: HerdrStreamInput): HerdrStreamOpenResult {
     if (page.isDestroyed()) return { ok: false, message: 'renderer gone' }
-    const result = this.#streams().open(input)
+    const result = this.#sessions.openProduct(input)
     if (!result.ok) return result
     this.#owners.set(result.streamId, { page, underWay: 0 })
     this.#watch(page)
@@ -52,13 +53,13 @@ export class StreamOwners {
   use<Answer>(
     page: PageContents,
     streamId: string,
-    operate: (streams: HerdrStreamManager) => Answer,
+    operate: (sessions: TerminalSessions) => Answer,
   ): Answer | typeof UNAUTHORIZED {
     const isOwner = this.#owners.get(streamId)?.page === page && !page.isDestroyed()
-    return isOwner ? operate(this.#streams()) : UNAUTHORIZED
+    return isOwner ? operate(this.#sessions) : UNAUTHORIZED
   }
 
-  readonly tell = (event: HerdrStreamEvent): void => {
+  #tell(event: HerdrStreamEvent): void {
     const { streamId } = event
     const page = this.#owners.get(streamId)?.page
     if (event.type === 'closed') this.#owners.delete(streamId)
@@ -71,7 +72,7 @@ export class StreamOwners {
   #pace(streamId: string, change: number): void {
     const owner = this.#owners.get(streamId)!
     owner.underWay += change
-    this.#streams().hold(streamId, owner.underWay > MAX_UNDER_WAY)
+    this.#sessions.hold(streamId, owner.underWay > MAX_UNDER_WAY)
   }
 
   #watch(page: PageContents): void {
@@ -80,7 +81,7 @@ export class StreamOwners {
     for (const [event, reason] of Object.entries(LEAVING)) {
       page.on(event as keyof typeof LEAVING, () => {
         for (const [streamId, owner] of this.#owners) {
-          if (owner.page === page) this.#streams().close(streamId, reason)
+          if (owner.page === page) this.#sessions.closeProduct(streamId, reason)
         }
       })
     }

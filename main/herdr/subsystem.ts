@@ -10,8 +10,8 @@ import { StreamOwners } from './stream-owners.ts'
 /** Terminals that live in another multiplexer. It runs on when the application ends. */
 export const herdr = {
   open: ({ platform, messages, push, run }: Shell<Ssh>): OpenSubsystem => {
-    const owners = new StreamOwners(messages, () => plane.streams)
-    const plane: HerdrPlane = createHerdrPlane({ ssh: herdrOverSsh(() => run(Ssh)), tell: owners.tell })
+    const plane = createHerdrPlane(herdrOverSsh(() => run(Ssh)))
+    const owners = new StreamOwners(messages, plane.sessions)
     pushChanges(plane, push)
     platform.power.on('resume', () => void plane.warm())
     return {
@@ -30,7 +30,7 @@ export const herdr = {
         },
       ],
       memberActivity: (doc) => ({ terminalStatusByNodeId: paneActivity(doc, plane.mirrors) }),
-      liveWork: () => ({ attachedHerdrStreams: plane.streams.activeControlCount() }),
+      liveWork: () => ({ attachedHerdrStreams: plane.sessions.activeControlCount() }),
     }
   },
 }

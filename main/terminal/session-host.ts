@@ -17,6 +17,7 @@ import { observe } from './maintenance.ts'
 import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
 import { linuxReleaseFenceActive } from './release-fence.ts'
 import { terminalObserverPlane } from './screen/terminal-observer-plane.ts'
+import { TerminalAdmitError } from './session-phase.ts'
 import { SessionRun } from './session-run.ts'
 import type { ProcessAuthority } from './session-run.ts'
 import { Subscriptions } from './subscriptions.ts'
@@ -297,10 +298,11 @@ export class LocalSessionHost {
   }
 
   #admit(bindingId: string): string {
-    if (this.#shuttingDown) throw new Error('terminal host shutting down')
-    if (this.#maintenance || this.#isFenced()) throw new Error('terminal admission closed for maintenance')
+    if (this.#shuttingDown) throw new TerminalAdmitError({ message: 'terminal host shutting down' })
+    if (this.#maintenance || this.#isFenced())
+      throw new TerminalAdmitError({ message: 'terminal admission closed for maintenance' })
     const trimmed = typeof bindingId === 'string' ? bindingId.trim() : ''
-    if (!trimmed) throw new Error('bindingId required')
+    if (!trimmed) throw new TerminalAdmitError({ message: 'bindingId required' })
     return trimmed
   }
 

@@ -10,6 +10,8 @@ import type { AppProcessPlane, AppTerminalLease, SignalReceipt, TerminalExit } f
 import { Journal } from './journal.ts'
 import type { Command } from './launch.ts'
 import { OutputBrake } from './output-brake.ts'
+import { productStatusFromSessionPhase, sessionPhaseAllowsWrite } from './session-phase.ts'
+import type { SessionPhase } from './session-phase.ts'
 
 export const DEFAULT_COLS = 120
 export const DEFAULT_ROWS = 32
@@ -63,9 +65,7 @@ export class SessionRun {
   readonly #listener: RunListener
   #lease: AppTerminalLease | undefined
   #brake: OutputBrake | undefined
-  #ended = false
-  /** Input or output is broken: the program may still run, but nothing is written to it. */
-  #broken = false
+  phase: SessionPhase = { _tag: 'Opening', surface: 'native' }
   #seq = 0
   #gathered: string[] = []
   #gatheredChars = 0
@@ -90,8 +90,7 @@ export class SessionRun {
   }
 
   get status(): SessionStatus {
-    if (this.#ended) return 'exited'
-    return this.#lease ? 'running' : 'starting'
+    return productStatusFromSessionPhase(this.phase)
   }
 
   get pid(): number | undefined {
@@ -103,7 +102,7 @@ export class SessionRun {
   }
 
   get isWritable(): boolean {
-    return this.status === 'running' && !this.stopRequested && !this.#broken
+    return sessionPhaseAllowsWrite(this.phase) && !this.stopRequested
   }
 
   summary(): SessionSummary {
@@ -140,12 +139,13 @@ export class SessionRun {
       rows,
     })
     this.#lease = lease
+    this.phase = { _tag: 'Live', surface: 'native' }
     this.#brake = new OutputBrake(lease.io)
     lease.io.onData((text) => this.#gather(text))
     lease.io.onError((error) => {
       // This is how Linux reports the end of a terminal.
       if ((error as NodeJS.ErrnoException).code === 'EIO') return
-      this.#broken = true
+      this.#break('io')
       console.error(`[term] terminal process error for ${this.name}; awaiting exact exit witness:`, error)
     })
     lease.io.exited
@@ -154,7 +154,7 @@ export class SessionRun {
         clearTimeout(this.#gathering)
         clearTimeout(this.#escalation)
         this.#brake!.forget()
-        this.#ended = true
+        this.#close(exit.signal === undefined ? `exit_${exit.code ?? null}` : `signal_${exit.signal}`)
         this.#listener.onExit(exit)
       })
       .catch((error: unknown) => console.error(`[term] the end of ${this.name} went wrong:`, error))
@@ -163,7 +163,7 @@ export class SessionRun {
   /** A run without a program: its journal tells why. */
   failToStart(error: unknown): TermHostEvent {
     const message = messageOf(error)
-    this.#ended = true
+    this.#close('spawn_failed')
     const seq = ++this.#seq
     this.journal.push({ seq, type: 'output', data: `\r\n[orlend] failed to spawn: ${message}\r\n` })
     return this.event({ seq, type: 'exit', code: 1 })
@@ -174,7 +174,7 @@ export class SessionRun {
       this.#lease!.io.write(text)
       return true
     } catch {
-      this.#broken = true
+      this.#break('pipe')
       return false
     }
   }
@@ -201,7 +201,7 @@ export class SessionRun {
 
   /** Asks the program to end, and ends it when it does not do so within the grace. */
   stop(graceMs: number): void {
-    if (this.#ended) return
+    if (this.status === 'exited') return
     if (!this.stopRequested) this.#passOn()
     this.stopRequested = true
     this.control = undefined
@@ -215,7 +215,7 @@ export class SessionRun {
   }
 
   forceStop(): void {
-    if (!this.#ended) this.#signal('kill')
+    if (this.status !== 'exited') this.#signal('kill')
   }
 
   exit({ code, signal }: TerminalExit): JournalEntry {
@@ -231,6 +231,15 @@ export class SessionRun {
   sessionEvent(status: SessionStatus): TermHostEvent {
     const { bindingId, epoch, pid } = this
     return { type: 'session', bindingId, epoch, status, ...(pid !== undefined && { pid }) }
+  }
+
+  /** The program may still run, but nothing is written to it any more. */
+  #break(reason: 'pipe' | 'io'): void {
+    if (this.phase._tag !== 'Closed') this.phase = { _tag: 'Broken', surface: 'native', reason }
+  }
+
+  #close(reason: string): void {
+    this.phase = { _tag: 'Closed', surface: 'native', reason }
   }
 
   #signal(receipt: 'term' | 'kill'): void {
