@@ -1,3 +1,4 @@
+import skill from '../../station/skills/orlend/SKILL.md?raw'
 import type { Command, Option } from './command.ts'
 import { commandIn } from './command-line.ts'
 import { COMMANDS } from './commands.ts'
@@ -29,7 +30,7 @@ ${table(Object.entries(FAILURES).map(([type, [exitCode, next]]) => [`${String(ex
 
 const OWN_COMMANDS = [
   ['schema', 'Shows the options of all commands as JSON schemas, and all exit codes.'],
-  ['examples', 'Shows examples of all commands.'],
+  ['examples', 'Shows how to work here, with examples of all commands.'],
 ] as const
 
 const explain = (name: string, { does, options, examples }: Command): string =>
@@ -70,5 +71,10 @@ function schema(): string {
   return linesOf({ ...Object.fromEntries(commands), exit_codes: Object.fromEntries(exitCodes) })
 }
 
-const examples = (): string =>
-  linesOf(Object.fromEntries(Object.entries(COMMANDS).map(([name, { examples }]) => [name, examples])))
+const WITHOUT_HEAD = /^---\n.*?\n---\n+/s
+
+/** For agents whose tool knows nothing of the skill, too. */
+const examples = (): string => {
+  const calls = Object.values(COMMANDS).flatMap((command) => command.examples)
+  return `${skill.replace(WITHOUT_HEAD, '')}\n## All commands\n\n\`\`\`sh\n${calls.join('\n')}\n\`\`\`\n`
+}

@@ -34,6 +34,13 @@ it('every command explains itself', () => {
   }
 })
 
+it('every agent can read how to work here', () => {
+  const [, , ...taught] = skill.split('---\n')
+  const told = answerHere(['examples'])
+  for (const text of [taught.join('---\n').trim(), ...examples]) expect(told).toContain(text)
+  expect(told).toMatch(/^# /)
+})
+
 it('the manifest names the skill', () => {
   const { skills } = JSON.parse(readFileSync(join(station, 'plugin.json'), 'utf8')) as { skills: string[] }
   expect(skills.map((folder) => readFileSync(join(station, folder, 'SKILL.md'), 'utf8'))).toEqual([skill])

@@ -26,17 +26,33 @@ export interface WorkPeer {
   readonly dispatch: <A>(op: WorkOpName, stage: () => Promise<A>) => Promise<A>
 }
 
-/** Every line gets one answer, whatever it holds. */
-export async function answerWorkLine(
+export interface AdmittedWork {
+  readonly request: WorkRequestEnvelope
+  readonly principal: ProcessPrincipal
+}
+
+/** Every line gets one answer, whatever it holds: either its refusal here, or that of the work that it asks for. */
+export async function admitWorkLine(
   line: string,
   peer: WorkPeer,
   context: WorkRequestContext,
-): Promise<WorkResponse> {
+): Promise<AdmittedWork | { readonly refusal: WorkResponse }> {
   let request: WorkRequestEnvelope | undefined
   try {
     request = parseWorkLine(line)
-    const { op, args, token } = request
-    const principal = await admitWorkIdentity(token, peer, context)
+    return { request, principal: await admitWorkIdentity(request.token, peer, context) }
+  } catch (error) {
+    return { refusal: workErr(errorBodyOf(error), request) }
+  }
+}
+
+export async function answerWorkRequest(
+  { request, principal }: AdmittedWork,
+  peer: WorkPeer,
+  context: WorkRequestContext,
+): Promise<WorkResponse> {
+  try {
+    const { op, args } = request
     const label = WORK_AUTHORING_LABELS[op]
     const stage = async () => dispatchOp(op, args, await resolveWorkCaller(principal, context), context)
     const data = await peer.dispatch(op, () =>

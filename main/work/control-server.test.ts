@@ -119,6 +119,22 @@ it('answers the program of an agent, however its lines arrive', async () => {
   expect(await next()).toMatchObject({ id: '1', data: { target: 'todo' } })
 })
 
+it('answers what it refuses in the order of the lines', async () => {
+  const readPeerPid = () => new Promise<undefined>((resolve) => void setTimeout(resolve, 20))
+  await restart({ readPeerPid })
+  const { ask, next } = await connect()
+  const lines = ['{', request('ping'), '[]', request('ping', { token: 'old' }), '{']
+  const first = ask(lines.map((line) => `${line.trim()}\n`).join(''))
+  const answers = [await first, await next(), await next(), await next(), await next()]
+  expect(answers.map(({ error }) => error.type)).toEqual([
+    'ProtocolError',
+    'AuthError',
+    'ProtocolError',
+    'AuthError',
+    'ProtocolError',
+  ])
+})
+
 it('answers one agent while another one sends thousands of requests at once', async () => {
   const { context } = openControlServices()
   const run = vi.fn(context.run)

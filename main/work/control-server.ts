@@ -17,7 +17,7 @@ import { CONTROL_SILENCE_MS, ControlServer, rotateControlFileToken, sendToClient
 import type { ControlClient, ControlDrainReceipt, LeaseOptions } from '../socket/index.ts'
 import type { WorkOperationContext } from './control-operations.ts'
 import { liveWorkControlListeners, publishSystemdGenerationReadiness } from './control-readiness.ts'
-import { answerWorkLine } from './control-request.ts'
+import { admitWorkLine, answerWorkRequest } from './control-request.ts'
 import type { WorkPeer } from './control-request.ts'
 
 export const WORK_CONTROL_MAX_CLIENTS = 32
@@ -92,12 +92,12 @@ export async function startWorkControlServer(
   server.on('error', (error) => console.error('[work-control] server error:', error))
 
   function serve(socket: Socket): ControlClient {
-    /** Whoever sends thousands of requests at once gets them done one by one, with everything else in between. */
-    let turn: Promise<void> = Promise.resolve()
+    /** Lines are admitted one after the other: so refusals keep their order, and thousands of requests hold up nobody else. */
+    let turn: Promise<unknown> = Promise.resolve()
     let underWay = 0
     const peer: WorkPeer = {
       identify: async () => {
-        if (underWay > 1) await (turn = turn.then(() => setImmediate()))
+        if (underWay > 1) await setImmediate()
         const identity = await identify(socket)
         // An agent may think before it asks again.
         if (identity.ok) socket.setTimeout(0)
@@ -106,6 +106,17 @@ export async function startWorkControlServer(
       dispatch: (op, stage) => control.retain('dispatches', `dispatch:${op}`, stage),
     }
     const respond = (response: WorkResponse) => sendToClient(socket, encodeWorkFrame(response))
+    const answer = async (line: string) => {
+      const admission = turn.then(async () => {
+        const admitted = await admitWorkLine(line, peer, context)
+        if (!('refusal' in admitted)) return admitted
+        respond(admitted.refusal)
+        return undefined
+      })
+      turn = admission.catch(() => {})
+      const admitted = await admission
+      if (admitted) respond(await answerWorkRequest(admitted, peer, context))
+    }
     const lines = new ByteLines(WORK_MAX_FRAME_BYTES)
 
     socket.on('data', (chunk) => {
@@ -119,9 +130,7 @@ export async function startWorkControlServer(
         if (line === '' || control.closing) continue
         underWay++
         control
-          .retain('lineHandlers', 'line-handler', async () =>
-            respond(await answerWorkLine(line, peer, context)),
-          )
+          .retain('lineHandlers', 'line-handler', () => answer(line))
           .catch(() => respond(failure('InternalError', 'work control request failed')))
           .finally(() => {
             if (--underWay < MOST_REQUESTS_AT_ONCE) socket.resume()
