@@ -1,6 +1,6 @@
-import type { WorkErrorBody, WorkErrorDetails } from '../../shared/work/types.ts'
+import type { WorkErrorBody, WorkErrorType, WorkErrorDetails } from '../../shared/work/types.ts'
 
-export type FailureType = WorkErrorBody['type'] | 'PageError'
+export type FailureType = WorkErrorType | 'PageError'
 
 interface FailureBody extends Omit<WorkErrorBody, 'type'> {
   readonly type: FailureType

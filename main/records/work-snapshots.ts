@@ -5,7 +5,7 @@ import type {
   Artifact,
   InstallationId,
   Message,
-  Metadata,
+  WorkMetadata,
   SinkRef,
   Task,
   TaskState,
@@ -186,7 +186,7 @@ const messageFromRow = (row: MessageRow) => ({
   taskId: row.task_id ?? undefined,
   contextId: row.context_id ?? undefined,
   referenceTaskIds: parsed(row.reference_task_ids_json),
-  metadata: parsed(row.metadata_json) as Metadata | undefined,
+  metadata: parsed(row.metadata_json) as WorkMetadata | undefined,
 })
 
 interface ArtifactRow {

@@ -20,7 +20,7 @@ import { decode, list, optional, record, text } from '../../shared/work/strict-d
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
 import { isClaimedState } from '../../shared/work/task-states.ts'
-import type { ActorSeatId, Artifact, Metadata, Part, Task, TaskState } from '../../shared/work/types.ts'
+import type { ActorSeatId, Artifact, WorkMetadata, Part, Task, TaskState } from '../../shared/work/types.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 import { newId } from './new-id.ts'
@@ -206,7 +206,7 @@ interface RequestArgs {
   readonly target: string
   readonly brief: string
   readonly reason?: string
-  readonly metadata?: Metadata
+  readonly metadata?: WorkMetadata
 }
 
 const requestArgs = record<RequestArgs>({
@@ -324,7 +324,7 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       readonly artifactId?: string
       readonly parts: readonly Part[]
       readonly task?: { readonly target: string; readonly id: string }
-      readonly metadata?: Metadata
+      readonly metadata?: WorkMetadata
     }>({
       target: text,
       name: optional(text),

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { encodeWorkFrame, WORK_MAX_FRAME_BYTES, workErr } from '../../shared/work/control-protocol.ts'
 import type { WorkResponse } from '../../shared/work/control-protocol.ts'
-import type { WorkErrorBody } from '../../shared/work/types.ts'
+import type { WorkErrorType } from '../../shared/work/types.ts'
 import { mainAuthoringGate } from '../canvas/index.ts'
 import type { MainAuthoringGate } from '../canvas/index.ts'
 import { resolveWorkHomeForSeat } from '../harness/index.ts'
@@ -160,5 +160,5 @@ export async function startWorkControlServer(
   }
 }
 
-const failure = (type: WorkErrorBody['type'], message: string): WorkResponse =>
+const failure = (type: WorkErrorType, message: string): WorkResponse =>
   workErr({ type, message, details: { retryable: false } })

@@ -29,7 +29,7 @@ const mail = createMessageDelivery({
   type: managedPulseDeliver,
 })
 factory.repository.subscribeChanges(mail.onInboxChanged)
-subscribeManagedPulseReady(({ bindingId }) => mail.onSeatReady(bindingId))
+subscribeManagedPulseReady(({ bindingId }) => mail.onManagedTerminalIdle(bindingId))
 
 afterAll(async () => {
   expect(await plane.drainOnQuit()).toMatchObject({ clean: true })

@@ -44,7 +44,7 @@ const send = (text: string) =>
   done(factory.work.workMessageAppend('factory', 'w2', null, letter(text), factory.actor('w1')))
 const becomeFree = () => {
   seat.free = true
-  mail.onSeatReady('b-w2')
+  mail.onManagedTerminalIdle('b-w2')
 }
 const gets = (...texts: string[]) =>
   vi.waitFor(() => expect(seat.typed).toEqual(texts.map((text) => `[message · user] ${text}`)))
@@ -61,8 +61,8 @@ it('gives an agent its mail in order, one message for each turn, and notes the t
   await gets('one')
   becomeFree()
   await gets('one', 'two')
-  mail.onSeatReady('b-other')
-  mail.onSeatReady('b-w2')
+  mail.onManagedTerminalIdle('b-other')
+  mail.onManagedTerminalIdle('b-w2')
   becomeFree()
   await gets('one', 'two', 'three')
   becomeFree()

@@ -104,9 +104,12 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
     }, report)
   }
 
+  const deliverTo = (bindingId: string) => deliverWhere((_canvas, seat) => seat.bindingId === bindingId)
+
   return {
     onInboxChanged: (canvasName: string, nodeId: string): void => void deliver({ canvasName, nodeId }),
-    onSeatReady: (bindingId: string) => deliverWhere((_canvas, seat) => seat.bindingId === bindingId),
+    onManagedTerminalIdle: deliverTo,
+    onTerminalAttached: deliverTo,
     onResumed: (resumed: string) => deliverWhere((canvasName) => canvasName === resumed),
   }
 }

@@ -11,7 +11,7 @@ import {
   isAttentionState,
   isTerminalTaskState,
 } from '../../shared/work/task-states.ts'
-import type { ActorRef, Artifact, Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
+import type { ActorRef, Artifact, Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
 
 // Each operation on work is first tried against the canvas as it stands: a policy builds the item that the
 // operation adds or changes, or says what is wrong. It changes nothing.
@@ -32,7 +32,7 @@ export function workTaskCreate(
   canvasName: string,
   nodeId: string,
   brief: string,
-  metadata: Metadata | undefined,
+  metadata: WorkMetadata | undefined,
   ids: WorkIds,
   reason?: string,
 ): { readonly task: Task } {
@@ -138,7 +138,7 @@ export function workRequestCreate(
   canvasName: string,
   nodeId: string,
   brief: string,
-  metadata: Metadata | undefined,
+  metadata: WorkMetadata | undefined,
   ids: WorkIds,
   raisedBy: ActorRef,
   reason?: string,
@@ -242,7 +242,7 @@ const threadMessage = (
 const answer = (message: ReturnType<typeof threadMessage>, { claimedBy }: Task): Message =>
   makeUserMessage({ ...message, metadata: answerTo(claimedBy) })
 
-function notes(metadata: Metadata | undefined, reason = ''): Pick<Task, 'metadata' | 'reason'> {
+function notes(metadata: WorkMetadata | undefined, reason = ''): Pick<Task, 'metadata' | 'reason'> {
   const why = reason.trim()
   return { ...(metadata && { metadata }), ...(why && { reason: why }) }
 }
@@ -281,7 +281,7 @@ function requireTransition(noun: 'task' | 'request', { id, state }: Task, next: 
   refuse('illegal_transition', `cannot transition ${noun} "${id}" from ${state} to ${next}`)
 }
 
-function rejectRetiredClaimMetadata(metadata: Metadata | undefined): void {
+function rejectRetiredClaimMetadata(metadata: WorkMetadata | undefined): void {
   if (metadata === undefined || !Object.hasOwn(metadata, 'claimedBy')) return
   refuse('invalid', 'metadata.claimedBy is retired; use Task.claimedBy')
 }

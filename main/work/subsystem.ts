@@ -108,18 +108,18 @@ function connectMail(
   pause: PausePlane['Service'],
   isPaused: SeatPaused,
 ): () => void {
-  const mail = createMessageDelivery({
+  const messageDelivery = createMessageDelivery({
     canvases,
     work: repository,
     seatPaused: isPaused,
     type: managedPulseDeliver,
   })
   const subscriptions = [
-    repository.subscribeChanges(mail.onInboxChanged),
-    subscribeManagedPulseReady(({ bindingId }) => mail.onSeatReady(bindingId)),
-    termPlane.attached.add(mail.onSeatReady),
+    repository.subscribeChanges(messageDelivery.onInboxChanged),
+    subscribeManagedPulseReady(({ bindingId }) => messageDelivery.onManagedTerminalIdle(bindingId)),
+    termPlane.attached.add(messageDelivery.onTerminalAttached),
     pause.subscribe((canvasName) => {
-      if (pause.stateFor(canvasName).playing) mail.onResumed(canvasName)
+      if (pause.stateFor(canvasName).playing) messageDelivery.onResumed(canvasName)
     }),
   ]
   return () => subscriptions.forEach((unsubscribe) => unsubscribe())

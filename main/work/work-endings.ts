@@ -12,7 +12,7 @@ import { CanvasesService, runMainAuthoring } from '../canvas/index.ts'
 import { WorkRepository } from '../records/index.ts'
 import { StateEngine } from '../state/index.ts'
 import { WorkService } from './work-service.ts'
-import { readWorkStation } from './work-station.ts'
+import { stationContext } from './work-station.ts'
 
 interface Options {
   readonly run: Run<CanvasesService | StateEngine | WorkRepository | WorkService>
@@ -42,7 +42,7 @@ export function workEndings({ run, rest, isLive, patienceMs = PATIENCE_MS }: Opt
       await run(StateEngine),
     ]
     const { doc } = await run(canvases.read(canvas))
-    const { homes, installationId } = await run(state.read('work.station', readWorkStation))
+    const { homes, installationId } = await run(state.read('work.station', stationContext))
     const [held, offered] = await run(Effect.all([repository.tasksInWork, repository.pendingClaims]))
     const queues = doc.nodes.filter(
       (node) => nodeKind(node) === 'task' && (nodeIds?.includes(node.id) ?? true),

@@ -17,7 +17,7 @@ import type { WorkBoard } from './work-board.ts'
 import { isRefusal, refuse, toWorkServiceError } from './work-refusals.ts'
 import { WorkService } from './work-service.ts'
 import type { CommandStatus } from './work-service.ts'
-import { homeForNode, readWorkStation, requireRoutableRemote } from './work-station.ts'
+import { homeForNode, stationContext, requireRoutableRemote } from './work-station.ts'
 
 const COMMAND_STATUS_DETAIL_LIMIT = 100
 
@@ -29,7 +29,7 @@ export const WorkLive = Layer.effect(WorkService)(
     const work = yield* WorkRepository
     const state = yield* StateEngine
     const livePeers = yield* StationLivePeerRegistry
-    const workStation = untilWrite(readWorkStation)
+    const workStation = untilWrite(stationContext)
 
     /**
      * The frame of every operation: the canvas is read, the change decided and made, and the canvas read again. Nothing

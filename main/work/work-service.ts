@@ -1,7 +1,7 @@
 import { Context, Data } from 'effect'
 import type { Effect } from 'effect'
 import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
-import type { ActorRef, Artifact, Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
+import type { ActorRef, Artifact, Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
 import type { PendingCommand } from '../records/index.ts'
 
 export class WorkServiceError extends Data.TaggedError('WorkServiceError')<{
@@ -28,7 +28,7 @@ export class WorkService extends Context.Service<
       canvas: string,
       nodeId: string,
       brief: string,
-      metadata?: Metadata,
+      metadata?: WorkMetadata,
       reason?: string,
     ) => Effect.Effect<WorkCallResult<Task>>
     readonly workTaskDescribe: (
@@ -70,7 +70,7 @@ export class WorkService extends Context.Service<
       canvas: string,
       nodeId: string,
       brief: string,
-      metadata: Metadata | undefined,
+      metadata: WorkMetadata | undefined,
       raisedBy: ActorRef,
       reason?: string,
     ) => Effect.Effect<WorkCallResult<Task>>

@@ -16,7 +16,7 @@ export interface WorkStation {
   readonly homes: ReadonlyMap<string, InstallationId>
 }
 
-export function readWorkStation(db: StateReader): WorkStation {
+export function stationContext(db: StateReader): WorkStation {
   const configuration = selectStationConfiguration(db)?.configuration
   const installationId = db.get<{ readonly id: InstallationId }>(SELECT_INSTALLATION)?.id
   if (configuration === undefined || installationId === undefined) {

@@ -2,7 +2,7 @@ import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { WorkApi } from '../../shared/ipc/page-api.ts'
 import type { WorkCallAnswer } from '../../shared/ipc/records/canvas.ts'
 import { canTransitionTaskState } from '../../shared/work/task-states.ts'
-import type { Message, Metadata, Task, TaskState } from '../../shared/work/types.ts'
+import type { Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
 import type { FakeStation } from './fake-bridge.ts'
 
 type Lane = 'tasks' | 'requests'
@@ -61,7 +61,7 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
   const calls: WorkApi = {
     workTasksInWork: async () => [],
     workEndTasks: async () => ({ ok: true }),
-    workTaskCreate: async (canvas, nodeId, brief, metadata?: Metadata) => {
+    workTaskCreate: async (canvas, nodeId, brief, metadata?: WorkMetadata) => {
       const message = failures.get('work')
       if (message) return { ok: false, code: 'invalid', message }
       const data: Task = { id: `t${++count}`, state: 'submitted', history: [said('user', brief)], metadata }

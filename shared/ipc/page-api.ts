@@ -6,7 +6,7 @@ import type {
   Settings,
   StationPatch,
 } from '../settings/types.ts'
-import type { Metadata, TaskState } from '../work/types.ts'
+import type { WorkMetadata, TaskState } from '../work/types.ts'
 import type {
   DirectoryEntry,
   DoctorReport,
@@ -176,7 +176,7 @@ export interface WorkApi {
     canvas: string,
     nodeId: string,
     brief: string,
-    metadata?: Metadata,
+    metadata?: WorkMetadata,
     reason?: string,
   ): Promise<WorkCallAnswer>
   workTaskDescribe(canvas: string, nodeId: string, taskId: string, brief: string): Promise<WorkCallAnswer>

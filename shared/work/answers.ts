@@ -1,8 +1,8 @@
 import { taskBrief } from './item-text.ts'
-import type { ActorSeatId, Message, Metadata, Task } from './types.ts'
+import type { ActorSeatId, Message, WorkMetadata, Task } from './types.ts'
 
 /** Marks what the operator has answered to an agent. Answers without it are older, and count as heard. */
-export const answerTo = (seatId: ActorSeatId | undefined): Metadata | undefined =>
+export const answerTo = (seatId: ActorSeatId | undefined): WorkMetadata | undefined =>
   seatId === undefined ? undefined : { toSeat: seatId }
 
 /** Whom the message answers, if it is an answer. */
@@ -12,7 +12,7 @@ export function answeredSeat({ metadata }: Message): ActorSeatId | undefined {
 }
 
 /** Marks a question without whose answer the agent cannot go on. */
-export const ESCALATED: Metadata = { escalated: true }
+export const ESCALATED: WorkMetadata = { escalated: true }
 
 export const isEscalated = ({ metadata }: Task): boolean => metadata?.['escalated'] === true
 

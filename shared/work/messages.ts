@@ -1,4 +1,4 @@
-import type { Message, Metadata, Part } from './types.ts'
+import type { Message, WorkMetadata, Part } from './types.ts'
 
 interface MessageParams {
   readonly messageId: string
@@ -6,7 +6,7 @@ interface MessageParams {
   readonly text: string
   readonly contextId: string
   readonly taskId?: string
-  readonly metadata?: Metadata
+  readonly metadata?: WorkMetadata
 }
 
 export const makeTextParts = (text: string): readonly Part[] => [{ kind: 'text', text }]

@@ -14,7 +14,7 @@ export type ActorSeatId = string
 /** 1 to 128 characters: a letter or digit, then letters, digits, `.`, `_`, `:` or `-`. */
 export type InstallationId = string
 
-export type Metadata = { readonly [key: string]: unknown }
+export type WorkMetadata = { readonly [key: string]: unknown }
 
 export type Part =
   | { readonly kind: 'text'; readonly text: string }
@@ -29,7 +29,7 @@ export interface Message {
   readonly taskId?: string
   readonly contextId?: string
   readonly referenceTaskIds?: readonly string[]
-  readonly metadata?: Metadata
+  readonly metadata?: WorkMetadata
 }
 
 /** A unit of work on a task list. Requests have the same shape. */
@@ -39,7 +39,7 @@ export interface Task {
   readonly claimedBy?: ActorSeatId
   readonly history: readonly Message[]
   readonly artifactIds?: readonly string[]
-  readonly metadata?: Metadata
+  readonly metadata?: WorkMetadata
   /** Why the raiser raised it. */
   readonly reason?: string
   /** The operator's answer. */
@@ -62,7 +62,7 @@ export interface Artifact {
   readonly name?: string
   readonly parts: readonly Part[]
   readonly task?: TaskRef
-  readonly metadata?: Metadata
+  readonly metadata?: WorkMetadata
 }
 
 export interface WorkList<Item> {
@@ -101,21 +101,23 @@ export interface DeliveryReceipt {
   readonly acceptedAt: string
 }
 
+export type WorkErrorType =
+  | 'ScopeError'
+  | 'ClaimConflict'
+  | 'UnknownTarget'
+  | 'StaleNodeRef'
+  | 'InvalidTransition'
+  | 'RuntimeDown'
+  | 'AuthError'
+  | 'InputError'
+  | 'ProtocolError'
+  | 'InternalError'
+  | 'Paused'
+  | 'Blocked'
+
 /** What an agent is told when one of its work operations fails. */
 export interface WorkErrorBody {
-  readonly type:
-    | 'ScopeError'
-    | 'ClaimConflict'
-    | 'UnknownTarget'
-    | 'StaleNodeRef'
-    | 'InvalidTransition'
-    | 'RuntimeDown'
-    | 'AuthError'
-    | 'InputError'
-    | 'ProtocolError'
-    | 'InternalError'
-    | 'Paused'
-    | 'Blocked'
+  readonly type: WorkErrorType
   readonly message: string
   readonly details?: WorkErrorDetails
 }

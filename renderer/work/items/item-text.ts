@@ -1,7 +1,7 @@
 import { taskBrief } from '../../../shared/work/item-text.ts'
-import type { Metadata, Part, Task } from '../../../shared/work/types.ts'
+import type { WorkMetadata, Part, Task } from '../../../shared/work/types.ts'
 
-export function metadataText(metadata: Metadata | undefined, key: string): string | undefined {
+export function metadataText(metadata: WorkMetadata | undefined, key: string): string | undefined {
   const value = metadata?.[key]
   return (typeof value === 'string' && value.trim()) || undefined
 }
