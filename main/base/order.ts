@@ -58,6 +58,7 @@ export const CHECK_ORDER = [
   'canvases',
   'snapshots',
   'kernel',
+  'region-rollup',
   'usage',
   'browser-profiles',
   'browser-readiness',

@@ -37,7 +37,7 @@ beforeEach(async () => {
   const calls = canvasCalls({
     run: (operation) => runtime.runPromise(operation),
     snapshots: { current: nothingKnown, refresh: nothingKnown },
-    memberActivity: async () => ({}),
+    regionRollups: async () => [],
   })
   call = async (key, ...args) => (calls[key] as (...args: unknown[]) => unknown)({ id: PAGE }, ...args)
 })

@@ -2,12 +2,10 @@ import { Effect } from 'effect'
 import { actorRefResolverFromProjection } from '../../shared/canvas/actor-refs.ts'
 import { digestCanvas } from '../../shared/canvas/digest.ts'
 import { mergePortfolioInto } from '../../shared/canvas/portfolio-cards.ts'
-import { deriveRegionRollups, type MemberActivity } from '../../shared/canvas/region-rollups.ts'
 import { changesBetween } from '../../shared/ipc/changes.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { CanvasApi } from '../../shared/ipc/page-api.ts'
 import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
-import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
+import type { RegionRollup, SnapshotState } from '../../shared/ipc/records/factory.ts'
 import type { Run } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import type { SettingsService } from '../state/index.ts'
@@ -22,11 +20,11 @@ interface Options {
     readonly current: () => Promise<SnapshotState>
     readonly refresh: () => Promise<SnapshotState>
   }
-  readonly memberActivity: (doc: CanvasDoc) => Promise<MemberActivity>
+  readonly regionRollups: (name: string) => Promise<readonly RegionRollup[]>
 }
 
 /** The page's operations on canvases. Names, documents and revisions are judged by the canvas store. */
-export function canvasCalls({ run, snapshots, memberActivity }: Options): CallsOf<CanvasApi> {
+export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf<CanvasApi> {
   const canvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
     run(Effect.flatMap(CanvasesService, operation))
   const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
@@ -75,16 +73,7 @@ export function canvasCalls({ run, snapshots, memberActivity }: Options): CallsO
         )
       }),
 
-    regionRollups: async (_page, requested) => {
-      const { name, doc, actorRefs } = await canvases(({ read }) => read(text(requested)))
-      const resolveActorRef = actorRefResolverFromProjection(actorRefs)
-      return deriveRegionRollups({
-        doc,
-        canvasName: name,
-        resolveActorRef,
-        ...(await memberActivity(doc)),
-      })
-    },
+    regionRollups: (_page, name) => regionRollups(text(name)),
   }
 }
 

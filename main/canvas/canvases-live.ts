@@ -110,8 +110,15 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
 
     return {
       doctor: read('canvas.doctor', (db) => portfolio.readAuthority(db).generation).pipe(
+        Effect.zip(state.isLocked),
         Effect.match({
-          onSuccess: (generation) => doctorItem('ok', `${state.info.path} · gen ${generation}`),
+          onSuccess: ([generation, isLocked]) =>
+            isLocked
+              ? doctorItem(
+                  'error',
+                  `another program has locked the database; ${REFUSALS['no database']} it lets go`,
+                )
+              : doctorItem('ok', `${state.info.path} · gen ${generation}`),
           onFailure: ({ message }) => doctorItem('error', message),
         }),
       ),

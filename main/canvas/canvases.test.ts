@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
@@ -58,6 +59,21 @@ test('a new installation gets its first canvas once', async () => {
     status: 'ok',
     detail: expect.stringMatching(/orlend\.db · gen 1$/),
   })
+})
+
+test('the doctor says at once that another program has locked the database', async () => {
+  const { run, service, home } = canvases
+  await run(service.ensureSeed)
+  const other = new DatabaseSync(`${home}/state/orlend.db`)
+  other.exec('BEGIN IMMEDIATE')
+  const start = performance.now()
+  expect(await run(service.doctor)).toMatchObject({
+    status: 'error',
+    detail: 'another program has locked the database; nothing is saved until it lets go',
+  })
+  expect(performance.now() - start).toBeLessThan(4000)
+  other.close()
+  expect(await run(service.doctor)).toMatchObject({ status: 'ok' })
 })
 
 test('a write stands on the revision that it was made from', async () => {

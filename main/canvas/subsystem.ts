@@ -9,6 +9,7 @@ import { canvasCalls } from './canvas-calls.ts'
 import { CanvasesLive } from './canvases-live.ts'
 import { CanvasesService } from './canvases-service.ts'
 import { type CanvasControlServer, startCanvasControlServer } from './control-server.ts'
+import { checkRegionRollups, readRegionRollups } from './region-rollups.ts'
 
 /** The canvases, for the page and for other programs that look at them. */
 export const canvases = {
@@ -25,6 +26,8 @@ export const canvases = {
       current: () => run(Effect.flatMap(SnapshotsService, ({ current }) => current)),
       refresh: () => run(SnapshotsService.use(({ refresh }) => refresh())),
     }
+
+    const regionRollups = readRegionRollups({ run, memberActivity })
 
     const startStore = async () => {
       const store = await run(CanvasesService)
@@ -49,8 +52,11 @@ export const canvases = {
     }
 
     return {
-      calls: canvasCalls({ run, snapshots, memberActivity }),
-      checks: [{ name: 'canvases', run: async () => run((await run(CanvasesService)).doctor) }],
+      calls: canvasCalls({ run, snapshots, regionRollups }),
+      checks: [
+        { name: 'canvases', run: async () => run((await run(CanvasesService)).doctor) },
+        { name: 'region-rollup', run: () => checkRegionRollups(run, regionRollups) },
+      ],
       start: [
         { name: 'canvases', run: startStore },
         {

@@ -10,9 +10,12 @@ import {
   validateHosts,
 } from './host-record.ts'
 
+export const isRegistryBegun = (db: StateReader): boolean =>
+  db.get('SELECT 1 FROM host_registry_state') !== undefined
+
 /** The registry begins with this machine alone. */
 export function ensureHostRegistryState(db: StateWriter, initializedAt: string): void {
-  if (db.get('SELECT 1 FROM host_registry_state')) return
+  if (isRegistryBegun(db)) return
   if (db.get('SELECT 1 FROM host_registry')) {
     throw new Error('host registry rows exist without initialization metadata')
   }

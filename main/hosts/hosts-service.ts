@@ -7,6 +7,7 @@ import type { StateEngineError, StateWriter } from '../state/index.ts'
 import { isLocalHost, makeLocalHost, remoteHost, RemoteHostsError } from './host-record.ts'
 import {
   ensureHostRegistryState,
+  isRegistryBegun,
   removeHostState,
   renameHostState,
   selectHosts,
@@ -34,6 +35,12 @@ export const HostsServiceLive = Layer.effect(HostsService)(
   Effect.gen(function* () {
     const state = yield* StateEngine
 
+    const known = (stored: readonly RemoteHost[]) =>
+      Effect.sync(() => {
+        const hosts = withThisMachine(stored, machineName())
+        setHostsSnapshot(hosts)
+        return hosts
+      })
     const change = (
       name: 'list' | 'upsert' | 'remove' | 'rename',
       body: (db: StateWriter) => readonly RemoteHost[],
@@ -43,14 +50,15 @@ export const HostsServiceLive = Layer.effect(HostsService)(
           ensureHostRegistryState(db, new Date().toISOString())
           return body(db)
         })
-        .pipe(
-          Effect.mapError(failureOf(name)),
-          Effect.map((hosts) => withThisMachine(hosts, machineName())),
-          Effect.tap((hosts) => Effect.sync(() => setHostsSnapshot(hosts))),
-          // What was committed must be known to whoever looks for a route.
-          Effect.uninterruptible,
-        )
-    const list = change('list', selectHosts)
+        // What was committed must be known to whoever looks for a route.
+        .pipe(Effect.mapError(failureOf(name)), Effect.flatMap(known), Effect.uninterruptible)
+    /** Another program may have locked the database, and whoever only reads need not wait for it. */
+    const list = state
+      .read('hosts.list', (db) => (isRegistryBegun(db) ? selectHosts(db) : undefined))
+      .pipe(
+        Effect.mapError(failureOf('list')),
+        Effect.flatMap((hosts) => (hosts ? known(hosts) : change('list', selectHosts))),
+      )
 
     yield* list.pipe(Effect.catch(() => Effect.sync(() => setHostsSnapshot([makeLocalHost()]))))
     return {

@@ -31,15 +31,21 @@ export async function probeNativeTerminal(
     return { code: 'native_spawn_failed', detail: (error as Error).message }
   }
   const { exited } = lease.io
-  if (!(await within(exited, PROBE_TIMEOUT_MS))) {
+  const tooLate: NativeTerminalFault = {
+    code: 'native_probe_timeout',
+    detail: 'native PTY probe did not exit inside its bounded deadline',
+  }
+  const isInTime = await within(exited, PROBE_TIMEOUT_MS)
+  if (!isInTime) {
     plane.terminate(lease, LATE)
-    if (!(await within(exited, CLEANUP_GRACE_MS))) plane.forceTerminate(lease, LATE)
-    return {
-      code: 'native_probe_timeout',
-      detail: 'native PTY probe did not exit inside its bounded deadline',
+    if (!(await within(exited, CLEANUP_GRACE_MS))) {
+      plane.forceTerminate(lease, LATE)
+      return tooLate
     }
   }
   const { code, signal = 0 } = await exited
+  // Also when we were held up ourselves, and heard of its end too late.
   if (code === 0 && signal === 0) return undefined
+  if (!isInTime) return tooLate
   return { code: 'native_probe_exit', detail: `native PTY probe exited code=${code} signal=${signal}` }
 }

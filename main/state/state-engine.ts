@@ -4,6 +4,7 @@ import { Context, Data, Effect, Layer, Tracer } from 'effect'
 import { messageOf } from '../../shared/message-of.ts'
 import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
+import { STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
 import { openStateDatabase } from './open-database.ts'
 import type { StateEngineInfo } from './open-database.ts'
@@ -54,6 +55,8 @@ export interface StateEngineShape {
     options?: { readonly chunkRows?: number },
   ) => Effect.Effect<void, StateEngineError>
   readonly backup: () => Effect.Effect<StateBackup, StateEngineError>
+  /** Whether another program keeps this one from writing. Answers at once, where a write would wait. */
+  readonly isLocked: Effect.Effect<boolean, StateEngineError>
   /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
   readonly flush: Effect.Effect<void, StateEngineError>
 }
@@ -62,6 +65,7 @@ export interface StateEngineShape {
 export class StateEngine extends Context.Service<StateEngine, StateEngineShape>()('@orlend/StateEngine') {}
 
 const STATE_BULK_CHUNK_ROWS = 64
+const SQLITE_BUSY = 5
 
 export const openStateEngine = (
   configuredPath?: string,
@@ -161,6 +165,20 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
         ),
         traced('backup'),
       ),
+    isLocked: attempt('is-locked', () => {
+      requireOpen()
+      database.exec('PRAGMA busy_timeout = 0')
+      try {
+        begin.run()
+        database.exec('ROLLBACK')
+        return false
+      } catch (error) {
+        if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error
+        return true
+      } finally {
+        database.exec(`PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}`)
+      }
+    }),
     flush: Effect.tryPromise({
       try: async () => {
         requireOpen()

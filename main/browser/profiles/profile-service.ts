@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
-import type { StateEngineShape, StateWriter } from '../../state/index.ts'
+import type { StateEngineError, StateEngineShape, StateWriter } from '../../state/index.ts'
 import { isValidProfileId, partitionNameForProfile } from '../rules.ts'
 import { BrowserProfileError, profileNotFound, registryUnavailable, wipePending } from './profile-error.ts'
 import { browserRootDir, prepareProfileFolders, removeEmptyProfileDirectory } from './profile-folders.ts'
@@ -13,6 +13,7 @@ import {
   type PendingWipe,
   type ProfileRegistry,
   readOrCreateRegistry,
+  readRegistry,
 } from './profile-tables.ts'
 import type { BrowserProfileStorageLifecycle } from './storage-lifecycle.ts'
 import type { BrowserProfileGate, BrowserProfileService, BrowserProfileState } from './types.ts'
@@ -41,17 +42,21 @@ export function makeBrowserProfileService({
 }: Options): BrowserProfileRegistry {
   let isWiping = false
 
+  const answerOf = <A>(operation: Effect.Effect<A, StateEngineError>) =>
+    Effect.runPromise(operation).catch(({ cause }) => {
+      throw cause instanceof BrowserProfileError ? cause : registryUnavailable(cause)
+    })
   const transact = <A>(operation: string, body: (db: StateWriter, registry: ProfileRegistry) => A) =>
-    Effect.runPromise(
+    answerOf(
       state.transaction(`browser-profiles.${operation}`, (db) =>
         body(db, readOrCreateRegistry(db, new Date().toISOString())),
       ),
-    ).catch(({ cause }) => {
-      throw cause instanceof BrowserProfileError ? cause : registryUnavailable(cause)
-    })
+    )
 
   const load = async (): Promise<ProfileRegistry> => {
-    const registry = await transact('read', (_db, stored) => stored)
+    // Another program may have locked the database, and whoever only reads need not wait for it.
+    const stored = await answerOf(state.read('browser-profiles.read', readRegistry))
+    const registry = stored ?? (await transact('create', (_db, created) => created))
     await prepareProfileFolders(
       root,
       registry.profiles.map(({ id }) => id),

@@ -38,7 +38,7 @@ export function readOrCreateRegistry(db: StateWriter, now: string): ProfileRegis
   return readRegistry(db)!
 }
 
-function readRegistry(db: StateReader): ProfileRegistry | undefined {
+export function readRegistry(db: StateReader): ProfileRegistry | undefined {
   const settings = db.get<Omit<BrowserProfileState, 'profiles'>>(
     'SELECT default_profile AS defaultProfile FROM browser_profile_settings WHERE singleton = 1',
   )

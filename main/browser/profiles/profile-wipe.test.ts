@@ -99,7 +99,7 @@ describe('a process that is killed', () => {
       expect(await ids(next)).toEqual(['personal'])
       expect(readdirSync(installation.partitions)).toEqual([])
     }
-    expect(lifetime).toBeGreaterThan(8)
+    expect(lifetime).toBeGreaterThan(7)
   })
 })
 

@@ -27,7 +27,7 @@ async function measureNewTask() {
   const { readCanvas } = canvasCalls({
     run: run as never,
     snapshots: undefined as never,
-    memberActivity: undefined as never,
+    regionRollups: undefined as never,
   })
   const { encode, createDecoder } = createCodec()
   let inMain = 0
