@@ -15,8 +15,8 @@ export function startBridge(context: BridgeContext): void {
   const { finalWriteMetadata, onCanvasQuiesceAndFlushRequested } = answerCanvasQuiesces(context)
   const { doctor, selectFolder, readDirectory, probeCodex, tavikDryRun, ...calls } = createCalls(context)
 
-  const framlet: Members<FramletApi> = { doctor, selectFolder, readDirectory, probeCodex, tavikDryRun }
-  const orlend: Members<OrlendRendererApi> = {
+  const framletApi: Members<FramletApi> = { doctor, selectFolder, readDirectory, probeCodex, tavikDryRun }
+  const orlendApi: Members<OrlendRendererApi> = {
     ...calls,
     ...subscriptions(context),
     ...passOnTerminalEvents(context),
@@ -31,8 +31,8 @@ export function startBridge(context: BridgeContext): void {
   }
 
   if (!mayHaveGlobals(context.documentUrl)) return
-  context.exposeToPage('framlet', framlet)
-  context.exposeToPage('orlend', orlend)
+  context.exposeToPage('framlet', framletApi)
+  context.exposeToPage('orlend', orlendApi)
 }
 
 /** What the page sees as typed methods are here plain roads for whatever it passes. */

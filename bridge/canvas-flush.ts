@@ -1,7 +1,7 @@
 import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
 import { createListenerSlot } from './listener-slot.ts'
-import { decodeFlushRequest } from './requests.ts'
+import { decodeCanvasFlushRequest } from './requests.ts'
 
 type Listener = () => Promise<unknown>
 
@@ -18,7 +18,7 @@ export function answerCanvasFlushes(context: Pick<BridgeContext, 'on' | 'send'>)
   })
 
   context.on(IPC_CHANNELS.canvasFlushRequested, (payload) => {
-    const requestId = decodeFlushRequest(payload)
+    const requestId = decodeCanvasFlushRequest(payload)
     if (requestId !== undefined) slot.offer(requestId)
   })
 

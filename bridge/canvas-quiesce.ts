@@ -2,7 +2,7 @@ import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
 import type { QuiesceOutcome } from '../shared/ipc/page-api.ts'
 import { createListenerSlot } from './listener-slot.ts'
-import { decodeFlushRequest } from './requests.ts'
+import { decodeCanvasFlushRequest } from './requests.ts'
 
 type Listener = (acknowledgeQuiesced: () => void) => Promise<QuiesceOutcome>
 
@@ -34,7 +34,7 @@ export function answerCanvasQuiesces(context: Pick<BridgeContext, 'on' | 'send'>
   })
 
   context.on(IPC_CHANNELS.canvasQuiesceAndFlushRequested, (payload) => {
-    const requestId = decodeFlushRequest(payload)
+    const requestId = decodeCanvasFlushRequest(payload)
     const inFlight = active ?? slot.waiting()
     if (requestId === undefined || requestId === inFlight) return
     const refused = inFlight !== undefined || seen.has(requestId)

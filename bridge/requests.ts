@@ -7,7 +7,7 @@ export function isDeliveryId(value: unknown): value is string {
 }
 
 /** The id in a flush request, or nothing when the push is malformed. */
-export function decodeFlushRequest(payload: unknown): string | undefined {
+export function decodeCanvasFlushRequest(payload: unknown): string | undefined {
   const requestId = exactRecord(payload, 'requestId')?.requestId
   return isDeliveryId(requestId) ? requestId : undefined
 }

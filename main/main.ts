@@ -170,7 +170,7 @@ if (disabled !== undefined) {
   })
   void app
     .whenReady()
-    .then(start)
+    .then(startMainProcess)
     .catch((error: unknown) => {
       console.error('[startup] initialization failed:', inPlainWords(error))
       // Of our own failures only those of the state come here.
@@ -194,7 +194,7 @@ installProcessSignalTermination({
   allowForceExit: () => signalState.forceExitAllowed() || arbiter.committed(),
 })
 
-async function start(): Promise<void> {
+async function startMainProcess(): Promise<void> {
   const readSettings = Effect.flatMap(SettingsService, ({ get }) => get)
   const staysHere =
     !isPackaged ||

@@ -1,4 +1,4 @@
-import { usableHome } from '../../shared/usable-home.ts'
+import { usableControlHome } from '../../shared/usable-control-home.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { findHostById, subscribeHostsSnapshot } from '../hosts/index.ts'
@@ -42,7 +42,7 @@ export const webPages = {
         findHost: findHostById,
         subscribeHosts: subscribeHostsSnapshot,
         isRuntimeHealthy: releasePolicyHealth(app),
-        controlHome: usableHome(process.env.ORLEND_BROWSER_HOME) ?? controlHome,
+        controlHome: usableControlHome(process.env.ORLEND_BROWSER_HOME) ?? controlHome,
         spawnChild: appProcessPlane.spawnChild,
         viewAdapter: attachments.adapter,
         storagePlatform: views,

@@ -16,7 +16,7 @@ export const updates = {
   open: ({ installation, platform: { app }, push, mayQuit, quitTo }: Shell<never>): OpenSubsystem => {
     const service = new UpdateService({
       currentVersion: installation.version,
-      provider: providerFor(process.platform, installation),
+      provider: makePlatformUpdateProvider(process.platform, installation),
       prove: runCandidateStatePreflight,
       mayQuit,
       quitTo: (install) =>
@@ -46,7 +46,7 @@ export const updates = {
   },
 }
 
-export function providerFor(
+export function makePlatformUpdateProvider(
   platform: string,
   { appPath, version }: Shell<never>['installation'],
 ): UpdateProvider {

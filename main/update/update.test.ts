@@ -7,7 +7,7 @@ import { macProvider } from './mac-provider.ts'
 import { makeBundle, makeTools, publish, writeProgram } from './mac-release.fixture.ts'
 import { runCandidateStatePreflight } from './run-preflight.ts'
 import { expandMacUpdateZip } from './staged-app.ts'
-import { providerFor } from './subsystem.ts'
+import { makePlatformUpdateProvider } from './subsystem.ts'
 import { UpdateError } from './update-error.ts'
 import { UpdateService } from './update-service.ts'
 
@@ -237,7 +237,7 @@ test.each([
   ['win32', 'platform-unsupported', 'auto-update is not supported on win32'],
   ['darwin', 'not-packaged', 'updates are only available in packaged builds'],
 ])('on %s this copy does not update itself', async (platform, code, message) => {
-  const provider = providerFor(platform, { appPath: '/src', version: '1.0.0' } as never)
+  const provider = makePlatformUpdateProvider(platform, { appPath: '/src', version: '1.0.0' } as never)
   await expect(provider.findRelease()).rejects.toMatchObject({
     code,
     message: expect.stringContaining(message),

@@ -10,7 +10,7 @@ import {
   type ControlPage,
 } from '../../../shared/browser/control-protocol.ts'
 import { whyAddressIsRefused } from '../../../shared/browser/refused-address.ts'
-import { usableHome } from '../../../shared/usable-home.ts'
+import { usableControlHome } from '../../../shared/usable-control-home.ts'
 import { ask, connect, patiently, readToken } from '../connection.ts'
 import { Failure, type FailureType, fail } from '../failures.ts'
 
@@ -21,7 +21,7 @@ export type Ask = <Data>(route: string, body: object) => Promise<Data>
 export function withPages(
   perform: (pages: readonly ControlPage[], ask: Ask) => Promise<object>,
 ): Promise<object> {
-  const folder = join(usableHome(process.env.ORLEND_BROWSER_HOME) ?? homedir(), '.orlend', 'browser')
+  const folder = join(usableControlHome(process.env.ORLEND_BROWSER_HOME) ?? homedir(), '.orlend', 'browser')
   return patiently(async () => {
     const token = readToken(join(folder, 'control.token'))
     const socket = await connect(join(folder, 'control.sock'))

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { usableHome } from '../../../shared/usable-home.ts'
+import { usableControlHome } from '../../../shared/usable-control-home.ts'
 
 interface Input {
   /** The HOME variable. */
@@ -14,7 +14,7 @@ interface Input {
 
 /** The folder under which `.orlend` holds the control sockets. */
 export function resolveControlHome(input: Input): string {
-  const named = usableHome(input.envHome)
+  const named = usableControlHome(input.envHome)
   if (named !== undefined) return resolve(named)
   const apart = input.e2e || (input.headless && !input.packaged)
   return resolve(apart ? input.userData : input.shellHome)
