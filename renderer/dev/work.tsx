@@ -106,6 +106,10 @@ const request = (
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
+/** The head of a picture with 20,000 times 20,000 pixels: 1.6 GB, should the browser draw it. */
+const ENDLESS_SHEET =
+  'iVBORw0KGgoAAAANSUhEUgAATiAAAE4gAQAAAADLC3uUAAAAGUlEQVR42u3BAQ0AAADCoPdPbQ43oAAAuDMJxQABvZFkag=='
+
 /** Ten times ten times ten… the same line: a browser that draws it does nothing else any more. */
 const ENDLESS_DRAWING = btoa(
   `<svg xmlns="http://www.w3.org/2000/svg"><defs><path id="g0" d="M0 0h9"/>${Array.from(
@@ -170,6 +174,7 @@ const ARTIFACTS: Artifact[] = [
       { kind: 'raw', bytesBase64: ENDLESS_DRAWING, mediaType: 'image/svg+xml' },
       { kind: 'url', url: 'http://127.0.0.1:8080/restart?as=.png' },
       { kind: 'url', url: 'https://example.com/basket.png' },
+      { kind: 'raw', bytesBase64: ENDLESS_SHEET, mediaType: 'image/png' },
     ],
   },
   { artifactId: '01K7C3', name: '  ', parts: [{ kind: 'data', data: { orders: [1042, 1077], ok: false } }] },

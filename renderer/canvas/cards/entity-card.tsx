@@ -8,6 +8,7 @@ import { usePageState } from '../../app/state.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { accentColor } from '../../ui/palette.ts'
+import { Picture } from '../../ui/picture.tsx'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
 import { MachineTag } from '../../cards/machine-tag.tsx'
@@ -94,5 +95,6 @@ function ChatMarks({ node, agentKey }: { node: CanvasNode; agentKey: string }) {
 
 function Avatar({ agentKey }: { agentKey: string }) {
   const image = useAgentAnswer(agentKey, getAgentAvatar)
-  return image ? <img className={css.avatar} src={image} alt="" /> : <i className={css.avatar} />
+  const empty = <i className={css.avatar} />
+  return image ? <Picture className={css.avatar} src={image} alt="" instead={empty} /> : empty
 }

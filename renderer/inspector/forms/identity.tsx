@@ -10,6 +10,7 @@ import { usePageState } from '../../app/state.ts'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { herdr$, refreshHerdrMeta } from '../../herdr/index.ts'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
+import { Picture } from '../../ui/picture.tsx'
 import { agentSeat$ } from '../../work/terminal/index.ts'
 import { KindKey } from '../kind-key.tsx'
 import css from './kind-surface.module.css'
@@ -58,7 +59,7 @@ function AgentIdentityRow({ node }: { node: CanvasNode }) {
     <IdentityRow
       mark={
         avatar ? (
-          <img className={css.avatar} src={avatar} alt="" />
+          <Picture className={css.avatar} src={avatar} alt="" />
         ) : (
           binding?.harness && <HarnessMark agent={binding.harness} size={22} title={false} />
         )

@@ -33,7 +33,7 @@ test('what agents hand in is shown, saved and never run', async () => {
 
     await rows.nth(2).click()
     expect(await panel.textContent()).toContain('image/svg+xml')
-    await panel.getByText('This picture cannot be shown.').waitFor()
+    await expect.poll(() => panel.getByText('This picture cannot be shown.').count()).toBe(2)
     await panel.getByRole('img', { name: 'Sketches-3' }).waitFor()
     expect(await panel.getByRole('img', { name: 'Sketches' }).count()).toBe(1)
     expect(asked.filter((url) => /127\.0\.0\.1|example\.com/.test(url))).toEqual([])

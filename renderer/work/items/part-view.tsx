@@ -5,6 +5,7 @@ import { isDrawnPicture } from '../../../shared/work/drawn-pictures.ts'
 import type { Part } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { Button } from '../../ui/button.tsx'
+import { Picture } from '../../ui/picture.tsx'
 import { AgentText } from './agent-text.tsx'
 import css from './part-view.module.css'
 import { imageSrc, isWebAddress, plainAddress } from './parts.ts'
@@ -49,7 +50,7 @@ export function PartView({ part, filename }: PartViewProps) {
       if (!image || !isDrawnPicture(part.mediaType)) return <Bytes part={part} filename={filename} />
       return (
         <figure className={css.image}>
-          <Picture src={image} name={filename} />
+          <Picture src={image} alt={filename} instead={<MissingPicture />} />
           <SaveButton part={part} filename={filename}>
             <Download aria-hidden="true" /> Download
           </SaveButton>
@@ -75,16 +76,10 @@ function WebPicture({ url, name }: { url: string; name: string }) {
     asking.then(setSrc, () => setSrc(null))
   }, [url])
   if (src === undefined) return <p className={css.missing}>Fetching the picture…</p>
-  return src === null ? <MissingPicture /> : <Picture src={src} name={name} />
+  return src === null ? <MissingPicture /> : <Picture src={src} alt={name} instead={<MissingPicture />} />
 }
 
 const MissingPicture = () => <p className={css.missing}>This picture cannot be shown.</p>
-
-function Picture({ src, name }: { src: string; name: string }) {
-  const [failed, setFailed] = useState(false)
-  if (failed) return <MissingPicture />
-  return <img src={src} alt={name} decoding="async" onError={() => setFailed(true)} />
-}
 
 function Bytes({ part, filename }: { part: RawPart; filename: string }) {
   const size = Math.ceil((part.bytesBase64.length * 3) / 4)
