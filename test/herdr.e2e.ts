@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { HerdrApi } from '../shared/ipc/page-api.ts'
 import type {
   HerdrMirrorEvent,
-  HerdrResult,
+  HerdrOpResult,
   HerdrServiceProjection,
   HerdrStreamEvent,
 } from '../shared/ipc/records/herdr.ts'
@@ -59,7 +59,7 @@ async function herdrOf(page: Page) {
 const DELETE_LINE = '\x15'
 
 /** The answer of a call that succeeded. */
-function dataOf<Data>(result: HerdrResult<Data>): Data {
+function dataOf<Data>(result: HerdrOpResult<Data>): Data {
   if (!result.ok) throw new Error(JSON.stringify(result))
   return result.data
 }
@@ -92,7 +92,7 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
         kind: 'change',
         fresh: true,
       })
-    type Rows = HerdrResult<readonly { readonly label?: string }[]>
+    type Rows = HerdrOpResult<readonly { readonly label?: string }[]>
     const labels = async (rows: Promise<Rows>) => dataOf(await rows).map(({ label }) => label)
     expect(await labels(ask('herdrListWorkspaces', 'local', null))).toEqual(['shop', 'other'])
     expect(await labels(ask('herdrListTabs', 'local', null, workspaceId))).toEqual(['shell', 'logs'])

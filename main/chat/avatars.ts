@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { type AgentTarget, parseAgentKey } from './agent-keys.ts'
 import { currentHostAuthority } from './hermes-hosts.ts'
 import type { HermesTransport } from './hermes-transport.ts'
-import { readIdentity } from './identities.ts'
+import { fetchAgentIdentity } from './identities.ts'
 import { avatarFile, profileFolder } from './profile-files.ts'
 
 export const MAX_AVATAR_BYTES = 4 * 1024 * 1024
@@ -19,7 +19,7 @@ const RUN = randomUUID()
 const generations = new Map<string, number>()
 
 /** The agent's picture as a data URI. Kept on the disk for ten minutes. */
-export async function readAvatar(
+export async function fetchAgentAvatar(
   agentKey: string,
   selfHost: string,
   hermes: HermesTransport,
@@ -52,7 +52,7 @@ async function fetchPicture(
   selfHost: string,
   hermes: HermesTransport,
 ): Promise<Buffer | undefined> {
-  const identity = await readIdentity(`${host}:${profile}`, selfHost, hermes)
+  const identity = await fetchAgentIdentity(`${host}:${profile}`, selfHost, hermes)
   if (!identity?.hasAvatar) return undefined
   const picture = Buffer.from((await hermes.avatar(host, profile)) ?? '', 'base64')
   return picture.length > 0 && picture.length <= MAX_AVATAR_BYTES ? picture : undefined

@@ -161,7 +161,10 @@ test('refusals say why', async () => {
   await chat.closeAll()
   const error = 'chat service is closing'
   expect(await chat.open(KEY)).toEqual({ ok: false, error })
-  expect(await chat.fence.begin([{ kind: 'agent', agentKey: KEY }])).toEqual({ ok: false, error })
+  expect(await chat.nodeDeletes.beginNodeDelete([{ kind: 'agent', agentKey: KEY }])).toEqual({
+    ok: false,
+    error,
+  })
 })
 
 test('closing while it opens leaves no program behind', async () => {
@@ -179,17 +182,20 @@ test('closing while it opens leaves no program behind', async () => {
 test('nobody talks to an agent while its node is being deleted', async () => {
   await opened()
   const resources = [KEY, ` ${KEY}`, ''].map((agentKey) => ({ kind: 'agent' as const, agentKey }))
-  const lease = await chat.fence.begin(resources)
+  const lease = await chat.nodeDeletes.beginNodeDelete(resources)
   expect(lease).toMatchObject({ ok: true, closeResults: [{ agentKey: KEY, ok: true, clean: true }] })
   expect(await chat.open(KEY)).toEqual({ ok: false, error: 'agent is being deleted' })
-  expect(await chat.fence.begin(resources)).toMatchObject({ ok: false })
-  expect(await chat.fence.begin([])).toEqual({ ok: false, error: 'no agent resources to delete' })
+  expect(await chat.nodeDeletes.beginNodeDelete(resources)).toMatchObject({ ok: false })
+  expect(await chat.nodeDeletes.beginNodeDelete([])).toEqual({
+    ok: false,
+    error: 'no agent resources to delete',
+  })
 
-  expect(chat.fence.finish(' ')).toEqual({ ok: false, error: 'invalid lease id' })
-  expect(chat.fence.finish(lease.ok ? lease.leaseId : '')).toEqual({ ok: true })
+  expect(chat.nodeDeletes.finishNodeDelete(' ')).toEqual({ ok: false, error: 'invalid lease id' })
+  expect(chat.nodeDeletes.finishNodeDelete(lease.ok ? lease.leaseId : '')).toEqual({ ok: true })
   await opened()
   // A page that was closed meanwhile never says what became of the node.
-  await chat.fence.begin(resources)
+  await chat.nodeDeletes.beginNodeDelete(resources)
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_001 })
   const again = await chat.open(KEY)
   vi.useRealTimers()

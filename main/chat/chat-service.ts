@@ -10,7 +10,7 @@ import { messageOf } from '../../shared/message-of.ts'
 import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-client.ts'
 import type { AgentChild } from './agent-child.ts'
 import { parseAgentKey, type AgentTarget } from './agent-keys.ts'
-import { createDeleteFence, type DeleteFence } from './delete-fence.ts'
+import { makeNodeDeleteService, type NodeDeleteService } from './node-delete-service.ts'
 import {
   authSuffix,
   type ModelChoice,
@@ -59,7 +59,7 @@ export interface ChatService {
   readonly closeOn: (concerns: (host: string) => boolean, why: string) => void
   /** By agent key. */
   readonly activity: () => ReadonlyMap<string, AgentActivity>
-  readonly fence: DeleteFence
+  readonly nodeDeletes: NodeDeleteService
   /** From now on everything but closing is refused. Answers the ends that nobody saw. */
   readonly closeAll: () => Promise<readonly TeardownReceipt[]>
 }
@@ -93,7 +93,7 @@ export function createChatService({
   /** The last program of these agents was not seen to end. */
   const unclean = new Set<string>()
   const requestIds = new Map<string, Set<string>>()
-  const fence = createDeleteFence({
+  const nodeDeletes = makeNodeDeleteService({
     refuse: () => (isClosing ? CLOSING : undefined),
     close: (agentKey) => close(agentKey),
   })
@@ -110,7 +110,7 @@ export function createChatService({
 
   const refusalOf = (agentKey: string): string | undefined => {
     if (isClosing) return CLOSING
-    return fence.holds(agentKey) ? 'agent is being deleted' : undefined
+    return nodeDeletes.isLocked(agentKey) ? 'agent is being deleted' : undefined
   }
 
   const use = (session: Session) => void (session.usedAt = Date.now())
@@ -401,7 +401,18 @@ export function createChatService({
     return receipts.filter(({ kind }) => kind !== 'terminal')
   }
 
-  return { open, prompt, agentMessage, answerPermission, setModel, close, closeOn, activity, fence, closeAll }
+  return {
+    open,
+    prompt,
+    agentMessage,
+    answerPermission,
+    setModel,
+    close,
+    closeOn,
+    activity,
+    nodeDeletes,
+    closeAll,
+  }
 }
 
 const offered = ({ models, currentModelId }: ModelChoice) => ({

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { commandArgs, parseAgentKey, resolveHermesStationIdentity } from './agent-keys.ts'
-import { MAX_AVATAR_BYTES, readAvatar } from './avatars.ts'
+import { MAX_AVATAR_BYTES, fetchAgentAvatar } from './avatars.ts'
 import { createHermesTransport } from './hermes-transport.ts'
-import { forgetHost, readIdentity } from './identities.ts'
+import { forgetHost, fetchAgentIdentity } from './identities.ts'
 
 const { HOME } = process.env
 const home = mkdtempSync(join(tmpdir(), 'agents-'))
@@ -51,23 +51,26 @@ test('an agent is known by the files of its profile', async () => {
   write('identity-brief.md', '- Display name/code:  Iris \n')
   write('.env', 'KEY=1\nMATRIX_USER_ID=@iris:example.test\nMATRIX_HOME_ROOM_NAME=\n')
   const iris = { key: 'local:default', displayName: 'Iris', matrixUserId: '@iris:example.test' }
-  expect(await readIdentity('local:default', 'local', hermes)).toEqual({ ...iris, hasAvatar: false })
-  expect(await readAvatar('local:default', 'local', hermes)).toBeNull()
+  expect(await fetchAgentIdentity('local:default', 'local', hermes)).toEqual({ ...iris, hasAvatar: false })
+  expect(await fetchAgentAvatar('local:default', 'local', hermes)).toBeNull()
 
   write('profiles/work/assets/profile-picture.png', Buffer.from('PNG'))
   // Who is there is read anew after a while, or when the host becomes another machine.
-  expect(await readIdentity('local:work', 'local', hermes)).toBeNull()
+  expect(await fetchAgentIdentity('local:work', 'local', hermes)).toBeNull()
   forgetHost('local')
-  expect(await readIdentity('local:work', 'local', hermes)).toEqual({ key: 'local:work', hasAvatar: true })
-  expect(await readAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
+  expect(await fetchAgentIdentity('local:work', 'local', hermes)).toEqual({
+    key: 'local:work',
+    hasAvatar: true,
+  })
+  expect(await fetchAgentAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
   write('profiles/work/assets/profile-picture.png', Buffer.alloc(MAX_AVATAR_BYTES + 1))
-  expect(await readAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
+  expect(await fetchAgentAvatar('local:work', 'local', hermes)).toBe('data:image/png;base64,UE5H')
   const kept = () => readdirSync(join(home, '.orlend/cache/avatars'))
   expect(kept()).toHaveLength(1)
-  expect(await readAvatar('local:work', 'another', hermes)).toBeNull()
+  expect(await fetchAgentAvatar('local:work', 'another', hermes)).toBeNull()
   expect(kept()).toEqual([])
-  expect(await readAvatar('local:work', 'local', hermes)).toBeNull()
+  expect(await fetchAgentAvatar('local:work', 'local', hermes)).toBeNull()
 
   for (const key of ['local:claude', 'box:default', 'nobody'])
-    expect(await readIdentity(key, 'local', hermes)).toBeNull()
+    expect(await fetchAgentIdentity(key, 'local', hermes)).toBeNull()
 })

@@ -22,7 +22,7 @@ interface HostIdentities {
 const known = new Map<string, HostIdentities>()
 
 /** Who the agent is, as the files of its profile say. */
-export async function readIdentity(
+export async function fetchAgentIdentity(
   agentKey: string,
   selfHost: string,
   hermes: HermesTransport,

@@ -5,7 +5,7 @@ import { type HermesHostEntry, listHermesHosts } from './hermes-hosts.ts'
 import type { HermesTransport } from './hermes-transport.ts'
 
 /** The agents of all machines. */
-export async function fetchProfiles(
+export async function fetchHermesBundle(
   hermes: HermesTransport,
   identity: StationHermesIdentity,
 ): Promise<SnapshotBundle> {

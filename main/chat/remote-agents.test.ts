@@ -8,11 +8,11 @@ import { type SshServer, startSshServer } from '../../test/harness/ssh-server.ts
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
 import { SshTransport } from '../ssh/ssh-transport.ts'
-import { readAvatar } from './avatars.ts'
+import { fetchAgentAvatar } from './avatars.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
 import { createHermesTransport } from './hermes-transport.ts'
-import { readIdentity } from './identities.ts'
-import { fetchProfiles } from './profiles.ts'
+import { fetchAgentIdentity } from './identities.ts'
+import { fetchHermesBundle } from './profiles.ts'
 import { spawnRemoteAgent } from './remote-agent.ts'
 
 // The agents of another machine, over a real ssh to an account with a home of its own.
@@ -67,7 +67,7 @@ test('their profiles are listed with those of this machine', async () => {
   asked.mockImplementation(async (args, host) =>
     host === undefined ? 'Profile  Model\n◆ mine  model-x\n  my.own  model-x\n  alone' : run(args, host),
   )
-  const bundle = await fetchProfiles(hermes, identity)
+  const bundle = await fetchHermesBundle(hermes, identity)
   asked.mockRestore()
   expect(bundle).toMatchObject({ ok: false, error: 'hermes host refresh failed (gone)' })
   expect(bundle.entities.map(({ key, stats }) => [key, stats])).toMatchObject([
@@ -85,7 +85,7 @@ test('they are known by the files over there, until another machine stands behin
   write('profiles/work/assets/profile-picture.png', 'PNG')
   write('profiles/notes.txt', '')
   const ask = vi.spyOn(hermes, 'identityBatch')
-  const identity = (key: string) => readIdentity(key, 'local', hermes)
+  const identity = (key: string) => fetchAgentIdentity(key, 'local', hermes)
 
   const [zoe, work] = await Promise.all([identity(KEY), identity('crew:work')])
   const displayName = 'Zoë "the Eye" $HOME'
@@ -93,9 +93,9 @@ test('they are known by the files over there, until another machine stands behin
   expect(work).toEqual({ key: 'crew:work', hasAvatar: true })
   expect(await identity('crew:notes.txt')).toBeNull()
   expect(await identity('crew:claude')).toBeNull()
-  const avatar = () => readAvatar('crew:work', 'local', hermes)
+  const avatar = () => fetchAgentAvatar('crew:work', 'local', hermes)
   expect(await avatar()).toBe('data:image/png;base64,UE5H')
-  expect(await readAvatar(KEY, 'local', hermes)).toBeNull()
+  expect(await fetchAgentAvatar(KEY, 'local', hermes)).toBeNull()
   expect(ask).toHaveBeenCalledOnce()
   const kept = () => readdirSync(join(here, '.orlend/cache/avatars')).length
   expect(kept()).toBe(1)

@@ -10,11 +10,11 @@ import { SettingsService } from '../state/index.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { resolveHermesStationIdentity } from './agent-keys.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
-import { forgetAvatars, readAvatar } from './avatars.ts'
+import { forgetAvatars, fetchAgentAvatar } from './avatars.ts'
 import { subscribeAuthorities } from './hermes-hosts.ts'
 import { createHermesTransport } from './hermes-transport.ts'
-import { forgetHost, readIdentity } from './identities.ts'
-import { fetchProfiles } from './profiles.ts'
+import { forgetHost, fetchAgentIdentity } from './identities.ts'
+import { fetchHermesBundle } from './profiles.ts'
 import { spawnRemoteAgent } from './remote-agent.ts'
 
 const identityOf = SettingsService.use(({ get }) =>
@@ -27,7 +27,7 @@ export const chats = {
     Effect.map(Effect.context<SettingsService | Ssh>(), (services) => {
       const run = Effect.runPromiseWith(services)
       const hermes = createHermesTransport(() => run(Ssh))
-      return async () => fetchProfiles(hermes, await run(identityOf))
+      return async () => fetchHermesBundle(hermes, await run(identityOf))
     }),
   ),
 
@@ -51,16 +51,16 @@ export const chats = {
     subscribeAuthorities(forget)
 
     const calls: CallsOf<ChatApi> = {
-      agentIdentity: async (_page, key) => readIdentity(key, await selfHost(), hermes),
-      agentAvatar: async (_page, key) => readAvatar(key, await selfHost(), hermes),
+      agentIdentity: async (_page, key) => fetchAgentIdentity(key, await selfHost(), hermes),
+      agentAvatar: async (_page, key) => fetchAgentAvatar(key, await selfHost(), hermes),
       agentMessage: async (_page, ...args) => (await chatWithPrograms()).agentMessage(...args),
       chatOpen: async (_page, ...args) => (await chatWithPrograms()).open(...args),
       chatPrompt: async (_page, ...args) => (await chat()).prompt(...args),
       chatPermission: async (_page, ...args) => (await chat()).answerPermission(...args),
       chatSetModel: async (_page, ...args) => (await chat()).setModel(...args),
       chatClose: async (_page, agentKey) => (await chat()).close(agentKey),
-      chatBeginNodeDelete: async (_page, resources) => (await chat()).fence.begin(resources),
-      chatFinishNodeDelete: async (_page, leaseId) => (await chat()).fence.finish(leaseId),
+      chatBeginNodeDelete: async (_page, resources) => (await chat()).nodeDeletes.beginNodeDelete(resources),
+      chatFinishNodeDelete: async (_page, leaseId) => (await chat()).nodeDeletes.finishNodeDelete(leaseId),
     }
     return {
       calls,

@@ -1,4 +1,4 @@
-import type { HerdrResult } from '../../shared/ipc/records/herdr.ts'
+import type { HerdrOpResult } from '../../shared/ipc/records/herdr.ts'
 import { parseJson } from '../process/index.ts'
 import { rowOf } from './rows.ts'
 import type { HerdrCliResult } from './types.ts'
@@ -7,7 +7,7 @@ type Envelope =
   | { readonly ok: true; readonly result: unknown }
   | { readonly ok: false; readonly code: string; readonly message: string }
 
-type Failure = Extract<HerdrResult<never>, { ok: false }>
+type Failure = Extract<HerdrOpResult<never>, { ok: false }>
 
 const QUOTED_CHARS = 200
 

@@ -3,7 +3,7 @@ import type {
   HerdrHost,
   HerdrPaneMeta,
   HerdrPaneRow,
-  HerdrResult,
+  HerdrOpResult,
   HerdrSession,
   HerdrSessionRow,
   HerdrTabRow,
@@ -40,7 +40,7 @@ const DETAIL_TIMEOUT_MS = 6000
 const PREVIEW_CHARS = 160
 const SHOWN_PROCESSES = 3
 
-type Ensured = HerdrResult<{ readonly running: true; readonly started: boolean }>
+type Ensured = HerdrOpResult<{ readonly running: true; readonly started: boolean }>
 
 interface Collaborators {
   readonly run: HerdrRunner
@@ -84,7 +84,7 @@ export class HerdrService implements HerdrComponent {
     return flight
   }
 
-  async listSessions(hostId: string): Promise<HerdrResult<readonly HerdrSessionRow[]>> {
+  async listSessions(hostId: string): Promise<HerdrOpResult<readonly HerdrSessionRow[]>> {
     if (!isKnownHerdrHost(hostId)) return invalid(unknownHerdrHost(hostId))
     const run = await this.#run(hostId, ['session', 'list', '--json'], null, SESSIONS_TIMEOUT_MS)
     if (!run.ok) return mapCliFailure(run, hostId)
@@ -94,7 +94,10 @@ export class HerdrService implements HerdrComponent {
     return envelope.ok ? done(parseSessionList(envelope.result)) : failed(envelope.message)
   }
 
-  listWorkspaces(hostId: string, session: HerdrSession): Promise<HerdrResult<readonly HerdrWorkspaceRow[]>> {
+  listWorkspaces(
+    hostId: string,
+    session: HerdrSession,
+  ): Promise<HerdrOpResult<readonly HerdrWorkspaceRow[]>> {
     const mirrored = this.#freshMirror(hostId, session)?.listWorkspaces()
     return this.#read(parseWorkspaceList, mirrored, hostId, session, ['workspace', 'list'])
   }
@@ -103,7 +106,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     workspaceId?: string,
-  ): Promise<HerdrResult<readonly HerdrTabRow[]>> {
+  ): Promise<HerdrOpResult<readonly HerdrTabRow[]>> {
     const mirrored = this.#freshMirror(hostId, session)?.listTabs(workspaceId)
     const args = ['tab', 'list', ...option('--workspace', workspaceId)]
     return this.#read(parseTabList, mirrored, hostId, session, args)
@@ -113,13 +116,13 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     workspaceId?: string,
-  ): Promise<HerdrResult<readonly HerdrPaneRow[]>> {
+  ): Promise<HerdrOpResult<readonly HerdrPaneRow[]>> {
     const mirrored = this.#freshMirror(hostId, session)?.listPanes(workspaceId)
     const args = ['pane', 'list', ...option('--workspace', workspaceId)]
     return this.#read(parsePaneList, mirrored, hostId, session, args)
   }
 
-  listAgents(hostId: string, session: HerdrSession): Promise<HerdrResult<readonly HerdrPaneRow[]>> {
+  listAgents(hostId: string, session: HerdrSession): Promise<HerdrOpResult<readonly HerdrPaneRow[]>> {
     const mirrored = this.#freshMirror(hostId, session)?.listAgents()
     const parse = (value: unknown) => parsePaneList(value, 'agents')
     return this.#read(parse, mirrored, hostId, session, ['agent', 'list'])
@@ -130,7 +133,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<HerdrPaneMeta>> {
+  ): Promise<HerdrOpResult<HerdrPaneMeta>> {
     if (!paneId) return invalid('paneId required')
     const mirrored = this.#freshMirror(hostId, session)?.paneRecord(paneId)
     const found = await this.#read(parsePaneGet, mirrored, hostId, session, ['pane', 'get', paneId])
@@ -160,7 +163,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<{ readonly paneId: string; readonly agentStatus?: string }>> {
+  ): Promise<HerdrOpResult<{ readonly paneId: string; readonly agentStatus?: string }>> {
     if (!paneId) return invalid('paneId required')
     const answer = await this.#ask(hostId, session, ['agent', 'focus', paneId])
     if (!answer.ok) return answer
@@ -173,7 +176,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     { cwd, label }: { readonly cwd: string; readonly label?: string },
-  ): Promise<HerdrResult<HerdrCreated>> {
+  ): Promise<HerdrOpResult<HerdrCreated>> {
     if (!cwd) return invalid('cwd required')
     const args = ['workspace', 'create', '--cwd', cwd, '--no-focus', ...option('--label', label)]
     return this.#create(hostId, session, args, 'workspaceId', 'workspace create returned no workspace_id')
@@ -183,7 +186,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     { workspaceId, label }: { readonly workspaceId: string; readonly label?: string },
-  ): Promise<HerdrResult<HerdrCreated>> {
+  ): Promise<HerdrOpResult<HerdrCreated>> {
     if (!workspaceId) return invalid('workspaceId required')
     const args = ['tab', 'create', '--workspace', workspaceId, '--no-focus', ...option('--label', label)]
     return this.#create(hostId, session, args, 'tabId', 'tab create returned no tab_id')
@@ -197,7 +200,7 @@ export class HerdrService implements HerdrComponent {
       direction = 'right',
       cwd,
     }: { readonly paneId?: string; readonly direction?: string; readonly cwd?: string },
-  ): Promise<HerdrResult<HerdrCreated>> {
+  ): Promise<HerdrOpResult<HerdrCreated>> {
     const beside = paneId ? [paneId] : []
     const args = ['pane', 'split', '--direction', direction, '--no-focus', ...beside, ...option('--cwd', cwd)]
     return this.#create(hostId, session, args, 'paneId', 'pane split returned no pane_id')
@@ -259,7 +262,7 @@ export class HerdrService implements HerdrComponent {
     args: readonly string[],
     required: keyof HerdrCreated,
     otherwise: string,
-  ): Promise<HerdrResult<HerdrCreated>> {
+  ): Promise<HerdrOpResult<HerdrCreated>> {
     const answer = await this.#ask(hostId, session, args)
     if (!answer.ok) return answer
     const created = parseCreateIds(answer.data)
@@ -271,7 +274,7 @@ export class HerdrService implements HerdrComponent {
     session: HerdrSession,
     kind: 'pane' | 'tab',
     id: string,
-  ): Promise<HerdrResult<{ readonly closed: true }>> {
+  ): Promise<HerdrOpResult<{ readonly closed: true }>> {
     if (!id) return invalid(`${kind}Id required`)
     const answer = await this.#ask(hostId, session, [kind, 'close', id])
     return answer.ok ? done({ closed: true }) : answer
@@ -284,7 +287,7 @@ export class HerdrService implements HerdrComponent {
     hostId: string,
     session: HerdrSession,
     args: readonly string[],
-  ): Promise<HerdrResult<Data>> {
+  ): Promise<HerdrOpResult<Data>> {
     const answer = mirrored === undefined ? await this.#ask(hostId, session, args) : done(mirrored)
     return answer.ok ? done(parse(answer.data)) : answer
   }
@@ -294,7 +297,7 @@ export class HerdrService implements HerdrComponent {
     session: HerdrSession,
     args: readonly string[],
     timeoutMs?: number,
-  ): Promise<HerdrResult<unknown>> {
+  ): Promise<HerdrOpResult<unknown>> {
     if (!isKnownHerdrHost(hostId)) return invalid(unknownHerdrHost(hostId))
     const run = await this.#run(hostId, args, session, timeoutMs)
     if (!run.ok) return mapCliFailure(run, hostId)

@@ -4,7 +4,7 @@ import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
-import { type FactoryClaim, selectFactoryClaims } from './claims.ts'
+import { type FactoryClaimSelection, selectFactoryClaims } from './claims.ts'
 import { waitingSeats } from './deliveries.ts'
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel.ts'
@@ -63,7 +63,7 @@ export class ClaimRound {
     }
   }
 
-  async #claimTask({ sink: { canvasName, nodeId }, taskId, actor }: FactoryClaim): Promise<boolean> {
+  async #claimTask({ sink: { canvasName, nodeId }, taskId, actor }: FactoryClaimSelection): Promise<boolean> {
     const result = await Effect.runPromise(
       this.#services.work.workTaskClaim(canvasName, nodeId, taskId, actor),
     )

@@ -11,7 +11,7 @@ import type { ActorRef, ActorSeatId, SinkRef, Task } from '../../shared/work/typ
 /** One order for all machines, as a reader would sort names. */
 const { compare } = new Intl.Collator('en')
 
-export interface FactoryClaim {
+export interface FactoryClaimSelection {
   readonly sink: SinkRef
   readonly taskId: string
   readonly actor: ActorRef
@@ -68,7 +68,7 @@ interface Selection {
 }
 
 /** Gives every open task to the first free agent that is joined to its queue, and each agent one task. */
-export function selectFactoryClaims(selection: Selection): readonly FactoryClaim[] {
+export function selectFactoryClaims(selection: Selection): readonly FactoryClaimSelection[] {
   const { doc, canvasName, freeActor, isPaused, isOurs } = selection
   const sinks = doc.nodes
     .filter((node) => isClaimableTaskSink(node) && boardOf(node).open.length > 0 && !isPaused(node.id))
@@ -86,7 +86,7 @@ export function selectFactoryClaims(selection: Selection): readonly FactoryClaim
 
   return sinks.flatMap((sink) => {
     const free = agents.filter(({ node, actor }) => !busy.has(actor.seatId) && mayClaim(doc, node, sink))
-    const claims: FactoryClaim[] = []
+    const claims: FactoryClaimSelection[] = []
     for (const task of boardOf(sink).open) {
       if (free.length === 0) break
       if (!isOurs(sink, task)) continue

@@ -5,7 +5,7 @@ import type { CanvasDoc, CanvasNode, StationRole } from '../../shared/canvas/typ
 import type { PauseState, SnapshotState } from '../../shared/ipc/records/factory.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { SeatRuntimeAuthority } from '../harness/index.ts'
-import { ActorRegistry } from './actor-registry.ts'
+import { ActiveActorRegistry } from './active-actor-registry.ts'
 
 /** This station, as the running cycle sees it. */
 export interface StationScope {
@@ -27,11 +27,11 @@ export class Factory {
   readonly armed = new Map<string, boolean>()
   snapshots: SnapshotState = { bundles: [] }
   station = UNCONFIGURED
-  actors = new ActorRegistry([])
+  actors = new ActiveActorRegistry([])
   readonly pauseOf: (canvasName: string) => PauseState
   readonly #graphs = new WeakMap<
     CanvasDoc,
-    { readonly actors: ActorRegistry; readonly graph: ExecutionGraph }
+    { readonly actors: ActiveActorRegistry; readonly graph: ExecutionGraph }
   >()
 
   constructor(pauseOf: (canvasName: string) => PauseState) {
@@ -66,10 +66,10 @@ export class Factory {
 }
 
 /** Names something of a canvas in the kernel's own tables. */
-export const factoryKey = (canvasName: string, id: string): string => `${canvasName}::${id}`
+export const namespacedKey = (canvasName: string, id: string): string => `${canvasName}::${id}`
 
 /** An id may hold the separator, a canvas name never does. */
-export function splitFactoryKey(key: string): readonly [canvasName: string, id: string] | undefined {
+export function splitNamespacedKey(key: string): readonly [canvasName: string, id: string] | undefined {
   const at = key.indexOf('::')
   return at < 0 ? undefined : [key.slice(0, at), key.slice(at + 2)]
 }

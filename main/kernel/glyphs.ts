@@ -1,5 +1,5 @@
 import type { DevevWatch } from '../../shared/canvas/types.ts'
-import type { Evaluation } from './watchers.ts'
+import type { WatcherEvaluation } from './watchers.ts'
 
 /** A piece of work in an outside project, grouped there by orbits. */
 export interface Glyph {
@@ -13,7 +13,7 @@ export type GlyphIndex = ReadonlyMap<string, readonly Glyph[]>
 
 const DEFAULT_ENTERED_STATE = 'committed'
 
-const unknown = (detail: string): Evaluation => ({ status: 'unknown', detail })
+const unknown = (detail: string): WatcherEvaluation => ({ status: 'unknown', detail })
 const scopeProblem = ({ project }: DevevWatch) =>
   unknown(project ? 'glyph data unavailable' : 'no project bound')
 
@@ -27,7 +27,7 @@ function scopeGlyphs({ project, orbit, glyphIds = [] }: DevevWatch, index: Glyph
 }
 
 /** Abandoned work is never done. */
-export function evaluateGlyphsDone(watch: DevevWatch, index: GlyphIndex): Evaluation {
+export function evaluateGlyphsDone(watch: DevevWatch, index: GlyphIndex): WatcherEvaluation {
   const glyphs = scopeGlyphs(watch, index)
   if (!glyphs) return scopeProblem(watch)
   if (glyphs.length === 0) return unknown('no glyphs in scope')
@@ -44,7 +44,7 @@ export function evaluateGlyphsEnteredState(
   watch: DevevWatch,
   index: GlyphIndex,
   seen: Map<string, string>,
-): Evaluation & { readonly entered: readonly string[] } {
+): WatcherEvaluation & { readonly entered: readonly string[] } {
   const glyphs = scopeGlyphs(watch, index)
   if (!glyphs) return { ...scopeProblem(watch), entered: [] }
   const target = watch.state ?? DEFAULT_ENTERED_STATE

@@ -19,11 +19,11 @@ import { connectedStations } from '../station/index.ts'
 import type { LivePeerRegistry } from '../station/index.ts'
 import { WorkRepository } from '../records/index.ts'
 import { WorkService } from '../work/index.ts'
-import { ActorRegistry } from './actor-registry.ts'
+import { ActiveActorRegistry } from './active-actor-registry.ts'
 import { ClaimRound } from './claim-round.ts'
-import { createCycles } from './cycles.ts'
+import { makeCoalescedKernelCycleScheduler } from './cycle-scheduler.ts'
 import { Deliveries } from './deliveries.ts'
-import { Factory, factoryKey, splitFactoryKey, UNCONFIGURED } from './factory.ts'
+import { Factory, namespacedKey, splitNamespacedKey, UNCONFIGURED } from './factory.ts'
 import { HeldUpWork } from './held-up/held-up.ts'
 import { DEBUG_PULSE_RING_SIZE, KernelStateRepository } from './kernel-state.ts'
 import { PausePlane } from './pause-plane.ts'
@@ -87,7 +87,7 @@ export class Kernel {
   readonly #claims: ClaimRound
   readonly #deliveries: Deliveries
   readonly #heldUp: HeldUpWork
-  readonly #cycles = createCycles(() => this.#runCycle())
+  readonly #cycles = makeCoalescedKernelCycleScheduler(() => this.#runCycle())
   readonly #subscribers = new Subscribers<KernelSnapshot>('[kernel] snapshot listener failed:')
   readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
   /** Canvases that are to be read before the next cycle. */
@@ -140,7 +140,7 @@ export class Kernel {
     await Effect.runPromise(kernelState.listArmedRegions).then(
       (regions) => {
         for (const { canvasName, regionId } of regions) {
-          this.#factory.armed.set(factoryKey(canvasName, regionId), true)
+          this.#factory.armed.set(namespacedKey(canvasName, regionId), true)
         }
       },
       ({ message }: Error) => {
@@ -183,7 +183,7 @@ export class Kernel {
     const stored = this.#services.kernelState.setRegionArmed(canvasName, regionId, armed)
     return Effect.runPromise(stored).then(
       () => {
-        this.#factory.armed.set(factoryKey(canvasName, regionId), armed)
+        this.#factory.armed.set(namespacedKey(canvasName, regionId), armed)
         this.#publish()
         return { ok: true }
       },
@@ -214,7 +214,7 @@ export class Kernel {
         const ofCanvas = <Value>(entries: Iterable<readonly [string, Value]>) =>
           Object.fromEntries(
             [...entries].flatMap(([key, value]) => {
-              const [canvas, id] = splitFactoryKey(key) ?? []
+              const [canvas, id] = splitNamespacedKey(key) ?? []
               return canvas === canvasName && id !== undefined ? [[id, value]] : []
             }),
           )
@@ -259,7 +259,7 @@ export class Kernel {
     factory.station = scope ?? UNCONFIGURED
     await this.#readChanged()
     const refs = factory.station.role === '' ? [] : await Effect.runPromise(canvases.activeActorRefs)
-    if (!factory.actors.holds(refs)) factory.actors = new ActorRegistry(refs)
+    if (!factory.actors.holds(refs)) factory.actors = new ActiveActorRegistry(refs)
     factory.snapshots = await Effect.runPromise(snapshots.current)
 
     await this.#startSeats()
@@ -350,7 +350,7 @@ export class Kernel {
     const { docs, armed } = this.#factory
     if (docs.size === 0) return []
     return [...armed].flatMap(([key, isArmed]) => {
-      const [canvasName = '', id = ''] = splitFactoryKey(key) ?? []
+      const [canvasName = '', id = ''] = splitNamespacedKey(key) ?? []
       const isUnread =
         !docs.has(canvasName) && (this.#changed.has(canvasName) || this.#unread.has(canvasName))
       if (!isArmed || id === '' || isUnread) return []

@@ -7,7 +7,7 @@ import { Subscribers } from '../base/subscribers.ts'
 import { readProjectedPause } from '../canvas/index.ts'
 import { StateEngine } from '../state/index.ts'
 import {
-  loadPauseState,
+  stateForCanvas,
   loadPauseStates,
   storeHeld,
   storeMemberPaused,
@@ -89,7 +89,7 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
           if (center) storeHeld(db, canvasName, scope, paused)
           else if (scope.kind === 'canvas') storePlaying(db, canvasName, !paused)
           else storeMemberPaused(db, canvasName, scope, paused)
-          return loadPauseState(db, canvasName)
+          return stateForCanvas(db, canvasName)
         })
         .pipe(Effect.mapError(({ message }) => notSaved(message)))
       if (stored) canvases.set(canvasName, stored)

@@ -5,11 +5,11 @@ export type MemberScope = Extract<PauseScope, { readonly id: string }>
 
 export function loadPauseStates(db: StateReader): Map<string, PauseState> {
   const canvases = db.all<{ readonly name: string }>(SELECT_CANVASES)
-  return new Map(canvases.map(({ name }) => [name, loadPauseState(db, name)!]))
+  return new Map(canvases.map(({ name }) => [name, stateForCanvas(db, name)!]))
 }
 
 /** Nothing for a canvas of which nothing was ever played or paused. */
-export function loadPauseState(db: StateReader, canvasName: string): PauseState | undefined {
+export function stateForCanvas(db: StateReader, canvasName: string): PauseState | undefined {
   const canvas = db.get<{ playing: number; everPlayed: number }>(SELECT_CANVAS, [canvasName])
   if (canvas === undefined) return undefined
   const scopes = db.all<MemberScope>(SELECT_SCOPES, [canvasName])

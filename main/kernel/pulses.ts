@@ -8,7 +8,7 @@ import { agentsReachedFrom, isNodeEligibleOnStation } from '../../shared/canvas/
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { PulseOutlook, PulseRecord } from '../../shared/ipc/records/factory.ts'
 import { findHostById } from '../hosts/index.ts'
-import { type Factory, factoryKey } from './factory.ts'
+import { type Factory, namespacedKey } from './factory.ts'
 
 export const PULSE_KINDS = ['watcher', 'timer', 'manual'] as const
 export type PulseKind = (typeof PULSE_KINDS)[number]
@@ -86,7 +86,7 @@ export class Pulses {
       canvasName,
       sourceNodeId,
       kind,
-      regionId: containingRegionId(doc, sourceNodeId),
+      regionId: findContainingRegionId(doc, sourceNodeId),
       summary,
     })
   }
@@ -138,7 +138,7 @@ export class Pulses {
     sourceNodeId: string,
     kind: PulseKind,
   ): PulseOutlook | undefined {
-    const regionId = containingRegionId(doc, sourceNodeId)
+    const regionId = findContainingRegionId(doc, sourceNodeId)
     const { targets, missed } = this.#audienceOf({ canvasName, sourceNodeId, kind, regionId }, doc)
     if (missed.length === 0) return undefined
     return { reachesNobody: targets.length === 0, why: inShort(missed) }
@@ -275,12 +275,12 @@ export class Pulses {
     const source = doc?.nodes.find(({ id }) => id === sourceNodeId)
     if (doc === undefined || source?.type !== 'text') return false
     const isArmedSource = kind === 'watcher' ? source.devev?.watch : source.devev?.timer
-    return isArmedSource !== undefined && containingRegionId(doc, sourceNodeId) === regionId
+    return isArmedSource !== undefined && findContainingRegionId(doc, sourceNodeId) === regionId
   }
 
   #isArmed({ canvasName, regionId }: PulseSource): boolean {
     return (
-      regionId !== undefined && this.#options.factory.armed.get(factoryKey(canvasName, regionId)) === true
+      regionId !== undefined && this.#options.factory.armed.get(namespacedKey(canvasName, regionId)) === true
     )
   }
 
@@ -302,10 +302,10 @@ export class Pulses {
 
 /** Manual pulses are never kept for later. */
 const keyOf = ({ canvasName, sourceNodeId, kind }: PulseRequest): string | undefined =>
-  kind === 'manual' ? undefined : `${factoryKey(canvasName, sourceNodeId)}::${kind}`
+  kind === 'manual' ? undefined : `${namespacedKey(canvasName, sourceNodeId)}::${kind}`
 
 /** The smallest region around a node. */
-export function containingRegionId(doc: CanvasDoc, nodeId: string): string | undefined {
+export function findContainingRegionId(doc: CanvasDoc, nodeId: string): string | undefined {
   const members = groupMembers(doc)
   const around = doc.nodes.filter((node) => members.get(node.id)?.includes(nodeId))
   const area = ({ width, height }: CanvasNode) => width * height

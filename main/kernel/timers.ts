@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { isNodeEligibleOnStation, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
-import { type Factory, factoryKey } from './factory.ts'
+import { type Factory, namespacedKey } from './factory.ts'
 import { intervalMillisecondsOf } from './interval-timer.ts'
 import type { PulseKind } from './pulses.ts'
 import type { SchedulerRepository } from './scheduler.ts'
@@ -43,7 +43,7 @@ export class Timers {
         const timer = node.type === 'text' ? node.devev?.timer : undefined
         if (!timer || !isNodeEligibleOnStation(node, hostId)) return []
         const { everyMinutes } = timer
-        return { canvasName, doc, node, everyMinutes, key: factoryKey(canvasName, node.id) }
+        return { canvasName, doc, node, everyMinutes, key: namespacedKey(canvasName, node.id) }
       }),
     )
     const keys = new Set(timers.map(({ key }) => key))

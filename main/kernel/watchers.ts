@@ -2,11 +2,11 @@ import { findFreshEntity } from '../../shared/canvas/snapshots.ts'
 import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, DevevWatch } from '../../shared/canvas/types.ts'
 import type { SnapshotState, WatcherRuntime } from '../../shared/ipc/records/factory.ts'
-import { type Factory, factoryKey } from './factory.ts'
+import { type Factory, namespacedKey } from './factory.ts'
 import { evaluateGlyphsDone, evaluateGlyphsEnteredState, type Glyph, type GlyphIndex } from './glyphs.ts'
 import type { PulseKind } from './pulses.ts'
 
-export type Evaluation = Pick<WatcherRuntime, 'status' | 'detail'>
+export type WatcherEvaluation = Pick<WatcherRuntime, 'status' | 'detail'>
 
 const GLYPH_FETCH_TIMEOUT_MS = 2000
 const MAX_CONCURRENT_GLYPH_FETCHES = 4
@@ -29,7 +29,7 @@ export class Watchers {
   readonly #options: Options
   readonly #runtimes = new Map<string, WatcherRuntime>()
   /** How each stood when it was last known: only a change fires, and so nothing does right after a start. */
-  readonly #lastStatus = new Map<string, Evaluation['status']>()
+  readonly #lastStatus = new Map<string, WatcherEvaluation['status']>()
   readonly #seenGlyphs = new Map<string, Map<string, string>>()
 
   constructor(options: Options) {
@@ -51,7 +51,7 @@ export class Watchers {
         for (const node of doc.nodes) {
           const watch = node.type === 'text' ? node.devev?.watch : undefined
           if (!watch) continue
-          const key = factoryKey(canvasName, node.id)
+          const key = namespacedKey(canvasName, node.id)
           const { fired, ...evaluation } = this.#evaluate(key, watch, factory.snapshots, glyphs)
           if (!isNodeEligibleOnStation(node, factory.station.hostId)) continue
           gone.delete(key)
@@ -67,7 +67,7 @@ export class Watchers {
   }
 
   markFired(canvasName: string, nodeId: string, at: number): void {
-    const key = factoryKey(canvasName, nodeId)
+    const key = namespacedKey(canvasName, nodeId)
     const runtime = this.#runtimes.get(key)
     if (runtime) this.#runtimes.set(key, { ...runtime, lastFiredAt: at })
   }
@@ -125,9 +125,9 @@ const COMPARE = {
   eq: { symbol: '=', holds: (stat: number, value: number) => stat === value },
 }
 
-export function evaluateStatThreshold(watch: DevevWatch, snapshots: SnapshotState): Evaluation {
+export function evaluateStatThreshold(watch: DevevWatch, snapshots: SnapshotState): WatcherEvaluation {
   const { source, key, stat, op, value } = watch
-  const unknown = (detail: string): Evaluation => ({ status: 'unknown', detail })
+  const unknown = (detail: string): WatcherEvaluation => ({ status: 'unknown', detail })
   if (!source || !key || !stat || !op || value === undefined) return unknown('incomplete stat rule')
   const entity = findFreshEntity(snapshots, source, key)
   if (!entity) return unknown(`${source}:${key} unavailable or stale`)

@@ -1,7 +1,7 @@
 import { listedSubsystems } from './subsystem-parts.ts'
 
 /** Keys typed there belong to the text. */
-export function isTextEntry(target: EventTarget | null): boolean {
+export function isTextEditing(target: EventTarget | null): boolean {
   return (
     target instanceof HTMLElement &&
     (target.isContentEditable || ['INPUT', 'TEXTAREA'].includes(target.tagName))
@@ -11,7 +11,7 @@ export function isTextEntry(target: EventTarget | null): boolean {
 /** Whether what opens just now has to leave the keyboard to a text. One in a parked surface has lost it. */
 export function isTyping(): boolean {
   const { activeElement } = document
-  return isTextEntry(activeElement) && !activeElement!.closest('[inert]')
+  return isTextEditing(activeElement) && !activeElement!.closest('[inert]')
 }
 
 /** In a panel or an open menu, where plain keys press what has the focus. */
@@ -29,7 +29,7 @@ export function listenForPageKeys(): () => void {
 }
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (event.defaultPrevented || isTextEntry(event.target) || isCovered()) return
+  if (event.defaultPrevented || isTextEditing(event.target) || isCovered()) return
   const isUsed = listedSubsystems()
     .toReversed()
     .some(({ onKey }) => onKey?.(event))

@@ -1,4 +1,4 @@
-import { isInPanel, isTextEntry } from './page-keys.ts'
+import { isInPanel, isTextEditing } from './page-keys.ts'
 import { state$ } from './state.ts'
 
 export const selectionOf = (nodeId: string) =>
@@ -12,7 +12,7 @@ export function focusNode(nodeId: string): void {
 /** Gives the keyboard to a card, unless the operator has gone on to a text, a panel or the card's own buttons meanwhile. */
 export function focusCard(nodeId: string): void {
   const { activeElement } = document
-  if (isTextEntry(activeElement) || isInPanel(activeElement)) return
+  if (isTextEditing(activeElement) || isInPanel(activeElement)) return
   const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
   if (!card?.contains(activeElement)) card?.focus({ preventScroll: true })
 }

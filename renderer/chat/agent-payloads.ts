@@ -21,7 +21,8 @@ const known = <Record extends object>(record: Record) =>
     [Key in keyof Record]?: NonNullable<Record[Key]>
   }
 
-export const chunkTextOf = (payload: unknown): string | undefined => contentText(fieldsOf(payload).content)
+export const extractChunkText = (payload: unknown): string | undefined =>
+  contentText(fieldsOf(payload).content)
 
 /** Messages hold their text, and tools hold blocks that hold theirs in a content of their own. */
 function contentText(content: unknown, between = ''): string | undefined {
@@ -40,7 +41,7 @@ function changesOf(content: unknown): readonly FileChange[] | undefined {
   return changes.length > 0 ? changes : undefined
 }
 
-export function toolOf(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' | 'ts'>> {
+export function extractToolInfo(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' | 'ts'>> {
   const { toolCallId, title, status, rawInput, rawOutput, content } = fieldsOf(payload)
   return known({
     toolCallId: textOf(toolCallId),
@@ -53,7 +54,7 @@ export function toolOf(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' |
   })
 }
 
-export function planEntriesOf(payload: unknown): readonly PlanEntry[] {
+export function extractPlanEntries(payload: unknown): readonly PlanEntry[] {
   return listOf(fieldsOf(payload).entries).flatMap(({ content, status, priority }) =>
     typeof content === 'string'
       ? [{ content, status: textOf(status) ?? 'pending', ...known({ priority: textOf(priority) }) }]
@@ -67,7 +68,7 @@ const USAGE_KEYS = {
   totalTokens: ['totalTokens', 'total_tokens', 'tokens'],
 } as const
 
-export function usageOf(payload: unknown): TokenUsage | undefined {
+export function extractUsage(payload: unknown): TokenUsage | undefined {
   const fields = fieldsOf(payload)
   const count = (name: keyof TokenUsage) =>
     USAGE_KEYS[name].map((key) => fields[key]).find(Number.isFinite) as number | undefined
@@ -101,13 +102,13 @@ function textsOf({ path, lines }: FileChange): readonly string[] {
 }
 
 /** `toolNamed` finds what the agent has told of the tool before: it need not say it again. */
-export function permissionOf(
+export function extractPermission(
   payload: unknown,
   toolNamed: (toolCallId: string) => ToolItem | undefined,
 ): Omit<PermissionItem, 'kind' | 'id' | 'ts'> | undefined {
   const { requestId, toolCall, title, options } = fieldsOf(payload)
   if (typeof requestId !== 'string' || requestId === '') return undefined
-  const tool = toolOf(toolCall)
+  const tool = extractToolInfo(toolCall)
   const before = toolNamed(tool.toolCallId ?? '')
   const { rawInput, contentText, changes } = { ...before, ...tool }
   const asked = tool.title ?? textOf(title) ?? before?.title ?? 'permission requested'
@@ -149,9 +150,9 @@ export const updatesOf = (payload: unknown) =>
     payload: update,
   }))
 
-export function statusTextOf(payload: unknown): string | undefined {
+export function extractStatusText(payload: unknown): string | undefined {
   const { message, error, text } = fieldsOf(payload)
   return textOf(payload) ?? textOf(message) ?? textOf(error) ?? textOf(text)
 }
 
-export const statusOf = (payload: unknown) => oneOf(CHAT_STATUS_VALUES, fieldsOf(payload).status)
+export const extractStatusValue = (payload: unknown) => oneOf(CHAT_STATUS_VALUES, fieldsOf(payload).status)

@@ -1,15 +1,15 @@
 import { ulid } from 'ulid'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import {
-  chunkTextOf,
+  extractChunkText,
   modelsOf,
-  permissionOf,
-  planEntriesOf,
-  statusOf,
-  statusTextOf,
-  toolOf,
+  extractPermission,
+  extractPlanEntries,
+  extractStatusValue,
+  extractStatusText,
+  extractToolInfo,
   updatesOf,
-  usageOf,
+  extractUsage,
 } from './agent-payloads.ts'
 import { isBusyTool } from './conversation.ts'
 import type { AgentChatState, TextItem, ToolItem, TranscriptItem } from './conversation.ts'
@@ -26,13 +26,13 @@ export function reduceChatEvent(
   switch (kind) {
     case 'agent_message_chunk':
     case 'agent_thought_chunk': {
-      const text = chunkTextOf(payload)
+      const text = extractChunkText(payload)
       const speaker = kind === 'agent_message_chunk' ? 'assistant' : 'thought'
       return text ? { ...state, transcript: appendOrMergeText(transcript, speaker, text) } : state
     }
     case 'tool_call':
     case 'tool_call_update': {
-      const tool = toolOf(payload)
+      const tool = extractToolInfo(payload)
       const { toolCallId } = tool
       if (toolCallId === undefined) return state
       const at = transcript.findLastIndex((item) => item.kind === 'tool' && item.toolCallId === toolCallId)
@@ -49,15 +49,15 @@ export function reduceChatEvent(
       return adding({ ...fresh, ...tool, toolCallId })
     }
     case 'plan': {
-      const entries = planEntriesOf(payload)
+      const entries = extractPlanEntries(payload)
       return entries.length > 0 ? adding({ kind, ...stamp(kind), entries }) : state
     }
     case 'usage_update': {
-      const usage = usageOf(payload)
+      const usage = extractUsage(payload)
       return usage ? { ...state, usage } : state
     }
     case 'permission_request': {
-      const permission = permissionOf(payload, (toolCallId) =>
+      const permission = extractPermission(payload, (toolCallId) =>
         transcript.findLast(
           (item): item is ToolItem => item.kind === 'tool' && item.toolCallId === toolCallId,
         ),
@@ -71,14 +71,14 @@ export function reduceChatEvent(
       return { ...(isKnown ? state : adding(item)), pendingPermission }
     }
     case 'status': {
-      const status = statusOf(payload)
-      const text = statusTextOf(payload)
+      const status = extractStatusValue(payload)
+      const text = extractStatusText(payload)
       if (!status && !text) return state
       const next = { ...(text ? adding(statusItem(text, 'info')) : state), ...(status && { status }) }
       return status === 'closed' ? withoutAgent(next) : next
     }
     case 'error': {
-      const error = statusTextOf(payload) ?? 'agent error'
+      const error = extractStatusText(payload) ?? 'agent error'
       return withoutAgent({ ...adding(statusItem(error, 'error')), status: 'error', error })
     }
     case 'models':
@@ -95,7 +95,7 @@ export function reduceChatEvent(
 
 /** What the operator said comes back as well. */
 function recall(state: AgentChatState, event: Pick<ChatEvent, 'kind' | 'payload'>): AgentChatState {
-  const text = event.kind === 'user_message_chunk' ? chunkTextOf(event.payload) : undefined
+  const text = event.kind === 'user_message_chunk' ? extractChunkText(event.payload) : undefined
   if (text === undefined) return reduceChatEvent(state, event)
   return { ...state, transcript: appendOrMergeText(state.transcript, 'user', text) }
 }

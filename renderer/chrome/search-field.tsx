@@ -1,6 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { isCovered, isTextEntry } from '../app/page-keys.ts'
+import { isCovered, isTextEditing } from '../app/page-keys.ts'
 import { state$, usePageState } from '../app/state.ts'
 import { IconButton } from '../ui/button.tsx'
 import { Input } from '../ui/fields.tsx'
@@ -14,7 +14,7 @@ export function SearchField({ canvasName }: { canvasName: string }) {
 
   useEffect(() => {
     const focusOnKey = (event: KeyboardEvent) => {
-      if (isTextEntry(event.target) || isCovered()) return
+      if (isTextEditing(event.target) || isCovered()) return
       const withCommand = event.metaKey || event.ctrlKey
       if (withCommand ? event.key.toLowerCase() !== 'k' : event.key !== '/') return
       event.preventDefault()

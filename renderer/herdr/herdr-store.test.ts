@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasDoc, DevevHerdr } from '../../shared/canvas/types.ts'
-import type { HerdrPaneMeta, HerdrResult } from '../../shared/ipc/records/herdr.ts'
+import type { HerdrPaneMeta, HerdrOpResult } from '../../shared/ipc/records/herdr.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import type { PageBridge } from '../app/bridge.ts'
 import { state$ } from '../app/state.ts'
@@ -22,7 +22,7 @@ import { applyHerdrServiceMap } from './service-map.ts'
 const PANE: DevevHerdr = { host: 'box', paneId: 'p1' }
 
 /** What the host says of a pane, asked one after the other. */
-let answers: (Partial<HerdrPaneMeta> | Extract<HerdrResult<never>, { ok: false }> | Promise<unknown>)[] = []
+let answers: (Partial<HerdrPaneMeta> | Extract<HerdrOpResult<never>, { ok: false }> | Promise<unknown>)[] = []
 let asked: string[] = []
 let closedStreams: string[] = []
 
@@ -30,7 +30,7 @@ const bridge: PageBridge = {
   herdrGetMeta: async (_host, _session, paneId) => {
     asked.push(paneId)
     const answer = (await answers.shift()) as Partial<HerdrPaneMeta> & { readonly ok?: false }
-    if (answer?.ok === false) return answer as unknown as HerdrResult<HerdrPaneMeta>
+    if (answer?.ok === false) return answer as unknown as HerdrOpResult<HerdrPaneMeta>
     return { ok: true, data: { paneId, ...answer } }
   },
   herdrStreamClose: async (id) => {

@@ -2,7 +2,7 @@ import { nodeKind } from '../../shared/canvas/kinds.ts'
 import { resolveHerdrOnDelete } from '../../shared/canvas/on-delete.ts'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
-import type { HerdrCreated, HerdrResult } from '../../shared/ipc/records/herdr.ts'
+import type { HerdrCreated, HerdrOpResult } from '../../shared/ipc/records/herdr.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { removeNodes } from '../app/document/delete-nodes.ts'
 import { editNode, nodeById } from '../app/document/edit.ts'
@@ -110,7 +110,7 @@ async function recreatePane(nodeId: string, herdr: DevevHerdr): Promise<void> {
 async function makePane(
   nodeId: string,
   { host, session = null, workspaceId }: DevevHerdr,
-): Promise<HerdrResult<HerdrCreated>> {
+): Promise<HerdrOpResult<HerdrCreated>> {
   const { herdrCreateTab, herdrCreateWorkspace } = getOrlendApi() ?? {}
   if (workspaceId && herdrCreateTab) {
     const answer = await herdrCreateTab(host, session, { workspaceId, label: 'recreate' })

@@ -24,7 +24,7 @@ export const herdrPanes: PageSubsystem = {
   useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node) }),
   surfaces: {
     herdr: {
-      Body: later(async () => (await import('./terminal/herdr-terminal-slot.tsx')).HerdrTerminalSlot),
+      Body: later(async () => (await import('./terminal/herdr-surface-slot.tsx')).HerdrSurfaceSlot),
       useLabel,
       close: (id) => closeHerdrTerminal(parseHerdrSurfaceId(id) ?? ''),
     },

@@ -68,7 +68,7 @@ import type {
   HerdrPaneMeta,
   HerdrPaneRow,
   HerdrPasteResult,
-  HerdrResult,
+  HerdrOpResult,
   HerdrRetainedFrames,
   HerdrScrollPoint,
   HerdrServeCatalog,
@@ -319,67 +319,67 @@ export interface HerdrApi {
   herdrEnsureServer(
     hostId: string,
     session: HerdrSession,
-  ): Promise<HerdrResult<{ readonly running: true; readonly started: boolean }>>
-  herdrListSessions(hostId: string): Promise<HerdrResult<readonly HerdrSessionRow[]>>
+  ): Promise<HerdrOpResult<{ readonly running: true; readonly started: boolean }>>
+  herdrListSessions(hostId: string): Promise<HerdrOpResult<readonly HerdrSessionRow[]>>
   herdrListWorkspaces(
     hostId: string,
     session: HerdrSession,
-  ): Promise<HerdrResult<readonly HerdrWorkspaceRow[]>>
+  ): Promise<HerdrOpResult<readonly HerdrWorkspaceRow[]>>
   herdrListTabs(
     hostId: string,
     session: HerdrSession,
     workspaceId?: string,
-  ): Promise<HerdrResult<readonly HerdrTabRow[]>>
+  ): Promise<HerdrOpResult<readonly HerdrTabRow[]>>
   herdrListPanes(
     hostId: string,
     session: HerdrSession,
     workspaceId?: string,
-  ): Promise<HerdrResult<readonly HerdrPaneRow[]>>
-  herdrListAgents(hostId: string, session: HerdrSession): Promise<HerdrResult<readonly HerdrPaneRow[]>>
-  herdrGetMeta(hostId: string, session: HerdrSession, paneId: string): Promise<HerdrResult<HerdrPaneMeta>>
+  ): Promise<HerdrOpResult<readonly HerdrPaneRow[]>>
+  herdrListAgents(hostId: string, session: HerdrSession): Promise<HerdrOpResult<readonly HerdrPaneRow[]>>
+  herdrGetMeta(hostId: string, session: HerdrSession, paneId: string): Promise<HerdrOpResult<HerdrPaneMeta>>
   herdrServiceMapGet(
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<HerdrServiceProjection | null>>
+  ): Promise<HerdrOpResult<HerdrServiceProjection | null>>
   herdrServiceMapProbe(
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<HerdrServiceProjection>>
+  ): Promise<HerdrOpResult<HerdrServiceProjection>>
   onHerdrServiceMapEvent(listener: Listener<HerdrServiceProjection>): Unsubscribe
-  herdrServeCatalogGet(hostId: string): Promise<HerdrResult<HerdrServeCatalog>>
-  herdrServeCatalogRefresh(hostId: string): Promise<HerdrResult<HerdrServeCatalog>>
+  herdrServeCatalogGet(hostId: string): Promise<HerdrOpResult<HerdrServeCatalog>>
+  herdrServeCatalogRefresh(hostId: string): Promise<HerdrOpResult<HerdrServeCatalog>>
   herdrMarkPaneSeen(
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<{ readonly paneId: string; readonly agentStatus?: string }>>
+  ): Promise<HerdrOpResult<{ readonly paneId: string; readonly agentStatus?: string }>>
   herdrCreateWorkspace(
     hostId: string,
     session: HerdrSession,
     input: { readonly cwd: string; readonly label?: string },
-  ): Promise<HerdrResult<HerdrCreated>>
+  ): Promise<HerdrOpResult<HerdrCreated>>
   herdrCreateTab(
     hostId: string,
     session: HerdrSession,
     input: { readonly workspaceId: string; readonly label?: string },
-  ): Promise<HerdrResult<HerdrCreated>>
+  ): Promise<HerdrOpResult<HerdrCreated>>
   herdrCreatePane(
     hostId: string,
     session: HerdrSession,
     input: { readonly paneId?: string; readonly direction?: string; readonly cwd?: string },
-  ): Promise<HerdrResult<HerdrCreated>>
+  ): Promise<HerdrOpResult<HerdrCreated>>
   herdrKillPane(
     hostId: string,
     session: HerdrSession,
     paneId: string,
-  ): Promise<HerdrResult<{ readonly closed: true }>>
+  ): Promise<HerdrOpResult<{ readonly closed: true }>>
   herdrKillTab(
     hostId: string,
     session: HerdrSession,
     tabId: string,
-  ): Promise<HerdrResult<{ readonly closed: true }>>
+  ): Promise<HerdrOpResult<{ readonly closed: true }>>
   herdrStreamOpen(input: HerdrStreamInput): Promise<HerdrStreamOpenResult>
   herdrStreamInput(streamId: string, dataBase64: string): Promise<HerdrStreamResult>
   herdrStreamPasteImage(streamId: string, extension: string, dataBase64: string): Promise<HerdrPasteResult>

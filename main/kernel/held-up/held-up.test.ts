@@ -4,7 +4,7 @@ import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../.
 import type { CanvasDoc, DevevNodeExtension, TextNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
-import { ActorRegistry } from '../actor-registry.ts'
+import { ActiveActorRegistry } from '../active-actor-registry.ts'
 import { Factory } from '../factory.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
 import { HeldUpWork } from './held-up.ts'
@@ -29,7 +29,7 @@ function open({ docs, pause, seats = {}, live = [], unread = new Set() }: Case, 
   factory.station = { installationId: 'center-1', hostId: 'local', role: 'command-center', homes }
   for (const [name, doc] of Object.entries(docs)) factory.docs.set(name, doc)
   const refs = Object.entries(docs).flatMap(([name, { nodes }]) => nodes.map(({ id }) => seatOf(id, name)))
-  factory.actors = new ActorRegistry(refs)
+  factory.actors = new ActiveActorRegistry(refs)
   const known = (bindingId: string) => seats[bindingId]
   return new HeldUpWork(
     {

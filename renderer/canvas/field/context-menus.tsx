@@ -106,7 +106,7 @@ export function MultiSelectMenu({ at, onClose }: MenuProps) {
         label="create region"
         detail="from selection"
         name="Create region from selection"
-        onClick={run(createRegionAround)}
+        onClick={run(createRegionFromIds)}
       />
       <MenuRow
         icon={<Ban />}
@@ -133,7 +133,7 @@ export function MultiSelectMenu({ at, onClose }: MenuProps) {
 }
 
 /** Answers the region's id. */
-export function createRegionAround(ids: readonly string[]): string | undefined {
+export function createRegionFromIds(ids: readonly string[]): string | undefined {
   const wanted = new Set(ids)
   const box = boundsOf(state$.getState().doc.nodes.filter(({ id }) => wanted.has(id)))
   if (!box) return undefined

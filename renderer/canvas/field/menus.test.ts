@@ -4,7 +4,7 @@ import type { CanvasEdge } from '../../../shared/canvas/types.ts'
 import { state$ } from '../../app/state.ts'
 import { HUE } from '../../ui/palette.ts'
 import { makeAddActions } from './add-actions.ts'
-import { createRegionAround } from './context-menus.tsx'
+import { createRegionFromIds } from './context-menus.tsx'
 import { edgeLook } from './devev-edge.tsx'
 import { nextPosition } from './field-tools.tsx'
 import { CANVAS_HELP_KEYS, CANVAS_HELP_POINTER } from './interaction-map.tsx'
@@ -88,7 +88,7 @@ test('a region made from a selection surrounds it', () => {
   state$.setState({
     doc: canvas([note('a', undefined, size), note('b', undefined, { ...size, x: 200, y: 100 }), note('c')]),
   })
-  createRegionAround(['a', 'b'])
+  createRegionFromIds(['a', 'b'])
   expect(added()).toMatchObject({ type: 'group', x: -48, y: -48, width: 396, height: 246 })
 })
 

@@ -1,6 +1,6 @@
 import { ArrowUp } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { isTextEntry } from '../../app/page-keys.ts'
+import { isTextEditing } from '../../app/page-keys.ts'
 import { unsentChat } from '../../app/unsent-text.ts'
 import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -24,7 +24,7 @@ export function ChatComposer({ agentKey, contextBlocks, isLive, onSend }: ChatCo
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // Not when the agent comes back while the operator types elsewhere.
-    if (isLive && !isTextEntry(document.activeElement)) field.current!.focus()
+    if (isLive && !isTextEditing(document.activeElement)) field.current!.focus()
   }, [isLive])
   const text = draft.trim()
   const send = async () => {

@@ -3,7 +3,7 @@ import type { KeyboardEvent } from 'react'
 import { useStore } from 'zustand'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { herdrSurfaceId } from '../../app/dock.ts'
-import { isTextEntry } from '../../app/page-keys.ts'
+import { isTextEditing } from '../../app/page-keys.ts'
 import { Button } from '../../ui/button.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import { TerminalFrame, TerminalNotice } from '../../work/terminal/view/index.ts'
@@ -36,7 +36,7 @@ export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrP
       onPhase: setPhase,
     })
     // Not when the node got another pane while the operator types elsewhere.
-    if (!view.current || !isTextEntry(document.activeElement)) opened.focus()
+    if (!view.current || !isTextEditing(document.activeElement)) opened.focus()
     view.current = opened
     return () => opened.dispose()
   }, [nodeId, paneId])

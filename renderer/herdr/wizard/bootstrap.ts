@@ -1,7 +1,7 @@
 import type {
   HerdrHost,
   HerdrPaneRow,
-  HerdrResult,
+  HerdrOpResult,
   HerdrSession,
   HerdrSessionRow,
   HerdrTabRow,
@@ -95,7 +95,7 @@ export async function bootstrapHerdrWizard(
   return panes.ok ? reached : reach({ error: panes.message || 'list panes failed' })
 }
 
-const rowsOf = <Row>(answer: HerdrResult<readonly Row[]>): readonly Row[] => (answer.ok ? answer.data : [])
+const rowsOf = <Row>(answer: HerdrOpResult<readonly Row[]>): readonly Row[] => (answer.ok ? answer.data : [])
 
 /** Some hosts do not tell the tabs of their panes: then all of them. */
 export function panesOfTab(panes: readonly HerdrPaneRow[], tabId: string): readonly HerdrPaneRow[] {

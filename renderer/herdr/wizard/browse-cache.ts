@@ -1,4 +1,4 @@
-import type { HerdrResult, HerdrSession } from '../../../shared/ipc/records/herdr.ts'
+import type { HerdrOpResult, HerdrSession } from '../../../shared/ipc/records/herdr.ts'
 import { onHerdrMirrorChange } from '../mirror.ts'
 
 /** A list of a host that can be shown again at once, while it is asked for anew. */
@@ -41,7 +41,7 @@ export function invalidateHerdrBrowse(hostId?: string): void {
 /** Throws when there is no list to show. */
 export async function askHerdrBrowse<Row>(
   key: BrowseKey,
-  ask: (() => Promise<HerdrResult<readonly Row[]>>) | undefined,
+  ask: (() => Promise<HerdrOpResult<readonly Row[]>>) | undefined,
 ): Promise<readonly Row[]> {
   if (!ask) throw new Error('herdr API unavailable')
   const answer = await ask()

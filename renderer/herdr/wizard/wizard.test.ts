@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { HerdrMirrorEvent, HerdrResult } from '../../../shared/ipc/records/herdr.ts'
+import type { HerdrMirrorEvent, HerdrOpResult } from '../../../shared/ipc/records/herdr.ts'
 import { replaceOrlendApi } from '../../app/bridge.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { state$ } from '../../app/state.ts'
@@ -11,7 +11,7 @@ import { NO_PICK, pickFromClick, pickFromPointer } from './pick-guard.ts'
 import { wizardRows } from './rows.ts'
 import { createHere, overrideRegion, startWizard, wizard$ } from './wizard.ts'
 
-const done = <Data>(data: Data): HerdrResult<Data> => ({ ok: true, data })
+const done = <Data>(data: Data): HerdrOpResult<Data> => ({ ok: true, data })
 const refused = { ok: false, code: 'failed', message: '' } as const
 
 let tellChange: (event: HerdrMirrorEvent) => void = () => undefined
@@ -178,7 +178,7 @@ test('what is missing is made, and what was made goes on the canvas', async () =
 })
 
 test('nothing comes of a wizard that was closed', async () => {
-  const { promise, resolve } = Promise.withResolvers<HerdrResult<{ paneId: string }>>()
+  const { promise, resolve } = Promise.withResolvers<HerdrOpResult<{ paneId: string }>>()
   replaceOrlendApi({ ...host, herdrCreatePane: () => promise })
   await open({ host: 'box', session: null, workspaceId: 'w1', tabId: 't1' })
   const creating = createHere({ cwd: '', label: '' })

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla'
 import type { DevevHerdr } from '../../../shared/canvas/types.ts'
-import type { HerdrPaneRow, HerdrResult, HerdrSession } from '../../../shared/ipc/records/herdr.ts'
+import type { HerdrPaneRow, HerdrOpResult, HerdrSession } from '../../../shared/ipc/records/herdr.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import type { PageBridge } from '../../app/bridge.ts'
@@ -117,7 +117,7 @@ async function goTo<Row>(
   step: WizardStep,
   choice: Partial<HerdrWizardSnapshot>,
   key: BrowseKey,
-  ask: (() => Promise<HerdrResult<readonly Row[]>>) | undefined,
+  ask: (() => Promise<HerdrOpResult<readonly Row[]>>) | undefined,
   show: (rows: readonly Row[]) => Partial<HerdrWizardSnapshot>,
 ): Promise<void> {
   const [ownEpoch, ownLoad] = [epoch, ++loads]
@@ -199,7 +199,7 @@ async function create({ cwd, label }: NewThing): Promise<() => void> {
   return () => place({ ...made, workspaceId: made.workspaceId || workspaceId, tabId: made.tabId || tabId })
 }
 
-function madeOf<Data>(answer: HerdrResult<Data>, failure: string): Data {
+function madeOf<Data>(answer: HerdrOpResult<Data>, failure: string): Data {
   if (!answer.ok || !answer.data) throw new Error((!answer.ok && answer.message) || failure)
   return answer.data
 }

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla'
-import { isCovered, isInPanel, isTextEntry } from '../../app/page-keys.ts'
+import { isCovered, isInPanel, isTextEditing } from '../../app/page-keys.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
@@ -91,7 +91,7 @@ export function cycleAlertFocus(): boolean {
 function onCycleKey(event: KeyboardEvent): void {
   const isCycleKey = event.code === 'Space' || event.code === 'Backquote' || [' ', '`'].includes(event.key)
   if (!isCycleKey || event.repeat || event.metaKey || event.ctrlKey || event.altKey) return
-  const isElsewhere = isTextEntry(event.target) || isInPanel(event.target) || isCovered()
+  const isElsewhere = isTextEditing(event.target) || isInPanel(event.target) || isCovered()
   if (isElsewhere || !alertQueue$.getState()?.items.length) return
   event.preventDefault()
   event.stopPropagation()

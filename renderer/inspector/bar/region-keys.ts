@@ -2,7 +2,7 @@ import { groupMembers, isGroup } from '../../../shared/canvas/regions.ts'
 import { nodeById } from '../../app/document/edit.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
-import { createRegionAround } from '../../canvas/index.ts'
+import { createRegionFromIds } from '../../canvas/index.ts'
 import { assignSlot, mergeSlotOrder } from './slot-order.ts'
 
 /** A second tap within this time goes into the region. */
@@ -62,7 +62,7 @@ function putSelectionOnSlot(slotIndex: number): void {
   const { doc, selectedNodeIds, selectedNodeId } = state$.getState()
   const wanted = selectedNodeIds.length > 0 ? selectedNodeIds : [selectedNodeId]
   const selected = wanted.map((id) => nodeById(doc, id)).filter((node) => node !== undefined)
-  const region = selected.find(isGroup)?.id ?? createRegionAround(selected.map(({ id }) => id))
+  const region = selected.find(isGroup)?.id ?? createRegionFromIds(selected.map(({ id }) => id))
   // A canvas that takes no edits got no region.
   if (!region || !nodeById(state$.getState().doc, region)) return
   state$.setState({ regionSlotOrder: assignSlot(currentSlotOrder(), region, slotIndex) })

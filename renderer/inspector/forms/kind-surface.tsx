@@ -13,7 +13,7 @@ import { NodeIdentity } from './identity.tsx'
 import { KindActions } from './kind-actions.tsx'
 import css from './kind-surface.module.css'
 import { NodeFormFocus } from './node-form.tsx'
-import { NodePlacement } from './node-placement.tsx'
+import { NodePlacementSection } from './node-placement.tsx'
 
 /** What belongs to the kind of the selected thing, and the way to its fields. */
 export function KindSurface() {
@@ -60,7 +60,7 @@ function NodeSurface({ node }: { node: CanvasNode }) {
   return (
     <>
       <NodeIdentity node={node} />
-      {kind && <NodePlacement node={node} />}
+      {kind && <NodePlacementSection node={node} />}
       <KeyRow aria-label={`${kind ?? 'node'} actions`} className={css.keys}>
         {kind && <Eyebrow size="xs">{kind}</Eyebrow>}
         <KindActions node={node} />

@@ -6,7 +6,7 @@ import { FieldsForm } from './fields-form.tsx'
 import css from './form.module.css'
 import { NodeCapabilityInventory } from './node-capability-inventory.tsx'
 import { NodeFieldEditors } from './node-field-editors.tsx'
-import { NodePlacement } from './node-placement.tsx'
+import { NodePlacementSection } from './node-placement.tsx'
 import { Section } from './section.tsx'
 import { WaitingOnSection } from './waiting-on.tsx'
 
@@ -28,7 +28,7 @@ export function NodeFormFocus({ node, onClose }: NodeFormFocusProps) {
     >
       <WaitingOnSection nodeId={node.id} />
       <Section label="placement">
-        <NodePlacement node={node} />
+        <NodePlacementSection node={node} />
       </Section>
       <NodeCapabilityInventory node={node} />
       <NodeText node={node} />

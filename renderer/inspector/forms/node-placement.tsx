@@ -4,7 +4,7 @@ import { Chip } from '../../ui/captions.tsx'
 import css from './form.module.css'
 
 /** Where a node runs. */
-export function NodePlacement({ node }: { node: CanvasNode }) {
+export function NodePlacementSection({ node }: { node: CanvasNode }) {
   const placement = resolveNodePlacement(node)
   const label = placementLabel(placement)
   const isCenter = placement.runtime._tag === 'Cc'

@@ -6,7 +6,7 @@ import { getOrlendApi } from '../../app/bridge.ts'
 import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import { closeWorkbenchSurface, terminalSurfaceId } from '../../app/dock.ts'
 import { usePlace } from '../../app/machines.ts'
-import { isTextEntry } from '../../app/page-keys.ts'
+import { isTextEditing } from '../../app/page-keys.ts'
 import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { useTwoStep } from '../../cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
@@ -113,7 +113,7 @@ function show(
       frame = requestAnimationFrame(() => {
         view.fitting.settleAndRedraw()
         // Not when it had to start again by itself, while the operator types elsewhere.
-        if (isFirst || !isTextEntry(document.activeElement)) view.focus()
+        if (isFirst || !isTextEditing(document.activeElement)) view.focus()
         isFirst = false
       })
     },

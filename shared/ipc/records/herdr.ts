@@ -1,7 +1,7 @@
 /** A session name; null is herdr's default session. */
 export type HerdrSession = string | null
 
-export type HerdrResult<Data> =
+export type HerdrOpResult<Data> =
   | { readonly ok: true; readonly data: Data }
   | {
       readonly ok: false

@@ -2,7 +2,7 @@ import type { NodeRef } from '../../shared/canvas/types.ts'
 import type { ActorRef, ActorSeatId } from '../../shared/work/types.ts'
 
 /** Every place where an agent's seat is shown. What is shown twice in one place resolves to nothing. */
-export class ActorRegistry {
+export class ActiveActorRegistry {
   readonly refs: readonly ActorRef[]
   readonly #byNode: ReadonlyMap<string, readonly ActorRef[]>
   readonly #bySeat: ReadonlyMap<string, readonly ActorRef[]>

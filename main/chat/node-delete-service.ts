@@ -6,10 +6,10 @@ const LEASE_TTL_MS = 60_000
  * An agent whose node is being deleted is closed first, and nobody can talk to it until the node is gone or stays.
  * A page that never says what became of the node holds its agents for a minute.
  */
-export interface DeleteFence {
-  readonly holds: (agentKey: string) => boolean
-  readonly begin: (resources: readonly NodeDeleteResource[]) => Promise<NodeDeleteLease>
-  readonly finish: (leaseId: string) => ChatResult
+export interface NodeDeleteService {
+  readonly isLocked: (agentKey: string) => boolean
+  readonly beginNodeDelete: (resources: readonly NodeDeleteResource[]) => Promise<NodeDeleteLease>
+  readonly finishNodeDelete: (leaseId: string) => ChatResult
 }
 
 interface Options {
@@ -23,28 +23,28 @@ interface Lease {
   expiresAt: number
 }
 
-export function createDeleteFence({ refuse, close }: Options): DeleteFence {
+export function makeNodeDeleteService({ refuse, close }: Options): NodeDeleteService {
   const leases = new Map<string, Lease>()
   let count = 0
 
   const dropExpired = () => {
     for (const [id, { expiresAt }] of leases) if (Date.now() >= expiresAt) leases.delete(id)
   }
-  const holds = (agentKey: string) => {
+  const isLocked = (agentKey: string) => {
     dropExpired()
     return [...leases.values()].some(({ agentKeys }) => agentKeys.includes(agentKey))
   }
   const until = () => Date.now() + LEASE_TTL_MS
 
   return {
-    holds,
-    async begin(resources) {
+    isLocked,
+    async beginNodeDelete(resources) {
       const agents = resources.filter(({ kind }) => kind === 'agent')
       const agentKeys = [...new Set(agents.map(({ agentKey }) => agentKey.trim()))].filter(
         (key) => key !== '',
       )
       if (agentKeys.length === 0) return { ok: false, error: 'no agent resources to delete' }
-      const taken = agentKeys.find(holds)
+      const taken = agentKeys.find(isLocked)
       if (taken) return { ok: false, error: `agent ${taken} already has an active delete lease` }
       const refusal = refuse()
       if (refusal) return { ok: false, error: refusal }
@@ -58,7 +58,7 @@ export function createDeleteFence({ refuse, close }: Options): DeleteFence {
       lease.expiresAt = until()
       return { ok: true, leaseId, closeResults }
     },
-    finish(leaseId) {
+    finishNodeDelete(leaseId) {
       if (leaseId.trim() === '') return { ok: false, error: 'invalid lease id' }
       leases.delete(leaseId)
       return { ok: true }

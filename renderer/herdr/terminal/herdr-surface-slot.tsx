@@ -5,7 +5,7 @@ import { TerminalPlace } from '../../work/terminal/view/index.ts'
 import { herdr$ } from '../herdr-store.ts'
 import { HerdrTerminal } from './herdr-terminal.tsx'
 
-export function HerdrTerminalSlot(props: SurfaceBodyProps) {
+export function HerdrSurfaceSlot(props: SurfaceBodyProps) {
   const nodeId = parseHerdrSurfaceId(props.surface.id) ?? ''
   const view = useStore(herdr$, ({ terminals }) => terminals[nodeId])
   return <TerminalPlace {...props}>{view && <HerdrTerminal view={view} />}</TerminalPlace>

@@ -5,7 +5,7 @@ const REST_FACTOR = 3
 const MAX_REST_MS = 250
 
 /** Runs one cycle at a time. Whoever asks while one runs gets another one after it, and all who ask the same one. */
-export function createCycles(runCycle: () => Promise<void>) {
+export function makeCoalescedKernelCycleScheduler(runCycle: () => Promise<void>) {
   let running: Promise<void> | undefined
   let isWanted = false
 
