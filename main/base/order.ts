@@ -25,6 +25,7 @@ export const START_ORDER = [
   'fleet',
   'web pages',
   'updates',
+  'backups',
 ] as const
 
 /** All that an installation without a window needs to be enrolled. Its next start knows what it is. */
@@ -63,6 +64,7 @@ export const CHECK_ORDER = [
   'browser-profiles',
   'browser-readiness',
   'settings',
+  'backups',
   'remote-hosts',
   'terminal',
   'station',

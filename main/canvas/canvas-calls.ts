@@ -53,6 +53,8 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
       ),
     deleteCanvas: (_page, name) =>
       runMainAuthoring('ipc.canvas.delete', () => authorCanvases(({ remove }) => remove(text(name)))),
+    restoreCanvas: (_page, name) =>
+      runMainAuthoring('ipc.canvas.restore', () => authorCanvases(({ restore }) => restore(text(name)))),
 
     exportDigest: async (_page, requested) => {
       const { name, doc, actorRefs } = await canvases(({ read }) => read(text(requested)))

@@ -13,7 +13,8 @@ import { assertAuthorialInstallation, intentWitnessFromSnapshot } from './active
 import type { ActivePortfolio } from './active-portfolio.ts'
 import { CanvasesService } from './canvases-service.ts'
 import type { CanvasChangeDetail, CanvasChangeListener } from './canvases-service.ts'
-import { byCanvasName, canvasLabel, commitFullGeneration, normalizeCanvas } from './generations.ts'
+import { keptFor, takeFromBackups } from './damaged-canvases.ts'
+import { byCanvasName, canvasLabel, commitFullGeneration, damagedIn, normalizeCanvas } from './generations.ts'
 import type { CommitCause, StoredCanvas, StoredCanvases } from './generations.ts'
 import { removeAllOutdated, removeOutdatedBy } from './old-documents.ts'
 import { removeCanvasProjectionSidecars, writeCanvasProjectionSidecar } from './sidecars.ts'
@@ -26,6 +27,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
     const state = yield* StateEngine
     const work = yield* WorkRepository
     const portfolio = new VerifiedPortfolio()
+    const keptIn = keptFor(portfolio)
     const activePortfolio = untilWrite((db) => portfolio.readActivePortfolio(db))
     const currentWork = new CurrentWork()
     const withWork = keepProjections()
@@ -73,7 +75,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
           }),
         ),
         Effect.tap(({ changed, generation }) =>
-          changed ? Effect.forkDetach(removeOutdatedBy(state, generation)) : Effect.void,
+          changed ? Effect.forkDetach(removeOutdatedBy(state, generation, keptIn)) : Effect.void,
         ),
         Effect.map(({ previous, changed, authority }) => {
           if (!changed) return { stored: authority.documents.get(name) }
@@ -109,22 +111,31 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
     const readCanvas = (name: string) => readWithIntentWitness(name).pipe(Effect.map(({ read }) => read))
 
     return {
-      doctor: read('canvas.doctor', (db) => portfolio.readAuthority(db).generation).pipe(
+      doctor: read('canvas.doctor', (db) => portfolio.readAuthority(db)).pipe(
         Effect.zip(state.isLocked),
         Effect.match({
-          onSuccess: ([generation, isLocked]) =>
-            isLocked
-              ? doctorItem(
-                  'error',
-                  `another program has locked the database; ${REFUSALS['no database']} it lets go`,
-                )
-              : doctorItem('ok', `${state.info.path} · gen ${generation}`),
+          onSuccess: ([{ generation, documents }, isLocked]) => {
+            const [damaged] = damagedIn(documents)
+            if (isLocked) {
+              const fault = 'another program has locked the database'
+              return doctorItem('error', `${fault}; ${REFUSALS['no database']} it lets go`)
+            }
+            return damaged
+              ? doctorItem('error', `${canvasLabel(damaged[0])} ${REFUSALS.damaged}`)
+              : doctorItem('ok', `${state.info.path} · gen ${generation}`)
+          },
           onFailure: ({ message }) => doctorItem('error', message),
         }),
       ),
 
       list: readActive('canvas.list', ({ documents }) =>
-        inNameOrder(documents).map(([name, { modifiedAt }]) => ({ name, modifiedAt })),
+        inNameOrder(documents).map(([name, { modifiedAt, damaged }]) => ({
+          name,
+          modifiedAt,
+          ...(damaged && {
+            damaged: damaged.wholeIn === undefined ? ('in parts' as const) : ('whole before' as const),
+          }),
+        })),
       ),
 
       read: readCanvas,
@@ -133,8 +144,13 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       write: Effect.fnUntraced(function* (rawName, doc, expectedRevision) {
         const name = yield* canonicalName(rawName)
         const authored = yield* author(name, 'write', (stored) => {
-          if (expectedRevision !== undefined && stored.get(name)?.revision !== expectedRevision) {
-            throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.conflict}`)
+          const current = stored.get(name)
+          // Whoever has read a canvas before it was damaged knows what it should hold, and mends it.
+          if ((current?.damaged ?? current)?.revision !== expectedRevision) {
+            requireWhole(name, current)
+            if (expectedRevision !== undefined) {
+              throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.conflict}`)
+            }
           }
           return withCanvas(stored, name, normalizeCanvas(name, doc, now(), 'write'))
         })
@@ -147,6 +163,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         const authored = yield* author(name, 'mutate', (stored) => {
           const current = stored.get(name)
           if (!current) throw new CanvasError(`${canvasLabel(name)} does not exist in SQLite authority`)
+          requireWhole(name, current)
           return withCanvas(stored, name, normalizeCanvas(name, change(current.doc), now(), 'mutate'))
         })
         announce(name, authored)
@@ -174,6 +191,18 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         return { name }
       }),
 
+      restore: Effect.fnUntraced(function* (rawName) {
+        const name = yield* canonicalName(rawName)
+        yield* takeFromBackups(state, portfolio).pipe(Effect.mapError(toCanvasError))
+        const authored = yield* author(name, 'write', (stored) => {
+          const current = stored.get(name)
+          if (!current) throw new CanvasError(`${canvasLabel(name)} does not exist`)
+          const { damaged, ...whole } = current
+          return damaged ? new Map(stored).set(name, whole) : stored
+        })
+        announce(name, authored)
+      }),
+
       ensureSeed: author(SEED_CANVAS_NAME, 'seed', (stored) =>
         stored.size > 0
           ? stored
@@ -191,11 +220,12 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         }),
 
       start: ensureReady.pipe(
-        Effect.andThen(removeAllOutdated(state)),
+        // Before anything is removed, and before agents and Remotes see the canvases.
+        Effect.andThen(takeFromBackups(state, portfolio)),
+        Effect.andThen(Effect.forkDetach(removeAllOutdated(state, keptIn))),
         Effect.catch((error) =>
           Effect.sync(() => console.error('[canvases] SQLite authority bootstrap failed:', error)),
         ),
-        Effect.forkDetach,
         Effect.asVoid,
       ),
 
@@ -257,7 +287,13 @@ const canonicalName = (raw: string) => Effect.try({ try: () => canvasNameFrom(ra
 
 /** A body that did not change keeps its time. */
 function withCanvas(stored: StoredCanvases, name: string, canvas: StoredCanvas): StoredCanvases {
-  return stored.get(name)?.revision === canvas.revision ? stored : new Map(stored).set(name, canvas)
+  const current = stored.get(name)
+  const isSame = current?.revision === canvas.revision && !current.damaged
+  return isSame ? stored : new Map(stored).set(name, canvas)
+}
+
+function requireWhole(name: string, canvas: StoredCanvas | undefined): void {
+  if (canvas?.damaged) throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.damaged}`)
 }
 
 const inNameOrder = (documents: StoredCanvases) => [...documents].toSorted(([a], [b]) => byCanvasName(a, b))

@@ -59,6 +59,8 @@ export class CanvasesService extends Context.Service<
     readonly mutate: (name: string, change: (doc: CanvasDoc) => CanvasDoc) => Effect.Effect<void, CanvasError>
     readonly create: (name: string) => Effect.Effect<CanvasRead, CanvasError>
     readonly remove: (name: string) => Effect.Effect<{ readonly name: string }, CanvasError>
+    /** Makes what a damaged canvas shows the canvas. */
+    readonly restore: (name: string) => Effect.Effect<void, CanvasError>
     /** Gives an installation without any canvas its first one. */
     readonly ensureSeed: Effect.Effect<void, CanvasError>
     /** Answers the path of the file. */

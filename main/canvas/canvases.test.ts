@@ -353,7 +353,6 @@ test('canvases that a Remote cannot read any more keep no newer ones from it', a
 describe('a damaged store is refused, never repaired', () => {
   const documents = 'UPDATE canvas_generation_documents SET'
   test.each([
-    [`${documents} body = '{'`, 'canvas database body hash mismatch: canvas "factory"'],
     [`${documents} name = 'Factory'`, 'contains a non-canonical or duplicate name: "Factory"'],
     [`${documents} name = 'renamed'`, 'canvas generation 1 intent hash mismatch'],
     ['DELETE FROM canvas_generation_documents', 'canvas generation 1 expected 1 documents but loaded 0'],

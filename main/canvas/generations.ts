@@ -17,6 +17,18 @@ export interface StoredCanvas {
   /** The SHA-256 of the body. */
   readonly revision: string
   readonly modifiedAt: string
+  /** It cannot be read any more. The rest is then the newest state of it that can. */
+  readonly damaged?: DamagedCanvas
+}
+
+/** What the database holds in its place. It is passed on as it is, until the operator restores or deletes the canvas. */
+export interface DamagedCanvas {
+  readonly body: string
+  readonly revision: string
+  readonly modifiedAt: string
+  readonly reason: string
+  /** The generation that still has the canvas whole. Without one the operator sees what can be made out. */
+  readonly wholeIn?: string
 }
 
 export type StoredCanvases = ReadonlyMap<string, StoredCanvas>
@@ -47,10 +59,12 @@ export const revisionOf = (body: string): string => createHash('sha256').update(
 export const byCanvasName = (a: string, b: string): number =>
   byCodeUnits(a.replaceAll('_', ','), b.replaceAll('_', ','))
 
-export function intentSha256Of(documents: ReadonlyMap<string, { readonly revision: string }>): string {
+export function intentSha256Of(
+  documents: ReadonlyMap<string, Pick<StoredCanvas, 'revision' | 'damaged'>>,
+): string {
   const hash = createHash('sha256')
-  for (const [name, { revision }] of inNameOrder(documents)) {
-    hash.update(`${Buffer.byteLength(name)}\0${name}\0${revision}\0`)
+  for (const [name, { revision, damaged }] of inNameOrder(documents)) {
+    hash.update(`${Buffer.byteLength(name)}\0${name}\0${damaged?.revision ?? revision}\0`)
   }
   return hash.digest('hex')
 }
@@ -99,7 +113,7 @@ interface DocumentRow {
   readonly modifiedAt: string
 }
 
-/** Reads and verifies every canvas of the head. A store that fails any check is never repaired. */
+/** Reads and verifies every canvas of the head. One that is damaged keeps nobody from the others. */
 export function readStoredAuthority(db: StateReader): CanvasAuthority {
   const head = selectHead(db)
   if (!head) return { hasHead: false, generation: '0', documents: new Map() }
@@ -113,16 +127,71 @@ export function readStoredAuthority(db: StateReader): CanvasAuthority {
     }
     names.add(name)
   }
-  const documents = new Map(rows.map((row) => [row.name, decodeStoredCanvas(row)]))
+  const documents = new Map(rows.map((row) => [row.name, wholeOrNewestWhole(db, row)]))
   if (documents.size !== documentCount) {
     throw new CanvasError(
       `canvas generation ${generation} expected ${documentCount} documents but loaded ${documents.size}`,
     )
   }
-  if (intentSha256Of(documents) !== intentSha256) {
+  // A damaged canvas may be the reason, and is known already.
+  if (damagedIn(documents).length === 0 && intentSha256Of(documents) !== intentSha256) {
     throw new CanvasError(`canvas generation ${generation} intent hash mismatch`)
   }
   return { hasHead: true, generation, createdAt, intentSha256, documents }
+}
+
+export const damagedIn = (documents: StoredCanvases): [string, DamagedCanvas][] =>
+  [...documents].flatMap(([name, { damaged }]) => (damaged ? [[name, damaged]] : []))
+
+const SELECT_OTHER_STATES = `SELECT generation FROM canvas_generation_documents
+  WHERE name = ? AND (body, sha256) <> (?, ?) ORDER BY length(generation) DESC, generation DESC`
+const SELECT_STATE = `SELECT name, body, sha256, modified_at AS modifiedAt
+  FROM canvas_generation_documents WHERE generation = ? AND name = ?`
+
+export interface WholeState {
+  readonly generation: string
+  readonly canvas: StoredCanvas
+}
+
+/** The newest state of the canvas that passes every check, and is not this one. */
+export function newestWholeState(
+  db: StateReader,
+  name: string,
+  body = '',
+  sha256 = '',
+): WholeState | undefined {
+  for (const { generation } of db.all<{ generation: string }>(SELECT_OTHER_STATES, [name, body, sha256])) {
+    try {
+      return {
+        generation,
+        canvas: decodeStoredCanvas(db.get<DocumentRow>(SELECT_STATE, [generation, name])!),
+      }
+    } catch {
+      // That one is damaged as well.
+    }
+  }
+  return undefined
+}
+
+function wholeOrNewestWhole(db: StateReader, row: DocumentRow): StoredCanvas {
+  try {
+    return decodeStoredCanvas(row)
+  } catch (error) {
+    const { name, body, sha256, modifiedAt } = row
+    const damaged = { body, revision: sha256, modifiedAt, reason: (error as Error).message }
+    const whole = newestWholeState(db, name, body, sha256)
+    if (whole) return { ...whole.canvas, damaged: { ...damaged, wholeIn: whole.generation } }
+    return { ...legibleRest(row), damaged }
+  }
+}
+
+/** A changed word makes a text another one, and leaves most of it. */
+function legibleRest({ name, body, modifiedAt }: DocumentRow): StoredCanvas {
+  try {
+    return normalizeCanvas(name, JSON.parse(body), modifiedAt, 'write')
+  } catch {
+    return normalizeCanvas(name, { nodes: [], edges: [] }, modifiedAt, 'write')
+  }
 }
 
 function decodeStoredCanvas({ name, body, sha256, modifiedAt }: DocumentRow): StoredCanvas {
@@ -158,7 +227,10 @@ export function commitFullGeneration(
 ): GenerationCommit {
   const intentSha256 = intentSha256Of(documents)
   const unchanged =
-    previous.hasHead && previous.intentSha256 === intentSha256 && previous.documents.size === documents.size
+    previous.hasHead &&
+    previous.intentSha256 === intentSha256 &&
+    previous.documents.size === documents.size &&
+    damagedIn(previous.documents).length === damagedIn(documents).length
   if (unchanged) return { generation: previous.generation, changed: false, authority: previous }
 
   const generation = nextGenerationAfter(previous)
@@ -179,7 +251,8 @@ function insertFullGeneration(
   documents: StoredCanvases,
 ): void {
   db.run(INSERT_GENERATION, [generation, createdAt, cause, intentSha256Of(documents), documents.size])
-  for (const [name, { body, revision, modifiedAt }] of inNameOrder(documents)) {
+  for (const [name, canvas] of inNameOrder(documents)) {
+    const { body, revision, modifiedAt } = canvas.damaged ?? canvas
     db.run(INSERT_DOCUMENT, [generation, name, body, revision, modifiedAt])
   }
   db.run(MOVE_HEAD, [generation])

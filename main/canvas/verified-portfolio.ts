@@ -9,7 +9,7 @@ import {
 import type { ActivePortfolio } from './active-portfolio.ts'
 import { actorRefsFromSeats, compileActorSeatRegistry } from './actor-seats.ts'
 import type { CanvasDocuments, Topology } from './actor-seats.ts'
-import { readStoredAuthority, selectHead } from './generations.ts'
+import { damagedIn, readStoredAuthority, selectHead } from './generations.ts'
 import type { CanvasAuthority, StoredCanvases } from './generations.ts'
 
 /**
@@ -40,7 +40,17 @@ export class VerifiedPortfolio {
       known.generation === (head?.generation ?? '0') &&
       known.createdAt === head?.createdAt &&
       known.intentSha256 === head?.intentSha256
-    return same ? known : (this.#authority = readStoredAuthority(db))
+    if (same) return known
+    this.#authority = readStoredAuthority(db)
+    for (const [name, { reason }] of damagedIn(this.#authority.documents)) {
+      this.#report(`[canvases] canvas "${name}" is damaged, and waits to be restored:`, reason)
+    }
+    return this.#authority
+  }
+
+  /** For whoever has changed stored canvases past their generations. */
+  forget(): void {
+    this.#authority = undefined
   }
 
   /** Spares the next read the check of what this process has just written. Call it after the commit. */
@@ -62,12 +72,16 @@ export class VerifiedPortfolio {
   /** An agent that cannot be seated must not keep the operator from the canvas that would mend it. */
   #actorRefs(stored: StoredCanvases, topology: Topology) {
     const documents: CanvasDocuments = new Map([...stored].map(([name, { doc }]) => [name, doc]))
-    const registry = compileActorSeatRegistry(documents, topology, ({ message }) => {
-      if (this.#reported.has(message)) return
-      this.#reported.add(message)
-      console.warn('[canvases] agent left without a seat:', message)
-    })
+    const registry = compileActorSeatRegistry(documents, topology, ({ message }) =>
+      this.#report('[canvases] agent left without a seat:', message),
+    )
     return deepFreeze(actorRefsFromSeats(registry))
+  }
+
+  #report(trouble: string, message: string): void {
+    if (this.#reported.has(message)) return
+    this.#reported.add(message)
+    console.warn(trouble, message)
   }
 
   #readStationProjection(db: StateReader): ActivePortfolio {

@@ -23,7 +23,7 @@ import {
   withOpenFile,
 } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
-import { STATE_BACKUP_DIRECTORY } from './backup.ts'
+import { STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
 import { foreignKeyViolations, openConnection, passesQuickCheck, readValue } from './connection.ts'
 import { STATE_SCHEMA_MIGRATION_PLAN } from './migration.ts'
 import type { StateSchemaMigrationPlan } from './migration.ts'
@@ -32,9 +32,6 @@ import {
   sameIdentity,
   verifyRecordedStateSchemaIdentity,
 } from './schema-identity.ts'
-
-const STATE_BACKUP_FILE_PATTERN =
-  /^orlend-backup-([0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.db$/
 
 const COPY_BUFFER_BYTES = 1_048_576
 

@@ -4,8 +4,9 @@ import { exportBackup, listBackups } from './backup-inventory.ts'
 import { createVerifiedStateBackup } from './backup.ts'
 import type { StateBackup } from './backup.ts'
 import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { removeOldBackups } from './retained-backups.ts'
 
-const jobs = { createBackup, listBackups, exportBackup }
+const jobs = { createBackup, removeOldBackups, listBackups, exportBackup }
 
 export type BackupJobs = typeof jobs
 export type BackupJob = {

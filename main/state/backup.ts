@@ -28,6 +28,8 @@ import type { SchemaIdentity, SchemaObject } from './schema-identity.ts'
 
 export const STATE_BACKUP_DIRECTORY = 'backups'
 const STATE_BACKUP_FILE_PREFIX = 'orlend-backup-'
+export const STATE_BACKUP_FILE_PATTERN =
+  /^orlend-backup-([0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.db$/
 const STATE_BACKUP_PENDING_SUFFIX = '.pending'
 /** A pending backup, or the journal that the database library keeps beside it while it writes. */
 const STATE_BACKUP_PENDING_FILE =
@@ -150,7 +152,7 @@ export function readBackupWitness(database: DatabaseSync): BackupWitness {
   }
 }
 
-function readIdentity(database: DatabaseSync): SchemaIdentity {
+export function readIdentity(database: DatabaseSync): SchemaIdentity {
   const isKnown = database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'state_schema_identity'").get()
   const row =
     isKnown &&

@@ -6,17 +6,24 @@ import { defaultSettings } from '../../shared/settings/defaults.ts'
 import { openTemporaryState } from './home.fixture.ts'
 import { makeSettingsService, SettingsService } from './settings-service.ts'
 import { createStartupProvider } from './startup-provider.ts'
+import { StateEngine } from './state-engine.ts'
 import { state } from './subsystem.ts'
 
 async function open() {
-  const service = Effect.runSync(makeSettingsService(openTemporaryState().engine))
+  const { engine } = openTemporaryState()
+  const service = Effect.runSync(makeSettingsService(engine))
   const push = vi.fn()
   const pickSavePath = vi.fn(async () => ({ canceled: true, path: undefined }))
   const { calls, start } = state.open({
     push,
     platform: { dialogs: { pickSavePath }, loginItems: { get: () => ({}), set: () => {} } },
-    run: (operation: Effect.Effect<unknown, unknown, SettingsService>) =>
-      Effect.runPromise(Effect.provideService(operation, SettingsService, service)),
+    run: (operation: Effect.Effect<unknown, unknown, SettingsService | StateEngine>) =>
+      Effect.runPromise(
+        operation.pipe(
+          Effect.provideService(SettingsService, service),
+          Effect.provideService(StateEngine, engine),
+        ),
+      ),
   } as unknown as Parameters<typeof state.open>[0])
   for (const { run } of start!) await run()
   const window = { title: 'main' }

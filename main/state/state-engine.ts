@@ -8,6 +8,7 @@ import { STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
 import { openStateDatabase } from './open-database.ts'
 import type { StateEngineInfo } from './open-database.ts'
+import { openBackups } from './retained-backups.ts'
 import { stateDatabasePath } from './state-path.ts'
 
 export type StateValue = null | number | bigint | string | Uint8Array
@@ -55,6 +56,10 @@ export interface StateEngineShape {
     options?: { readonly chunkRows?: number },
   ) => Effect.Effect<void, StateEngineError>
   readonly backup: () => Effect.Effect<StateBackup, StateEngineError>
+  /** Looks through the backups, the newest first, until one has an answer. */
+  readonly findInBackups: <A>(
+    find: (db: StateReader) => A | undefined,
+  ) => Effect.Effect<A | undefined, StateEngineError>
   /** Whether another program keeps this one from writing. Answers at once, where a write would wait. */
   readonly isLocked: Effect.Effect<boolean, StateEngineError>
   /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
@@ -165,6 +170,17 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
         ),
         traced('backup'),
       ),
+    findInBackups: (find) =>
+      attempt('find-in-backups', () => {
+        for (const backup of openBackups(info.path)) {
+          const found = find({
+            get: (sql, bindings) => bound(backup.prepare(sql), 'get', bindings),
+            all: (sql, bindings) => bound(backup.prepare(sql), 'all', bindings),
+          })
+          if (found !== undefined) return found
+        }
+        return undefined
+      }),
     isLocked: attempt('is-locked', () => {
       requireOpen()
       database.exec('PRAGMA busy_timeout = 0')

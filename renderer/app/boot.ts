@@ -54,11 +54,12 @@ export function startPage(): () => void {
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
     api.onCanvasChanged?.((name) => {
       const { canvasName, canvases, booting } = state$.getState()
+      const listed = canvases.find((canvas) => canvas.name === name)
       if (name === canvasName) void canvasExternalReload.changed(name)
       // The first that a Remote gets from its Ruvoded Center.
-      else if (canvasName === '' && !booting) void openFirstCanvas().catch(setError)
+      else if (canvasName === '' && !booting) return void openFirstCanvas().catch(setError)
       // An agent made it. Without this it could not be picked.
-      else if (!canvases.some((canvas) => canvas.name === name)) refreshList().catch(() => undefined)
+      if (!listed || listed.damaged) refreshList().catch(() => undefined)
     }),
   )
   // These stay: a page whose view has broken down must still be able to save.

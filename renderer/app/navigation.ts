@@ -9,6 +9,7 @@ import { deleteCanvas as removeCanvas } from './document/delete-canvas.ts'
 import { readCanvasToShow, showCanvas } from './document/document.ts'
 import { flushCanvasEdits } from './document/flush-edits.ts'
 import { canvasExternalReload } from './document/external-reload.ts'
+import { retrySave } from './document/saving.ts'
 import { plainReason } from './document/values.ts'
 import { impactModeActive$, NO_SELECTION, state$ } from './state.ts'
 import type { PageState } from './state.ts'
@@ -38,6 +39,19 @@ export async function createCanvas(name: string): Promise<void> {
     await refreshList().catch(() => undefined)
     return created
   }, `The canvas "${name}" was not created.`)
+}
+
+/** What could not be saved while it was damaged is saved then. */
+export async function restoreCanvas(name: string): Promise<void> {
+  await runCanvasAuthoringOperation(async () => {
+    try {
+      await getOrlendApi()?.restoreCanvas?.(name)
+      await refreshList()
+      await retrySave()
+    } catch (error) {
+      setError(`The canvas "${name}" was not restored. ${plainReason(messageOf(error))}`)
+    }
+  })
 }
 
 export async function deleteCanvas(name: string): Promise<void> {

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { FormEvent, ReactNode } from 'react'
 import { CANVAS_NAME_INPUT_PATTERN, CANVAS_NAME_MAX_LENGTH } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
-import { canvasEditsRefused } from '../app/document/admission.ts'
+import { canvasesRefused } from '../app/document/admission.ts'
 import { runningPrograms } from '../app/document/programs.ts'
 import { fateOfPrograms } from '../app/document/questions.ts'
 import { fateOfTasks } from '../app/document/tasks-in-work.ts'
@@ -13,6 +13,7 @@ import dialog from '../ui/dialog.module.css'
 import { Dropdown } from '../ui/dropdown.tsx'
 import { FieldLabel, Input } from '../ui/fields.tsx'
 import { FocusSurface } from '../ui/focus-surface.tsx'
+import { DigestExport } from './canvas-digest.tsx'
 import css from './canvas-picker.module.css'
 
 interface CanvasPickerProps {
@@ -29,7 +30,7 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
   /** The canvas that was open when the question came up, and what becomes of its programs. */
   const [deleting, setDeleting] = useState<{ readonly name: string; readonly fate: string }>()
   const askToDelete = async () => {
-    if (canvasEditsRefused()) return
+    if (canvasesRefused()) return
     const programs = await runningPrograms(state$.getState().doc.nodes)
     const tasks = await fateOfTasks({ canvas: canvasName })
     setDeleting({ name: canvasName, fate: [fateOfPrograms(programs), tasks].filter(Boolean).join(' ') })
@@ -38,7 +39,10 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
     <div role="group" aria-label="Canvas switcher" className={css.picker}>
       <Dropdown
         value={canvasName}
-        options={canvases.map(({ name }) => ({ value: name, label: name }))}
+        options={canvases.map(({ name, damaged }) => ({
+          value: name,
+          label: damaged ? `${name} · damaged` : name,
+        }))}
         onChange={onOpen}
         disabled={busy}
         aria-label="Active canvas"
@@ -59,10 +63,11 @@ export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onD
         title="new canvas"
         aria-label="New canvas"
         disabled={busy}
-        onClick={() => setCreating(!canvasEditsRefused())}
+        onClick={() => setCreating(!canvasesRefused())}
       >
         <Plus />
       </IconButton>
+      <DigestExport canvasName={canvasName} disabled={busy || !canvasName} />
       <IconButton
         tone="danger"
         title="delete canvas"

@@ -1,4 +1,5 @@
 import { REFUSALS } from '../../shared/canvas/refusals.ts'
+import { damagedCanvas } from '../app/document/admission.ts'
 import { retrySave } from '../app/document/saving.ts'
 import { usePageState } from '../app/state.ts'
 import { StatusDot } from '../ui/captions.tsx'
@@ -8,6 +9,7 @@ export function SaveStatus() {
   const saveState = usePageState((state) => state.saveState)
   const isOpen = usePageState((state) => state.canvasName !== '')
   const isRemote = usePageState((state) => state.settings.station.role === 'remote')
+  const isDamaged = usePageState((state) => damagedCanvas(state) !== undefined)
   if (saveState === 'error') {
     return (
       <button
@@ -24,9 +26,13 @@ export function SaveStatus() {
   }
   // Without a canvas nothing is saved.
   if (!isOpen && saveState === 'saved') return null
-  if (isRemote) {
+  if (isRemote || isDamaged) {
     return (
-      <span role="status" className={css.status} title={REFUSALS.remote}>
+      <span
+        role="status"
+        className={css.status}
+        title={isRemote ? REFUSALS.remote : `This canvas ${REFUSALS.damaged}.`}
+      >
         <StatusDot tone="dim" />
         read only
       </span>

@@ -6,6 +6,7 @@ export const REFUSALS = {
   remote: "A Remote can't edit the canvas — author on the Ruvoded Center.",
   invalid: 'cannot write canvas',
   'no database': 'nothing is saved until',
+  damaged: 'is damaged; restore it first',
   'name taken': 'already exists',
   conflict: 'revision conflict; reload before saving',
 } as const

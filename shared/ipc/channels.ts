@@ -13,6 +13,7 @@ export const IPC_CHANNELS = {
   writeCanvas: 'orlend:write-canvas',
   createCanvas: 'orlend:create-canvas',
   deleteCanvas: 'orlend:delete-canvas',
+  restoreCanvas: 'orlend:restore-canvas',
   exportDigest: 'orlend:export-digest',
   generatePortfolio: 'orlend:generate-portfolio',
 

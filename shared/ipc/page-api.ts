@@ -161,6 +161,8 @@ export interface CanvasApi {
   writeCanvas(name: string, doc: CanvasDoc, expectedRevision?: string): Promise<{ readonly revision: string }>
   createCanvas(name: string): Promise<CanvasRead>
   deleteCanvas(name: string): Promise<{ readonly name: string }>
+  /** A damaged canvas goes on from what it shows. */
+  restoreCanvas(name: string): Promise<void>
   exportDigest(name: string): Promise<CanvasDigest>
   generatePortfolio(name: string, options?: { readonly all?: boolean }): Promise<CanvasRead>
   onCanvasChanged(listener: Listener<string>): Unsubscribe

@@ -1,5 +1,7 @@
 import { REFUSALS } from '../../../shared/canvas/refusals.ts'
+import type { CanvasSummary } from '../../../shared/ipc/records/canvas.ts'
 import { state$ } from '../state.ts'
+import type { PageState } from '../state.ts'
 
 /**
  * Whether the page may still change canvases. It may not once it has quiesced for a quit, unless that
@@ -14,13 +16,27 @@ export function canvasMutationsQuiesced(): boolean {
   return quiesced
 }
 
-/** Also on a Remote, whose canvases come from elsewhere. There the operator is told, and sees what is stored. */
+/** Whether no canvas may be made or deleted. Not on a Remote, whose canvases come from elsewhere. */
+export function canvasesRefused(): boolean {
+  return quiesced || (state$.getState().settings.station.role === 'remote' && refuse(REFUSALS.remote))
+}
+
+/** Whether the open canvas may not be changed. */
 export function canvasEditsRefused(): boolean {
-  if (quiesced) return true
-  if (state$.getState().settings.station.role !== 'remote') return false
-  state$.setState(({ docVersion }) => ({ docVersion: docVersion + 1, error: REFUSALS.remote }))
+  if (canvasesRefused()) return true
+  // Why not, and what to do, stands over the field.
+  return damagedCanvas(state$.getState()) !== undefined && refuse()
+}
+
+/** The operator is told, and sees what is stored. */
+function refuse(error = state$.getState().error): true {
+  state$.setState(({ docVersion }) => ({ docVersion: docVersion + 1, error }))
   return true
 }
+
+/** The open canvas, when the database cannot give it as it was. */
+export const damagedCanvas = ({ canvases, canvasName }: PageState): CanvasSummary | undefined =>
+  canvases.find(({ name, damaged }) => damaged && name === canvasName)
 
 /** A draft that fails to commit leaves the admission open. */
 export function quiesceCanvasMutations(commitDrafts: () => void): void {

@@ -38,6 +38,13 @@ export async function handleSaveFailure(name: string, cause: unknown): Promise<v
     setSave(name, { unsaved: undefined })
     return state$.setState({ error: message })
   }
+  if (refusal === 'damaged') {
+    // The list tells it, and from there the operator can restore it.
+    const canvases = await getOrlendApi()
+      ?.listCanvases?.()
+      .catch(() => undefined)
+    if (canvases) state$.setState({ canvases })
+  }
   setSave(name, {
     failed: refusal === 'invalid' ? 'refused' : refusal === 'no database' ? refusal : 'for now',
   })

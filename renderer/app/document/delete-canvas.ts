@@ -2,7 +2,7 @@ import { SEED_CANVAS_NAME } from '../../../shared/canvas/canvas-name.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../bridge.ts'
 import { EMPTY_DOC, state$ } from '../state.ts'
-import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
+import { canvasesRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { loadDoc } from './document.ts'
 import { flushCanvasEdits } from './flush-edits.ts'
 import { leavePrograms } from './programs.ts'
@@ -20,7 +20,7 @@ export interface CanvasNavigation {
 export async function deleteCanvas(name: string, navigation: CanvasNavigation): Promise<void> {
   await runCanvasAuthoringOperation(async () => {
     const api = getOrlendApi()
-    if (!api?.deleteCanvas || !api.listCanvases || !name || canvasEditsRefused()) return
+    if (!api?.deleteCanvas || !api.listCanvases || !name || canvasesRefused()) return
     state$.setState({ canvasLoading: true, error: '' })
     try {
       await flushCanvasEdits(flushBeforeEnd)

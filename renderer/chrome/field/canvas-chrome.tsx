@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { usePageState } from '../../app/state.ts'
 import { CanvasEmpty } from './canvas-empty.tsx'
 import { emptyReason } from './empty-reason.ts'
+import { DamagedNotice } from './damaged-notice.tsx'
 import { FilterTray } from './filter-tray.tsx'
 import { NextStepHint } from './next-step-hint.tsx'
 
@@ -15,6 +16,7 @@ export function CanvasChrome() {
     <>
       <FilterTray />
       <NextStepHint />
+      <DamagedNotice />
       {reason && <CanvasEmpty reason={reason} searchQuery={searchQuery} filterLabel={flagFilter} />}
     </>
   )

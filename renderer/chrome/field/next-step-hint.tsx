@@ -1,6 +1,7 @@
 import { useConnection } from '@xyflow/react'
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
+import { damagedCanvas } from '../../app/document/admission.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { usePageState } from '../../app/state.ts'
 import { pause$ } from '../../cards/pause.ts'
@@ -20,6 +21,7 @@ export function NextStepHint() {
   const isConnecting = useConnection(({ inProgress }) => inProgress)
   // Nobody can take such a step here: the canvases of a Remote are drawn elsewhere.
   const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
+  const isDamaged = usePageState((state) => damagedCanvas(state) !== undefined)
   // Its last picture, too, shows tasks that nobody means to have done.
   const isFilm = useStore(demo$, ({ running, total }) => running || total > 0)
   const heldUp = useStore(kernel$, (kernel) => kernel.heldUp)
@@ -27,7 +29,7 @@ export function NextStepHint() {
     const here = heldUp?.filter((one) => one.canvasName === canvasName)
     return nextStep(doc, pause, here)
   }, [doc, pause, heldUp, canvasName])
-  if (!step || !known || isFiltered || isConnecting || isRemote || isFilm) return null
+  if (!step || !known || isFiltered || isConnecting || isRemote || isDamaged || isFilm) return null
   return (
     <div role="status" className={css.hint}>
       <Eyebrow tone="amber">next</Eyebrow>

@@ -5,6 +5,8 @@ import type { Changes } from '../changes.ts'
 export interface CanvasSummary {
   readonly name: string
   readonly modifiedAt: string
+  /** It cannot be read any more, and shows how it was at that time, or what can still be made out of it. */
+  readonly damaged?: 'whole before' | 'in parts'
 }
 
 export interface CanvasVersion {

@@ -1,0 +1,139 @@
+import { Effect } from 'effect'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CanvasDoc, TextNode } from '../../shared/canvas/types.ts'
+import { StateEngine } from '../state/index.ts'
+import { openCanvases } from './canvases.fixture.ts'
+
+let canvases: Awaited<ReturnType<typeof openCanvases>>
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  canvases = await openCanvases()
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await canvases.discard()
+})
+
+const saying = (text: string): CanvasDoc => ({
+  nodes: [{ id: 'n', type: 'text', x: 0, y: 0, width: 10, height: 10, text }],
+  edges: [],
+})
+const write = (name: string, text: string, revision?: string) =>
+  canvases.run(canvases.service.write(name, saying(text), revision))
+const said = async (name: string) =>
+  ((await canvases.run(canvases.service.read(name))).doc.nodes[0] as TextNode | undefined)?.text
+const listed = async () =>
+  Object.fromEntries((await canvases.run(canvases.service.list)).map((one) => [one.name, one.damaged]))
+
+async function restart(): Promise<void> {
+  await canvases.close()
+  canvases = await openCanvases(canvases.home)
+  await canvases.run(canvases.service.start)
+}
+
+const HEAD = 'generation = (SELECT generation FROM canvas_head)'
+/** As a bad disk would do it, or somebody with an editor. */
+const changeWord = (name: string, where = HEAD) =>
+  canvases.tamper(
+    `UPDATE canvas_generation_documents SET body = replace(body, 'second', 'spoilt') WHERE name = '${name}' AND ${where}`,
+  )
+const headRow = (name: string) =>
+  canvases.tamper(
+    `SELECT body, sha256 FROM canvas_generation_documents WHERE name = '${name}' AND ${HEAD}`,
+  )[0]
+
+test('it locks no other canvas, is carried on unread, and comes back as it last was whole', async () => {
+  await write('plan', 'first')
+  const { revision } = await write('plan', 'second')
+  changeWord('plan')
+  const spoilt = headRow('plan')
+  await restart()
+  const { run, service } = canvases
+
+  expect(await listed()).toEqual({ plan: 'whole before' })
+  await write('other', 'more')
+  await run(service.remove('other'))
+  await write('other', 'again')
+  expect(headRow('plan')).toEqual(spoilt)
+  expect(await said('plan')).toBe('first')
+  const { documents } = await run(service.authoritySnapshot)
+  expect(documents.get('plan')).toEqual(saying('first'))
+  const refusal = 'canvas "plan" is damaged; restore it first'
+  await expect(write('plan', 'third')).rejects.toThrow(refusal)
+  await expect(run(service.mutate('plan', (doc) => doc))).rejects.toThrow(refusal)
+  expect(await run(service.doctor)).toMatchObject({ status: 'error', detail: refusal })
+
+  await run(service.restore('plan'))
+  expect(await said('plan')).toBe('first')
+  await restart()
+  expect(await listed()).toEqual({ other: undefined, plan: undefined })
+  expect(await said('plan')).toBe('first')
+  await expect(write('plan', 'third', revision)).rejects.toThrow('revision conflict')
+  await write('plan', 'third')
+})
+
+test('what was stored again since its last change is restored without a loss', async () => {
+  await write('plan', 'second')
+  await write('other', 'more')
+  changeWord('plan')
+  expect(await said('plan')).toBe('second')
+  await canvases.run(canvases.service.restore('plan'))
+  await restart()
+  expect(await listed()).toEqual({ other: undefined, plan: undefined })
+  expect(await said('plan')).toBe('second')
+})
+
+test('whoever had read it before mends it with his next save', async () => {
+  const { revision } = await write('plan', 'second')
+  changeWord('plan')
+  await write('plan', 'third', revision)
+  expect(await listed()).toEqual({ plan: undefined })
+  expect(await said('plan')).toBe('third')
+})
+
+test('a state that only a backup has whole comes from there', async () => {
+  await write('plan', 'second')
+  await canvases.run(StateEngine.use((state) => state.backup()))
+  await write('other', 'more')
+  changeWord('plan', 'true')
+  await restart()
+  expect(await listed()).toEqual({ other: undefined, plan: 'whole before' })
+  await canvases.run(canvases.service.restore('plan'))
+  await restart()
+  expect(await said('plan')).toBe('second')
+})
+
+test.each([
+  ['a changed word', `replace(body, 'second', 'spoilt')`, 'spoilt'],
+  ['no canvas any more', `'{'`, undefined],
+])('without any whole state it shows what can be made out: %s', async (_, body, text) => {
+  await write('plan', 'second')
+  canvases.tamper(`UPDATE canvas_generation_documents SET body = ${body}`)
+  await restart()
+  expect(await listed()).toEqual({ plan: 'in parts' })
+  await canvases.run(canvases.service.restore('plan'))
+  await restart()
+  expect(await listed()).toEqual({ plan: undefined })
+  expect(await said('plan')).toBe(text)
+})
+
+test('its last whole state stays, however many generations come after it', async () => {
+  await write('plan', 'first')
+  await write('plan', 'second')
+  changeWord('plan')
+  for (let time = 0; time < 205; time++) await write('other', String(time))
+  const oldest = () =>
+    canvases.tamper(
+      'SELECT generation + 0 AS generation, name FROM canvas_generation_documents ORDER BY generation + 0 LIMIT 2',
+    )
+  const left = [
+    { generation: 1, name: 'plan' },
+    { generation: 8, name: 'other' },
+  ]
+  await vi.waitFor(() => expect(oldest()).toEqual(left), 20_000)
+  await restart()
+  await canvases.run(Effect.sleep(50))
+  expect(oldest()).toEqual(left)
+  await canvases.run(canvases.service.restore('plan'))
+  expect(await said('plan')).toBe('first')
+})

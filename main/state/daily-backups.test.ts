@@ -1,0 +1,71 @@
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { Effect } from 'effect'
+import { expect, test, vi } from 'vitest'
+import { backUpOnceADay, checkBackups, startDailyBackups } from './daily-backups.ts'
+import { openTemporaryState, tamper } from './home.fixture.ts'
+import { listStateBackups } from './recovery.ts'
+
+const HOUR = 3_600_000
+
+function openState() {
+  const state = openTemporaryState()
+  const directory = join(dirname(state.path), 'backups')
+  return { ...state, directory, backups: () => readdirSync(directory) }
+}
+
+const datedBack = (directory: string, name: string, hours: number) => {
+  const then = new Date(Date.now() - hours * HOUR)
+  utimesSync(join(directory, name), then, then)
+}
+
+test('one a day, of which the newest seven stay, and all of another schema', async () => {
+  const { engine, path, directory, backups } = openState()
+  expect(checkBackups(path)).toMatchObject({ status: 'ok', detail: 'none yet' })
+  const made: string[] = []
+  for (let day = 0; day < 9; day++) {
+    await backUpOnceADay(engine)
+    await backUpOnceADay(engine)
+    const [name, ...more] = backups().filter((one) => !made.includes(one))
+    expect(more).toEqual([])
+    made.push(name!)
+    if (day === 0) {
+      const older = `UPDATE state_schema_identity SET source_schema_sha256 = '${'0'.repeat(64)}'`
+      tamper(join(directory, name!), (database) => database.exec(older))
+    }
+    made.forEach((one, index) => {
+      if (backups().includes(one)) datedBack(directory, one, 25 * (made.length - index))
+    })
+  }
+  expect(new Set(backups())).toEqual(new Set([made[0], ...made.slice(2)]))
+  expect(checkBackups(path)).toMatchObject({ status: 'ok', detail: expect.stringContaining('newest 20') })
+})
+
+test('half a backup of a run that was killed spoils the list of the others no more', async () => {
+  const { engine, path, directory } = openState()
+  await Effect.runPromise(engine.backup())
+  const half = join(directory, 'orlend-backup-6f9619ff-8b86-4011-b42d-00c04fc964ff.db.pending')
+  writeFileSync(half, 'half')
+  startDailyBackups(engine)
+  expect(await Effect.runPromise(listStateBackups(path))).toHaveLength(1)
+})
+
+test('a failure is told, and tried again an hour later', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { engine, path, directory, backups } = openState()
+  writeFileSync(directory, 'no folder')
+  await backUpOnceADay(engine)
+  expect(checkBackups(path)).toMatchObject({
+    status: 'error',
+    detail: expect.stringContaining('not a real directory'),
+  })
+  rmSync(directory)
+  mkdirSync(directory, { mode: 0o700 })
+  await backUpOnceADay(engine, Date.now() + HOUR / 2)
+  expect(backups()).toEqual([])
+  await backUpOnceADay(engine, Date.now() + HOUR)
+  expect(backups()).toHaveLength(1)
+  expect(checkBackups(path)).toMatchObject({ status: 'ok' })
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
+})

@@ -1,0 +1,63 @@
+import { readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import { fsyncDirectory, identityOf, look, unlinkKnownBackup } from './backup-files.ts'
+import type { FileIdentity } from './backup-files.ts'
+import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
+import { openConnection } from './connection.ts'
+
+/** So many stay of those that this version has made. Of those from before a change of the schema all stay. */
+const MOST_OF_ONE_SCHEMA = 7
+
+interface RetainedBackup {
+  readonly path: string
+  readonly identity: FileIdentity
+  readonly madeAt: number
+}
+
+/** The newest first. They are not verified. */
+export function retainedBackups(databasePath: string): readonly RetainedBackup[] {
+  const directory = join(dirname(databasePath), STATE_BACKUP_DIRECTORY)
+  if (!look(directory)?.isDirectory()) return []
+  return readdirSync(directory)
+    .filter((name) => STATE_BACKUP_FILE_PATTERN.test(name))
+    .flatMap((name) => {
+      const path = join(directory, name)
+      const file = look(path)
+      return file?.isFile() ? [{ path, identity: identityOf(file), madeAt: Number(file.mtimeMs) }] : []
+    })
+    .toSorted((a, b) => b.madeAt - a.madeAt)
+}
+
+/** One after the other. Each is closed when the next one is asked for. */
+export function* openBackups(databasePath: string): Generator<DatabaseSync> {
+  for (const { path } of retainedBackups(databasePath)) {
+    const backup = openConnection(path, { readOnly: true })
+    try {
+      yield backup
+    } finally {
+      backup.close()
+    }
+  }
+}
+
+export function removeOldBackups(databasePath: string): void {
+  const schema = schemaOf(databasePath)
+  const old = retainedBackups(databasePath)
+    .filter(({ path }) => schemaOf(path) === schema)
+    .slice(MOST_OF_ONE_SCHEMA)
+  for (const { path, identity } of old) unlinkKnownBackup(path, identity)
+  if (old.length > 0) fsyncDirectory(dirname(old[0]!.path))
+}
+
+/** What cannot be told counts as another one, and is left alone. */
+function schemaOf(path: string): string {
+  const database = openConnection(path, { readOnly: true })
+  try {
+    return readIdentity(database).sourceSchemaSha256
+  } catch {
+    return path
+  } finally {
+    database.close()
+  }
+}

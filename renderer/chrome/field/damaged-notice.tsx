@@ -1,0 +1,36 @@
+import { useState } from 'react'
+import { damagedCanvas } from '../../app/document/admission.ts'
+import { restoreCanvas } from '../../app/navigation.ts'
+import { usePageState } from '../../app/state.ts'
+import { Button } from '../../ui/button.tsx'
+import css from './damaged-notice.module.css'
+
+const TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
+/** What the operator sees instead of a damaged canvas, and the way back to one that he can work on. */
+export function DamagedNotice() {
+  const canvas = usePageState(damagedCanvas)
+  const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
+  const [restoring, setRestoring] = useState(false)
+  if (!canvas) return null
+  const { name, modifiedAt, damaged } = canvas
+  const restore = async () => {
+    setRestoring(true)
+    await restoreCanvas(name)
+    setRestoring(false)
+  }
+  return (
+    <div role="status" className={css.notice} data-below={isFiltered}>
+      <p>
+        <strong>This canvas was damaged on the disk.</strong>{' '}
+        {damaged === 'whole before'
+          ? `You see it as it was on ${TIME.format(new Date(modifiedAt))}.`
+          : 'No whole copy is left. You see what can still be read.'}{' '}
+        Restore it to go on from here.
+      </p>
+      <Button variant="primary" disabled={restoring} onClick={() => void restore()}>
+        Restore
+      </Button>
+    </div>
+  )
+}
