@@ -401,13 +401,16 @@ test('an agent whose tool lists no models is added with its own default', async 
 })
 
 test('Enter opens the selected card as often as one likes, and Tab leads from it to its toolbar', async () => {
+  // From further away the first Enter would move the view.
+  await button('Fit readable view').click()
+  await viewAtRest()
   await select('note')
   await card('note').focus()
   for (const text of ['# once', '# again']) {
     await page.keyboard.press('Enter')
     await page.keyboard.type(text)
     await page.keyboard.press('Control+Enter')
-    expect(await textOf('note')).toBe(text)
+    await expect.poll(() => textOf('note')).toBe(text)
   }
   const focused = () => page.evaluate(() => document.activeElement!.ariaLabel)
   const stops = []
@@ -417,6 +420,18 @@ test('Enter opens the selected card as often as one likes, and Tab leads from it
   }
   const toolbar = ['Edit item', 'Expand note editor', 'Flag blocker', 'Delete node']
   expect(stops).toEqual([null, ...toolbar, expect.stringContaining('.'), 'Delete node'])
+})
+
+test('a card that is brought into sight leaves the keyboard to whoever went on meanwhile', async () => {
+  await button('Fit readable view').click()
+  await viewAtRest()
+  await page.evaluate(async () => {
+    state$.setState({ focusNodeId: 'note' })
+    for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame)
+    document.querySelector<HTMLElement>('.react-flow__node[data-id="file"]')!.focus()
+  })
+  await expect.poll(() => page.evaluate(() => state$.getState().focusNodeId)).toBe('')
+  expect(await page.evaluate(() => document.activeElement!.getAttribute('data-id'))).toBe('file')
 })
 
 test('the keyboard goes to a card that was added, and from a deleted one to its neighbour', async () => {

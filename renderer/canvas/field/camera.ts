@@ -121,6 +121,7 @@ export function useCanvasFocus(rf: Camera): void {
 }
 
 async function focus(rf: Camera, id: string): Promise<void> {
+  const { activeElement } = document
   state$.setState(selectionOf(id))
   if (state$.getState().addedNodeId === id) await reveal(rf, id)
   else await frame(rf, { nodes: [{ id }], padding: 0.35, duration: 360, maxZoom: 1.45 })
@@ -128,7 +129,9 @@ async function focus(rf: Camera, id: string): Promise<void> {
   const { focusNodeId, selectedNodeId } = state$.getState()
   if (focusNodeId !== id) return
   state$.setState({ focusNodeId: '', addedNodeId: '' })
-  if (selectedNodeId === id) focusCard(id)
+  // Whoever went on with the keyboard meanwhile is where he wants to be.
+  const wentOn = document.activeElement !== activeElement && document.activeElement !== document.body
+  if (selectedNodeId === id && !wentOn) focusCard(id)
 }
 
 /** In pixels. Above the card stands its toolbar. */
