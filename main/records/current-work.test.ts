@@ -41,12 +41,9 @@ test('follows every change, loads only what changed, and is safe from its reader
     work.describeTask({ ...at, taskId: 'busy', message: message('brief', 'busy') }),
     work.appendMessage({ ...at, message: message('hint', 'busy'), sentBy: ada, destination: thread }),
     work.claimLocalTask({ ...at, taskId: 'busy', actor: ada }),
-    work.publishArtifact({
-      ...at,
-      sink: library,
-      artifact: { artifactId: 'a', parts: [] },
-      publishedBy: ada,
-    }),
+    ...['b', 'c', 'a'].map((artifactId) =>
+      work.publishArtifact({ ...at, sink: library, artifact: { artifactId, parts: [] }, publishedBy: ada }),
+    ),
     work.createRequest({ ...at, request, raisedBy: ada }),
     work.resolveRequest({ ...at, requestId: 'r', ...answer }),
     work.appendMessage({

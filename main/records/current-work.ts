@@ -106,6 +106,7 @@ interface ListReader<Item> {
   readonly load: (db: StateReader, sink: SinkRef, id: string) => Item
   readonly count: string
   readonly ids: string
+  readonly lastIds: string
 }
 
 /** Items are added and changed, and never leave a list. */
@@ -114,33 +115,41 @@ function renewList<Item>(
   sink: SinkRef,
   changed: ReadonlySet<string>,
   list: WorkList<Item>,
-  { idOf, load, count, ids }: ListReader<Item>,
+  { idOf, load, count, ids, lastIds }: ListReader<Item>,
 ): WorkList<Item> {
   const key = [sink.canvasName, sink.nodeId]
   const { items } = list
   const isChanged = (item: Item) => changed.has(idOf(item))
-  if (db.get<{ items: number }>(count, key)!.items === items.length) {
-    if (!items.some(isChanged)) return list
-    return { items: items.map((item) => (isChanged(item) ? load(db, sink, idOf(item)) : item)) }
-  }
-  const known = new Map(items.map((item) => [idOf(item), item]))
-  const order = db.all<{ id: string }>(ids, key)
-  return { items: order.map(({ id }) => (!changed.has(id) && known.get(id)) || load(db, sink, id)) }
+  const added = db.get<{ items: number }>(count, key)!.items - items.length
+  if (added === 0 && !items.some(isChanged)) return list
+  const loadById = ({ id }: { readonly id: string }) => load(db, sink, id)
+  const renewed = items.map((item) => (isChanged(item) ? load(db, sink, idOf(item)) : item))
+  if (added === 0) return { items: renewed }
+
+  const last = db.all<{ id: string }>(lastIds, [...key, added]).toReversed()
+  const known = new Map(renewed.map((item) => [idOf(item), item]))
+  if (!last.some(({ id }) => known.has(id))) return { items: [...renewed, ...last.map(loadById)] }
+  // Another installation tells of older ones, whose place is further up.
+  return { items: db.all<{ id: string }>(ids, key).map((row) => known.get(row.id) ?? loadById(row)) }
 }
 
-const listIn = (table: string, id: string, order: string) => ({
-  count: `SELECT count(*) AS items FROM ${table} WHERE canvas_name = ? AND node_id = ?`,
-  ids: `SELECT ${id} AS id FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY ${order}`,
-})
+const listIn = (table: string, id: string, ...order: readonly string[]) => {
+  const select = `SELECT ${id} AS id FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY`
+  return {
+    count: `SELECT count(*) AS items FROM ${table} WHERE canvas_name = ? AND node_id = ?`,
+    ids: `${select} ${order.join(', ')}`,
+    lastIds: `${select} ${order.map((column) => `${column} DESC`).join(', ')} LIMIT ?`,
+  }
+}
 const TASKS: ListReader<Task> = {
   idOf: ({ id }) => id,
   load: (db, sink, id) => loadTask(db, 'task', sink, id)!.task,
-  ...listIn('work_tasks', 'task_id', 'created_at, task_id'),
+  ...listIn('work_tasks', 'task_id', 'created_at', 'task_id'),
 }
 const REQUESTS: ListReader<Task> = {
   idOf: ({ id }) => id,
   load: (db, sink, id) => loadTask(db, 'request', sink, id)!.task,
-  ...listIn('work_requests', 'request_id', 'created_at, request_id'),
+  ...listIn('work_requests', 'request_id', 'created_at', 'request_id'),
 }
 const MESSAGES: ListReader<Message> = {
   idOf: ({ messageId }) => messageId,
@@ -158,10 +167,13 @@ const holdsWork = ({ tasks, requests, messages, artifacts }: WorkSnapshot): bool
 
 const SELECT_ROUTES = `SELECT event_home AS eventHome, entity_home AS entityHome, last_seq AS last
   FROM work_event_sequences`
-/** A message in a thread changes the task or request that it belongs to. Sequences sort by their length first. */
+/**
+ * A message in a thread changes the task or request that it belongs to. Sequences sort by their length first, as the index
+ * does; by itself the database takes another one, and reads nearly the whole log.
+ */
 const selectChanges = (newer: string) => `SELECT item_canvas_name AS canvasName, item_node_id AS nodeId,
     coalesce(thread.item_id, event.item_id) AS itemId
-  FROM work_events AS event LEFT JOIN work_task_messages AS thread ON event.item_kind = 'message'
+  FROM work_events AS event INDEXED BY work_events_route_order LEFT JOIN work_task_messages AS thread ON event.item_kind = 'message'
     AND canvas_name = item_canvas_name AND node_id = item_node_id AND message_id = event.item_id
   WHERE event.event_home = :eventHome AND event.entity_home = :entityHome AND ${newer}`
 const SELECT_CHANGES = `${selectChanges('length(seq) = length(:after) AND seq > :after')}
