@@ -14,7 +14,7 @@ export type {
   SignalReceipt,
   TerminalExit,
 } from './leases.ts'
-export { probeNativeTerminal } from './native-terminal.ts'
+export { probeNativeTerminalReadiness } from './native-terminal.ts'
 export { comesThroughSsh } from './remote-caller.ts'
 export { runOwnedFile } from './owned-file-run.ts'
 export { runProcess } from './run-process.ts'

@@ -3,7 +3,7 @@ import type { AppProcessPlane, AppTerminalLease } from './leases.ts'
 import { within } from '../base/deadlines.ts'
 
 const PROBE_TIMEOUT_MS = 1500
-const CLEANUP_GRACE_MS = 400
+const PROBE_CLEANUP_GRACE_MS = 400
 const LATE = 'native-terminal-readiness-timeout'
 
 export interface NativeTerminalFault {
@@ -12,7 +12,7 @@ export interface NativeTerminalFault {
 }
 
 /** Starts a program in a terminal, as every agent is started. Answers what went wrong, if anything did. */
-export async function probeNativeTerminal(
+export async function probeNativeTerminalReadiness(
   plane: Pick<AppProcessPlane, 'spawnTerminal' | 'terminate' | 'forceTerminate'> = appProcessPlane,
 ): Promise<NativeTerminalFault | undefined> {
   let lease: AppTerminalLease
@@ -38,7 +38,7 @@ export async function probeNativeTerminal(
   const isInTime = await within(exited, PROBE_TIMEOUT_MS)
   if (!isInTime) {
     plane.terminate(lease, LATE)
-    if (!(await within(exited, CLEANUP_GRACE_MS))) {
+    if (!(await within(exited, PROBE_CLEANUP_GRACE_MS))) {
       plane.forceTerminate(lease, LATE)
       return tooLate
     }

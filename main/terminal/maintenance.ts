@@ -26,7 +26,7 @@ export type MaintenanceAdmission =
 
 export const TERM_MAINTENANCE_OBSERVATION_BYTES = 8
 
-export function observe(activeTerminalSessions: number): MaintenanceEvidence {
+export function mintMaintenanceObservation(activeTerminalSessions: number): MaintenanceEvidence {
   const id = randomBytes(TERM_MAINTENANCE_OBSERVATION_BYTES).toString('hex')
   return Object.freeze({ activeTerminalSessions, observationId: `tm_${id}` })
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { makeLocalHost } from '../hosts/host-record.ts'
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import type { TermControlClient } from './control-client.ts'
-import { observe } from './maintenance.ts'
+import { mintMaintenanceObservation } from './maintenance.ts'
 import { ROUTER_MAINTENANCE_DEADLINE_MS, RouteMaintenanceCuts } from './route-maintenance.ts'
 import type { BootstrapAbsenceReceipt } from './route-maintenance.ts'
 
@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const granted = async () => ({ acquired: true, evidence: observe(0) })
+const granted = async () => ({ acquired: true, evidence: mintMaintenanceObservation(0) })
 const cutsOver = ({ ask = granted as () => Promise<unknown>, close = async () => {} } = {}) =>
   new RouteMaintenanceCuts({
     open: async () => ({ acquireMaintenance: ask }) as unknown as TermControlClient,

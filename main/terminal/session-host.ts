@@ -13,7 +13,7 @@ import type {
 import { appProcessPlane, getProcessIdentityMap } from '../process/index.ts'
 import type { SignalReceipt, TerminalExit } from '../process/index.ts'
 import { type Command, terminalCommand, terminalEnvironment, resolveCwd } from './launch.ts'
-import { observe } from './maintenance.ts'
+import { mintMaintenanceObservation } from './maintenance.ts'
 import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
 import { linuxReleaseFenceActive } from './release-fence.ts'
 import { terminalObserverPlane } from './screen/terminal-observer-plane.ts'
@@ -380,7 +380,7 @@ export class LocalSessionHost {
 
   /** For an update of the station's software: granted only when nothing runs. */
   acquireMaintenanceLease(): MaintenanceAdmission {
-    const evidence = observe(this.#live.size)
+    const evidence = mintMaintenanceObservation(this.#live.size)
     const refuse = (reason: 'shutting_down' | 'maintenance_held' | 'active_sessions') =>
       ({ acquired: false, evidence, reason }) as const
     if (this.#shuttingDown) return refuse('shutting_down')

@@ -7,7 +7,7 @@ import { endProgramsWithCards } from './programs-of-cards.ts'
 import { terminalCalls } from './terminal-calls.ts'
 import { Ssh } from '../ssh/index.ts'
 import { termPlane, termPlaneBlocksAppExit } from './term-plane.ts'
-import { checkTerminals } from './terminal-check.ts'
+import { assessNativeTerminalDoctor } from './terminal-check.ts'
 import { connectTerminals } from './terminal-line.ts'
 
 /** The terminals of this station, with agents in them and without. */
@@ -38,7 +38,9 @@ export const terminals = {
         },
       ],
       end: [{ name: 'terminals', beginShutdown: (reason) => termPlane.beginShutdown(reason), drain }],
-      checks: [{ name: 'terminal', run: () => checkTerminals(termPlane.runningCount(), controlHome) }],
+      checks: [
+        { name: 'terminal', run: () => assessNativeTerminalDoctor(termPlane.runningCount(), controlHome) },
+      ],
       liveWork: () => ({ localTerminalSessions: termPlane.runningCount() }),
     }
   },

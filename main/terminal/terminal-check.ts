@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
-import { probeNativeTerminal } from '../process/index.ts'
+import { probeNativeTerminalReadiness } from '../process/index.ts'
 import { termControlSocketPath } from './control-protocol.ts'
 
 /** For the doctor report: whether programs start in terminals here, and whether other machines reach these. */
-export async function checkTerminals(
+export async function assessNativeTerminalDoctor(
   running: number,
   controlHome: string,
-  probe = probeNativeTerminal,
+  probe = probeNativeTerminalReadiness,
 ): Promise<DoctorResult> {
   const row = (status: DoctorResult['status'], detail: string) => ({
     id: 'terminal',

@@ -39,7 +39,7 @@ export function workCalls(run: Run<Services>): Calls {
     workTaskRespond: (_page, ...answer) => author('task-respond', (work) => work.workTaskRespond(...answer)),
     workTaskClaim: (_page, canvas, nodeId, taskId, agentId) =>
       author('task-claim', (work) =>
-        Effect.flatMap(actorOf(canvas, agentId), (actor) =>
+        Effect.flatMap(resolveRendererActor(canvas, agentId), (actor) =>
           work.workTaskClaim(canvas, nodeId, taskId, actor),
         ),
       ),
@@ -71,7 +71,7 @@ const denyRemoteWork = Effect.gen(function* () {
   yield* refuse('Operator work authoring is available only on the Ruvoded Center.')
 })
 
-const actorOf = Effect.fnUntraced(function* (canvasName: string, nodeId: string) {
+const resolveRendererActor = Effect.fnUntraced(function* (canvasName: string, nodeId: string) {
   const actorRefs = yield* CanvasesService.use(({ activeActorRefs }) => activeActorRefs)
   const actor = actorRefResolverFromProjection(actorRefs)({ canvasName, nodeId })
   const what = 'exactly one compiled actor seat in the current projection'

@@ -69,7 +69,7 @@ export async function refreshBrowserSession(ref: string): Promise<void> {
 }
 
 /** Answers how to stop. */
-export function followBrowserSessions(): () => void {
+export function subscribeBrowserSessionEvents(): () => void {
   const api = getOrlendApi()
   const take = (overview: BrowserOverview) => browser$.setState({ overview })
   const stops = [api?.onBrowserSessionChanged?.(cacheBrowserSession), api?.onBrowserOverviewChanged?.(take)]

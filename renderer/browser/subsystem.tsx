@@ -3,7 +3,7 @@ import { getOrlendApi } from '../app/bridge.ts'
 import { dock$ } from '../app/dock.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { withoutKey } from '../app/without-key.ts'
-import { browserSessionIdForRef, followBrowserSessions } from './browser-sessions.ts'
+import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { openPage, PageCard } from './page-card.tsx'
 import { BrowserSurfaceSlot } from './page-slot.tsx'
 import { closeWithCards, reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
@@ -15,7 +15,7 @@ export const webPages: PageSubsystem = {
   name: 'web pages',
   start() {
     void reconcileDockFromLiveSessions()
-    const stops = [followBrowserSessions(), closeWithCards()]
+    const stops = [subscribeBrowserSessionEvents(), closeWithCards()]
     return () => stops.forEach((stop) => stop())
   },
   nodes: {

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
-import { showCanvas, takeCanvasWork } from '../app/document/document.ts'
+import { showCanvas, applyWorkCanvasWrite } from '../app/document/document.ts'
 import { listSubsystems } from '../app/subsystem-parts.ts'
 import { listenForPageKeys } from '../app/page-keys.ts'
 import { Placed } from '../app/placed.tsx'
@@ -245,7 +245,7 @@ const agentDoes = (
   lane: 'tasks' | 'requests' = 'tasks',
 ) => {
   work.change('factory', lane, lane, edit)
-  takeCanvasWork(read())
+  applyWorkCanvasWrite(read())
 }
 Object.assign(window, { state$, station, agentDoes, openWorkDetail, said })
 

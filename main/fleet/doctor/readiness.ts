@@ -1,9 +1,9 @@
 import { inTime } from '../../base/deadlines.ts'
 import { installedBrowserProbe } from '../../browser/index.ts'
-import { probeNativeTerminal } from '../../process/index.ts'
+import { probeNativeTerminalReadiness } from '../../process/index.ts'
 import type { StationConfiguration } from '../../state/index.ts'
 
-const TRIAL_LIMIT_MS = 5000
+const READINESS_TIMEOUT_MS = 5000
 
 type ComponentState = 'ready' | 'degraded' | 'failed' | 'unsupported'
 
@@ -15,13 +15,13 @@ interface Facts {
   readonly isSimulationReady: boolean
 }
 
-const trials = { terminal: probeNativeTerminal, browser: installedBrowserProbe }
+const trials = { terminal: probeNativeTerminalReadiness, browser: installedBrowserProbe }
 
 /** Whether this installation is fit to act as a station, part by part, and as a whole. */
 export async function assessReadiness(
   facts: Facts,
   { terminal, browser } = trials,
-  limitMs = TRIAL_LIMIT_MS,
+  limitMs = READINESS_TIMEOUT_MS,
 ) {
   const tooLate = new AbortController()
   const tried = <T>(trial: Promise<T>): Promise<T | 'no answer'> =>
@@ -67,7 +67,7 @@ export async function assessReadiness(
 
 export type StationReadinessReport = Awaited<ReturnType<typeof assessReadiness>>
 
-export const readinessMetadata = ({ state, components }: StationReadinessReport) => ({
+export const stationReadinessMetadata = ({ state, components }: StationReadinessReport) => ({
   readinessVersion: '1',
   readinessState: state,
   ...Object.fromEntries(Object.entries(components).map(([name, of]) => [`readiness.${name}`, of])),

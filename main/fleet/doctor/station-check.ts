@@ -10,7 +10,7 @@ import { workControlReadiness } from '../../work/index.ts'
 import { runRemoteHostsDoctorSnapshot, type RemoteHostsDoctorSnapshot } from '../host-check.ts'
 import { StationFleetPropagation } from '../station-fleet-propagation.ts'
 import { StationRepository, StationStatusService, kernelRecordFromSnapshot } from '../../station/index.ts'
-import { assessReadiness, readinessMetadata } from './readiness.ts'
+import { assessReadiness, stationReadinessMetadata } from './readiness.ts'
 import { assessStationDoctor } from './assess-station-doctor.ts'
 
 export type DoctorServices =
@@ -89,6 +89,6 @@ export async function checkStation(
     ...row,
     status: row.status === 'error' || readiness.state === 'ready' ? row.status : 'warning',
     detail: `${row.detail}; readiness ${readiness.state}`,
-    metadata: { ...row.metadata, ...readinessMetadata(readiness) },
+    metadata: { ...row.metadata, ...stationReadinessMetadata(readiness) },
   }
 }

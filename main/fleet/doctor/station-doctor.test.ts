@@ -3,7 +3,7 @@ import { assessSupervisedRuntime } from '../../supervision/supervised-runtime.ts
 import type { RemoteHostObservation } from '../host-check.ts'
 import type { StatusResponse } from '../../station/protocol/api-records.ts'
 import type { StationFacts } from '../../station/state/station-repository.ts'
-import { assessReadiness, readinessMetadata } from './readiness.ts'
+import { assessReadiness, stationReadinessMetadata } from './readiness.ts'
 import { assessStationDoctor } from './assess-station-doctor.ts'
 
 const allReady = { database: true, workControl: true, simulation: true, session: true }
@@ -197,7 +197,7 @@ test('readiness waits for no trial that hangs, and tells it to stop', async () =
   const { configuration: _none, ...unconfigured } = facts
   const broken = async () => ({ code: 'native_probe_exit', detail: '' }) as const
   const report = await assessReadiness(unconfigured, { terminal: broken, browser: {} })
-  expect(readinessMetadata(report)).toMatchObject({
+  expect(stationReadinessMetadata(report)).toMatchObject({
     readinessState: 'failed',
     'readiness.configuration': 'degraded',
     'readiness.projection': 'degraded',

@@ -174,7 +174,7 @@ export function replaceActiveActorRefs(actorRefs: readonly ActorRef[]): void {
 }
 
 /** Work moved on while the stored document stayed: the operator keeps edits, selection, drafts and history. */
-export function takeCanvasWork({ doc: workDoc, actorRefs }: CanvasRead): void {
+export function applyWorkCanvasWrite({ doc: workDoc, actorRefs }: CanvasRead): void {
   if (canvasMutationsQuiesced()) return
   const { doc } = state$.getState()
   // What only the stored document has was deleted here a moment ago.

@@ -6,7 +6,7 @@ import { getOrlendApi } from '../bridge.ts'
 import { state$ } from '../state.ts'
 import type { PageState } from '../state.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
-import { loadDoc, takeCanvasWork } from './document.ts'
+import { loadDoc, applyWorkCanvasWrite } from './document.ts'
 import { hasPendingCanvasChanges, saveOf, setSave } from './saves.ts'
 import { flushPendingCanvasSave } from './saving.ts'
 import { roundDoc, sameValue } from './values.ts'
@@ -143,6 +143,6 @@ export const canvasExternalReload = makeCanvasExternalReloadCoordinator({
   acceptRevision: (name, revision) => setSave(name, { revision, stored: state$.getState().doc }),
   apply: ({ name, doc, revision, actorRefs }) =>
     loadDoc(doc, revision, name, { actorRefs, ...selectionLeftIn(doc) }),
-  applyWork: takeCanvasWork,
+  applyWork: applyWorkCanvasWrite,
   onFailure: (error) => state$.setState({ error: messageOf(error) }),
 })

@@ -2,7 +2,7 @@ import { NodeChangeset } from '@xyflow/react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { canvas, edge, note, queue, region } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
-import { commitDoc, loadDoc, takeCanvasWork } from '../../app/document/document.ts'
+import { commitDoc, loadDoc, applyWorkCanvasWrite } from '../../app/document/document.ts'
 import { connectAllToTarget } from '../../app/document/edges.ts'
 import { editText, setFlagForNodes } from '../../app/document/setters.ts'
 import { kernel$ } from '../../app/kernel.ts'
@@ -149,7 +149,7 @@ describe('the shown records', () => {
     vi.runAllTimers()
     state$.setState({ actorRefs: [] })
     const worked = { ...nodeOf('c'), devev: { messages: { items: [] } } }
-    takeCanvasWork({ ...READ, doc: canvas([note('a'), note('b'), worked]) })
+    applyWorkCanvasWrite({ ...READ, doc: canvas([note('a'), note('b'), worked]) })
     expect(nodeOf('c')).toEqual(worked)
     expect(selected()).toEqual(['a', 'b'])
     editText('c', 'changed')
