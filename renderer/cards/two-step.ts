@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { KILL_ARM_MS } from '../ui/card-helpers.ts'
+import { ARM_MS } from '../ui/card-helpers.ts'
 
 /**
  * Actions that take two presses. The first one arms the action for a short while; arming another takes its
@@ -16,7 +16,7 @@ export function useTwoStep<Action extends string>() {
       run()
     } else {
       setArmed(action)
-      timer.current = setTimeout(setArmed, KILL_ARM_MS, undefined)
+      timer.current = setTimeout(setArmed, ARM_MS, undefined)
     }
   }
   return { armed, press }

@@ -1,7 +1,7 @@
 import type { DevevTerminalLaunch } from '../../shared/canvas/types.ts'
 
 /** A destructive toolbar action takes two presses within this time. */
-export const KILL_ARM_MS = 3000
+export const ARM_MS = 3000
 
 /** How often a card may ask for the observe stream of one terminal to be warmed up. */
 export const PREWARM_THROTTLE_MS = 30_000

@@ -1,4 +1,4 @@
-export type RemoteUpdateKind =
+export type RemoteUpdateStatusKind =
   | 'up-to-date'
   | 'update-available'
   | 'waiting-for-idle'
@@ -11,7 +11,7 @@ export type RemoteUpdateKind =
 export interface RemoteUpdateStatus {
   readonly installedVersion?: string
   readonly availableVersion?: string
-  readonly updateStatus: RemoteUpdateKind
+  readonly updateStatus: RemoteUpdateStatusKind
 }
 
 export interface RemoteUpdatePhase {
@@ -28,7 +28,7 @@ export interface RemoteUpdatePhase {
 export const REMOTE_UPDATE_IDLE_PRODUCT_COPY =
   'Orlend never force-closes an active Remote terminal to install an update. Busy Remotes wait until their terminal sessions have ended.'
 
-const LABELS: Record<RemoteUpdateKind, string> = {
+const LABELS: Record<RemoteUpdateStatusKind, string> = {
   'up-to-date': 'Up to date',
   'update-available': 'Update available',
   'waiting-for-idle': 'Waiting for idle',
@@ -39,7 +39,7 @@ const LABELS: Record<RemoteUpdateKind, string> = {
   'failed-retry': 'Failed — Retry',
 }
 
-export const remoteUpdateStatusLabel = (kind: RemoteUpdateKind): string => LABELS[kind]
+export const remoteUpdateStatusLabel = (kind: RemoteUpdateStatusKind): string => LABELS[kind]
 
 /** A Remote is never offered a release that the Ruvoded Center does not run itself. */
 export function resolveRemoteAvailableForStatus(feed: string | undefined, center: string) {
@@ -68,7 +68,11 @@ export function deriveRemoteUpdateStatus(
   }
 }
 
-function statusIn({ kind }: RemoteUpdatePhase, installed?: string, available?: string): RemoteUpdateKind {
+function statusIn(
+  { kind }: RemoteUpdatePhase,
+  installed?: string,
+  available?: string,
+): RemoteUpdateStatusKind {
   if (kind === 'failed') return 'failed-retry'
   if (kind !== 'quiet') return kind
   return installed && available && installed !== available ? 'update-available' : 'up-to-date'
