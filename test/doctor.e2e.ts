@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { FramletApi } from '../shared/ipc/page-api.ts'
+import { startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
@@ -50,4 +51,23 @@ test('the doctor names what is missing, what did not start, and who does not ans
     'remote-hosts': { status: 'error', detail: expect.stringContaining('did not complete') },
     station: { status: 'error', detail: expect.stringContaining('fleet-blind: Station did not complete') },
   })
+})
+
+test('the operator checks his machine, and learns that another program has locked the database', async () => {
+  await using app = await startApplication()
+  const { page } = app
+  await becomeCenter(page)
+  await page.getByRole('button', { name: 'Open settings' }).press('Enter')
+  await page.getByRole('button', { name: /^Machine/ }).press('Enter')
+  const check = page.getByRole('button', { name: 'Check this machine' })
+  const row = (name: string) =>
+    page.getByRole('listitem').filter({ has: page.getByText(name, { exact: true }) })
+  await check.press('Enter')
+  await row('Canvases').getByText('works').waitFor()
+
+  using database = app.openDatabase()
+  database.exec('BEGIN IMMEDIATE')
+  await check.press('Enter')
+  await row('Canvases').getByText('Close the program that has the database open.').waitFor()
+  await row('Terminals').getByText('works').waitFor()
 })

@@ -92,6 +92,12 @@ export async function runRemoteHostsDoctorSnapshot(
       ...(remotes.length === 0 ? ['no remote ssh hosts configured'] : probes.map(({ detail }) => detail)),
     ].join(' · '),
     metadata: {
+      trouble: remotes
+        .flatMap(({ label }, index) => {
+          const { status, failure } = probes[index]!
+          return status === 'ok' ? [] : [failure ? `${label}: ${failure}` : label]
+        })
+        .join(' · '),
       hostCount: String(hosts.length),
       remoteHostCount: String(remotes.length),
       hermesKeys: hosts

@@ -40,17 +40,21 @@ export function assessStationDoctor({
   const either = (holds: boolean, good: string, bad: string, severity: Severity = 'warning'): Line =>
     holds ? [good] : [bad, severity]
 
-  const lines: readonly Line[] = [
+  const session = either(readiness.session, 'Station session ready', 'Station session disconnected')
+  const ownLines: readonly Line[] = [
     [`installation ${facts.installationId}`],
     configurationLine(configuration),
     [supervision.detail, supervision.status],
     either(readiness.database, 'database ready', 'database unavailable', 'error'),
     either(readiness.workControl, 'work control ready', 'work control not ready'),
     either(readiness.simulation, 'simulation ready', 'simulation degraded'),
-    either(readiness.session, 'Station session ready', 'Station session disconnected'),
+    session,
     ...(configuration?.role === 'remote' ? [projectionLine(projection)] : []),
     [`logical cursors ${cursorsText(receivedThrough) || 'none'}`],
     ...kernelLines(kernel),
+  ]
+  const lines: readonly Line[] = [
+    ...ownLines,
     ...deployments.outdated.map((line): Line => [line, 'warning']),
     ...judged.map(({ line, severity }): Line => [line, severity]),
   ]
@@ -63,6 +67,12 @@ export function assessStationDoctor({
     detail: lines.map(([text]) => text).join(' · '),
     metadata: {
       ...supervision.metadata,
+      trouble: ownLines
+        .filter(([, severity = 'ok']) => severity !== 'ok')
+        // Nobody calls on a Ruvoded Center.
+        .filter((line) => line !== session || configuration?.role === 'remote')
+        .map(([text]) => text)
+        .join(' · '),
       installationId: facts.installationId,
       configurationState: configuration ? 'configured' : 'unconfigured',
       hostId: configuration?.hostId ?? 'unconfigured',

@@ -55,7 +55,7 @@ test('a station that works is told in short lines', () => {
     status: 'ok',
     detail:
       'installation center-1 · Ruvoded Center · host local · unsupervised preferred; LaunchAgent absent · database ready · work control ready · simulation ready · Station session ready · logical cursors a->b:12 · kernel armed 1 · last fire never',
-    metadata: { role: 'command-center', receivedThrough: 'a->b:12' },
+    metadata: { trouble: '', role: 'command-center', receivedThrough: 'a->b:12' },
   })
 })
 
@@ -67,6 +67,10 @@ test('names what is wrong with the station itself', () => {
     kernel: { observedAt: 'now', armedRegionCount: 0, orphanedArmingCount: 2, fault: 'no\n  room' },
   })
   expect(found.status).toBe('error')
+  expect(found.metadata).toMatchObject({
+    trouble:
+      'configuration absent · work control not ready · kernel fault no room · 2 orphaned armed region(s)',
+  })
   for (const line of [
     'configuration absent',
     'work control not ready',

@@ -1,5 +1,6 @@
 import { setStationTopology } from '../../app/settings.ts'
 import { usePageState } from '../../app/state.ts'
+import { MachineCheck } from './check/machine-check.tsx'
 import { FieldRow } from './field-row.tsx'
 import { ToggleSetting } from './setting-rows.tsx'
 
@@ -47,6 +48,7 @@ export function StationSection() {
           </small>
         </FieldRow>
       )}
+      <MachineCheck />
     </>
   )
 }
