@@ -69,7 +69,10 @@ test('the bar is whole in a narrow window, and what it sets outlives the applica
     await expect.poll(stored).toMatchObject({ appearance: { density: 'compact' } })
     await section('Kernel').press('Enter')
     await field('Pulse log retention').fill('501')
-    await settings.getByText('Expected a value between 5 and 500', { exact: true }).waitFor()
+    await settings
+      .getByRole('region', { name: 'Kernel' })
+      .getByText('Expected a value between 5 and 500', { exact: true })
+      .waitFor()
     await field('Pulse log retention').press('ControlOrMeta+a')
     await page.keyboard.type('40')
     await expect.poll(stored).toMatchObject({ kernel: { pulseLogRetention: 40 } })
