@@ -1,3 +1,4 @@
+import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { refusalText } from './acp-answers.ts'
 import type { AgentChild } from './agent-child.ts'
 
@@ -242,7 +243,7 @@ interface RpcMessage {
 /** Agents also print what is no message. */
 function parseMessage(line: string): RpcMessage | undefined {
   try {
-    const message: unknown = JSON.parse(line)
+    const message: unknown = parseForeignJson(line)
     return typeof message === 'object' && message !== null ? message : undefined
   } catch {
     return undefined

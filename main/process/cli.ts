@@ -1,3 +1,4 @@
+import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { runOwnedFile } from './owned-file-run.ts'
 import type { AdapterResult } from './owned-file-run.ts'
 import { resolvedSpawnEnv } from './spawn-environment.ts'
@@ -18,7 +19,7 @@ export async function runCli(
 /** Nothing when the text is not JSON. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseForeignJson(text)
   } catch {
     return undefined
   }

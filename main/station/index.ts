@@ -32,6 +32,7 @@ export {
 } from './protocol/preface.ts'
 export type { StationProtocolPeerDiagnostics, StationProtocolSupport } from './protocol/preface.ts'
 export {
+  LONGEST_FRAME_OF_REMOTE,
   STATION_CONTROL_MAX_FRAME_BYTES,
   STATION_CONTROL_REQUEST_TIMEOUT_MS,
   decideStationSessionCorrelation,

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import type { TermHostEvent, TerminalLease } from '../../shared/ipc/records/terminal.ts'
+import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { STATION_PROGRAM } from '../../shared/station/control-socket.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
@@ -149,7 +150,7 @@ export class TermControlServer {
   #takeLine(connection: Connection, line: string): void {
     let frame: unknown
     try {
-      frame = JSON.parse(line)
+      frame = parseForeignJson(line)
     } catch {
       this.#refuse(connection, 'invalid json')
       return

@@ -1,6 +1,7 @@
 import { resolveCallerAcrossCanvases } from '../../shared/canvas/caller.ts'
 import type { NodeRef } from '../../shared/canvas/types.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
+import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { decodeWorkRequest, workErr, workOk } from '../../shared/work/control-protocol.ts'
 import type { WorkRequestEnvelope, WorkResponse } from '../../shared/work/control-protocol.ts'
 import type { WorkErrorBody } from '../../shared/work/types.ts'
@@ -67,7 +68,7 @@ export async function answerWorkRequest(
 function parseWorkLine(line: string): WorkRequestEnvelope {
   let value: unknown
   try {
-    value = JSON.parse(line)
+    value = parseForeignJson(line)
   } catch {
     refuse('ProtocolError', 'malformed JSON frame', {
       retryable: false,

@@ -113,6 +113,9 @@ it('answers the program of an agent, however its lines arrive', async () => {
   await new Promise(setImmediate)
   expect(await ask(bytes.subarray(middle))).toMatchObject({ id: 'é', data: { node: { id: 'w1' } } })
 
+  const nested = await ask(`{"args":${'['.repeat(900)}${']'.repeat(900)}}\n`)
+  expect(nested).toMatchObject({ error: { message: 'malformed JSON frame' } })
+
   // What needs no work overtakes what does.
   const first = ask(request('tasks.list', { id: '1', args: { target: 'todo' } }) + '{\n')
   expect(await first).toMatchObject({ error: { message: 'malformed JSON frame' } })

@@ -1,3 +1,5 @@
+import { parseForeignJson } from '../foreign-json.ts'
+
 /** What herdr's control client reads from its standard input, one to a line. */
 export type HerdrControlCommand =
   | { readonly type: 'terminal.input'; readonly bytes: string }
@@ -44,7 +46,7 @@ const OPTIONAL = {
 export function parseHerdrControlInbound(line: string): HerdrControlInbound | undefined {
   let message: Record<string, unknown>
   try {
-    message = JSON.parse(line)
+    message = parseForeignJson(line) as Record<string, unknown>
   } catch {
     return undefined
   }

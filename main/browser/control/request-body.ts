@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { parseForeignJson } from '../../../shared/foreign-json.ts'
 import {
   BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES,
   BROWSER_CONTROL_REQUEST_BODY_TIMEOUT_MS,
@@ -25,7 +26,7 @@ export async function readBody(request: IncomingMessage): Promise<unknown> {
   const text = await readText(request)
   if (text === '') return undefined
   try {
-    return JSON.parse(text)
+    return parseForeignJson(text)
   } catch {
     throw malformed('body is not valid JSON')
   }

@@ -3,6 +3,7 @@ import { inTime } from '../../base/deadlines.ts'
 import { remoteOrlendStationCommand, stream } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
+  LONGEST_FRAME_OF_REMOTE,
   STATION_API_PROTOCOL,
   STATION_CONTROL_REQUEST_TIMEOUT_MS as TIMEOUT_MS,
   decideStationSessionCorrelation,
@@ -27,7 +28,7 @@ export async function bootstrapOpenSshStationStatus(
   const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
   const ask = async () => {
     const lease = await opening
-    const lines = new FrameLines(lease)
+    const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)
     const request = stationSessionRequest({ protocol: STATION_API_PROTOCOL, op: 'status' })
     await lines.send(request)
     let status: StatusResponse | undefined

@@ -64,6 +64,7 @@ const answering = ({ requestId }: { requestId: string }, response: object) => ({
 
 it.each<[string, (line: any, count: number) => readonly (object | string)[], string]>([
   ['greets in its own words', () => ['Welcome to Box!\n'], 'protocol-negotiation'],
+  ['has more to say than reports can hold', () => ['x'.repeat(2 ** 25 + 1)], 'protocol-negotiation'],
   ['says more than it may', () => [{ ...accept, more: 1 }], 'protocol-negotiation'],
   ['chooses a version that nobody offered', () => [{ ...accept, selected: 9 }], 'protocol-negotiation'],
   [

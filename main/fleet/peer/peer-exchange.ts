@@ -7,6 +7,7 @@ import {
 } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
+  LONGEST_FRAME_OF_REMOTE,
   STATION_API_PROTOCOL,
   decideStationProtocolPreface,
   decodeStationProtocolPreface,
@@ -63,7 +64,7 @@ export class StationPeerExchange {
   #negotiate(peer: StationPeerRoute, onRemoteReport: OnRemoteReport): Promise<StationPeerSession> {
     const program = stream(peer.route, remoteOrlendStationNegotiation(peer.platform), 'agent')
     return this.#ssh.connectWithExitObservation(program, async (lease) => {
-      const lines = new FrameLines(lease)
+      const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)
       const offer = stationProtocolOffer(this.#local)
       await lines.send(offer)
       const first = await lines.next()
@@ -108,7 +109,8 @@ export class StationPeerExchange {
     const program = stream(peer.route, remoteOrlendStationCommand(peer.platform), 'agent')
     return this.#ssh.connect(program, (lease) => {
       const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: this.#local } as const
-      return this.#verified(peer, new FrameLines(lease), protocol, onRemoteReport)
+      const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)
+      return this.#verified(peer, lines, protocol, onRemoteReport)
     })
   }
 

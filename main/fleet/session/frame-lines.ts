@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream'
+import { parseForeignJson } from '../../../shared/foreign-json.ts'
 import { ByteLines } from '../../base/byte-lines.ts'
 import { STATION_CONTROL_MAX_FRAME_BYTES, encodeStationControlFrame } from '../../station/index.ts'
 import { StationSessionTransportError } from './failures.ts'
@@ -19,15 +20,15 @@ const LONGEST_COMPLAINT = 500
 /** JSON values over a program's standard streams, one a line. */
 export class FrameLines {
   readonly #lease: FrameLease
-  readonly #maxFrameBytes: number
+  readonly #longestReceived: number
   readonly #incoming: AsyncGenerator<unknown, undefined>
   #writing: Promise<unknown> = Promise.resolve()
   #isClosed = false
   #complaint = ''
 
-  constructor(lease: FrameLease, maxFrameBytes = STATION_CONTROL_MAX_FRAME_BYTES) {
+  constructor(lease: FrameLease, longestReceived = STATION_CONTROL_MAX_FRAME_BYTES) {
     this.#lease = lease
-    this.#maxFrameBytes = maxFrameBytes
+    this.#longestReceived = longestReceived
     this.#incoming = this.#read()
     lease.stderr.on('data', (text: Buffer) => {
       this.#complaint = (this.#complaint + String(text)).slice(-LONGEST_COMPLAINT)
@@ -46,7 +47,7 @@ export class FrameLines {
 
   /** Comes back when all of it was written. Values never mix. */
   send(value: object): Promise<void> {
-    const bytes = Buffer.from(encodeStationControlFrame(value, this.#maxFrameBytes))
+    const bytes = Buffer.from(encodeStationControlFrame(value))
     const written = this.#writing.then(() => this.#write(bytes))
     this.#writing = written.catch(() => {})
     return written
@@ -70,7 +71,7 @@ export class FrameLines {
 
   /** Reads on only when the last value was taken. */
   async *#read(): AsyncGenerator<unknown, undefined> {
-    const lines = new ByteLines(this.#maxFrameBytes)
+    const lines = new ByteLines(this.#longestReceived)
     let isWithinLine = false
     try {
       // The other direction of a socket stays open.
@@ -78,7 +79,7 @@ export class FrameLines {
       for await (const chunk of chunks) {
         const complete = lines.take(chunk)
         if (complete === undefined) {
-          throw failure('frame-too-large', `OpenSSH Station frame exceeds ${this.#maxFrameBytes} bytes`)
+          throw failure('frame-too-large', `OpenSSH Station frame exceeds ${this.#longestReceived} bytes`)
         }
         isWithinLine = chunk.at(-1) !== 0x0a
         for (const line of complete) yield parse(line)
@@ -100,7 +101,7 @@ const utf8 = new TextDecoder('utf-8', { fatal: true })
 
 function parse(line: Buffer): unknown {
   try {
-    return JSON.parse(utf8.decode(line))
+    return parseForeignJson(utf8.decode(line))
   } catch {
     throw failure('malformed-frame', 'OpenSSH Station frame is not valid JSON')
   }

@@ -18,6 +18,8 @@ export const STATION_SESSION_PROTOCOL = 'orlend/station-session/v2'
 export const STATION_CONTROL_PROTOCOL = 'orlend/station-control/v2'
 /** Room for four bytes to each character of the largest projection, and for what stands around it. */
 export const STATION_CONTROL_MAX_FRAME_BYTES = 4 * STATION_API_MAX_PROJECTION_CHARS + 1024 * 1024
+/** A Remote sends reports, with the state of all its seats, and no projections. */
+export const LONGEST_FRAME_OF_REMOTE = 32 * 1024 * 1024
 export const STATION_CONTROL_REQUEST_TIMEOUT_MS = 30_000
 
 export interface StationSessionRequestFrame {
