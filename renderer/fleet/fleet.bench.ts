@@ -42,7 +42,8 @@ const benchmarks: readonly Benchmark[] = [
     async measure() {
       const { page, close } = await openPage()
       await page.getByLabel('Open fleet manager').click()
-      await page.locator('[data-machine] img').first().waitFor({ state: 'detached', timeout: 30_000 })
+      await page.locator('[data-machine]').first().waitFor()
+      await page.locator('[data-picture]').first().waitFor({ state: 'detached', timeout: 30_000 })
       const rounds: number[] = []
       for (let round = 0; round < ROUNDS; round++)
         rounds.push(median(await page.evaluate(timesOfPictures, PICTURES)))
@@ -63,22 +64,24 @@ async function timeToOpen(button: HTMLElement | SVGElement): Promise<number> {
   return performance.now() - start
 }
 
-/** Between one row of newly painted machines and the next. */
+/** Between newly painted machines and the next ones. Those that come together count once. */
 async function timesOfPictures(count: number): Promise<number[]> {
   const { prototype } = OffscreenCanvasRenderingContext2D
   const { putImageData } = prototype
-  const rows = new Map<ImageData, number>()
+  const times: number[] = []
+  let isTogether = false
   prototype.putImageData = function (
     this: OffscreenCanvasRenderingContext2D,
-    row: ImageData,
+    picture: ImageData,
     x: number,
     y: number,
   ) {
-    if (!rows.has(row)) rows.set(row, performance.now())
-    putImageData.call(this, row, x, y, 0, 0, row.width, row.height)
+    if (!isTogether) times.push(performance.now())
+    isTogether = true
+    queueMicrotask(() => (isTogether = false))
+    putImageData.call(this, picture, x, y, 0, 0, picture.width, picture.height)
   }
-  while (rows.size <= count) await new Promise(requestAnimationFrame)
+  while (times.length <= count) await new Promise(requestAnimationFrame)
   prototype.putImageData = putImageData
-  const times = [...rows.values()]
   return times.slice(1).map((time, i) => time - times[i]!)
 }

@@ -1,9 +1,9 @@
 import { HUE, blend } from '../../ui/palette.ts'
+import { fleetMachineLabel } from '../catalog.ts'
 import type { FleetMachineModel } from '../catalog.ts'
 import { Motion } from './motion.ts'
 import { dismissPainter, machinePainter } from './painter-door.ts'
 import type { PaintAnswer, PaintRequest } from './painter-worker.ts'
-import type { PaintedRow } from './painter.ts'
 
 /** In units of the map, from its top left corner. */
 export interface ShownMachine {
@@ -32,8 +32,10 @@ const FRAME_MS = 1000 / 30
 const MOST_ASKED = 2
 /** They sway slowly: when there are many, not each one needs to move in each picture. */
 const MOVED_AT_ONCE = 4
-/** More would only make the picture larger that must come back from WebGL. */
+/** Without a graphics card more would keep the others waiting. */
 const MOST_AT_ONCE = 8
+/** Who says nothing for so long has ended. */
+const PATIENCE_MS = 15_000
 const SELECTED_SCALE = 1.08
 
 let requests = 0
@@ -41,8 +43,14 @@ let requests = 0
 /** A machine as it was last painted. */
 interface Picture {
   readonly motion: Motion
+  /** One pixel for each cell. */
   readonly canvas: OffscreenCanvas
   isPainted: boolean
+  /** How wide the machine was then, and each cell, in device pixels. */
+  width: number
+  cellSize: number
+  /** Its file was no use; it is not asked for again. */
+  unreadable: FleetMachineModel | undefined
   /** What it was last painted from, apart from the pose. */
   look: string
   paintedAt: number
@@ -59,6 +67,7 @@ interface Placed {
   readonly top: number
   readonly width: number
   readonly height: number
+  readonly cellSize: number
 }
 
 /** Keeps the machines of a map moving while somebody can see it. */
@@ -73,26 +82,60 @@ export class MachineShow {
   #stillness = matchMedia('(prefers-reduced-motion: reduce)')
   #frame = 0
   #paintedAt = 0
+  #patience: ReturnType<typeof setTimeout> | undefined
   #mustDraw = false
 
-  /** Draws in an element of the map's size, and answers how to stop. */
-  open(place: HTMLElement, onDrawn: (isDrawn: boolean) => void): () => void {
-    const painter = machinePainter()
+  /**
+   * Draws in an element of the map's size, and answers how to stop. It tells which machines have to be shown in
+   * another way: all, until those in sight are painted, and then those whose model cannot be read.
+   */
+  open(place: HTMLElement, onDrawn: (missing: ReadonlySet<string> | undefined) => void): () => void {
     const ended = new AbortController()
     const until = { signal: ended.signal }
+    let told: string | undefined
+    let failures = 0
+
     const close = () => {
       ended.abort()
       sizes.disconnect()
       cancelAnimationFrame(this.#frame)
+      clearTimeout(this.#patience)
       this.#frame = 0
       this.#painter = undefined
       this.#sheet.remove()
     }
-    const fail = () => {
-      close()
-      dismissPainter()
-      onDrawn(false)
+    const begin = () => {
+      this.#painter = machinePainter()
+      this.#painter.addEventListener('error', fail, until)
+      this.#painter.addEventListener('message', take, until)
+      this.#asked.clear()
+      for (const picture of this.#pictures.values()) picture.look = ''
+      this.redraw()
     }
+    /** A graphics card may be lost at any time, and another painter takes over. When that fails too, there is no use. */
+    const fail = () => {
+      dismissPainter()
+      if (++failures < 2) return begin()
+      close()
+      onDrawn(undefined)
+    }
+    const take = ({ data: { number, pictures } }: MessageEvent<PaintAnswer>) => {
+      if (!pictures) return fail()
+      failures = 0
+      const batch = this.#asked.get(number!)
+      this.#asked.delete(number!)
+      if (this.#asked.size === 0) clearTimeout(this.#patience)
+      // Somebody else may have asked before.
+      if (!batch) return
+      this.#take(batch, pictures)
+      const missing = this.#placed().filter(({ picture }) => !picture.isPainted)
+      if (missing.some(({ picture, isInSight }) => isInSight && !picture.unreadable)) return
+      const ids = missing.filter(({ picture }) => picture.unreadable).map(({ machine }) => machine.id)
+      if (told === ids.join('\n')) return
+      told = ids.join('\n')
+      onDrawn(new Set(ids))
+    }
+
     const look = () => this.redraw()
     const sizes = new ResizeObserver(([entry]) => {
       this.#size = entry!.contentRect
@@ -100,27 +143,12 @@ export class MachineShow {
       this.#draw()
       this.redraw()
     })
-    painter.addEventListener('error', fail, until)
-    painter.addEventListener(
-      'message',
-      ({ data }: MessageEvent<PaintAnswer>) => {
-        if (!data.painted) return fail()
-        const batch = this.#asked.get(data.number!)
-        this.#asked.delete(data.number!)
-        // Somebody else may have asked before.
-        if (!batch) return
-        this.#take(batch, data.painted)
-        if (this.#placed().every(({ picture, isInSight }) => picture.isPainted || !isInSight)) onDrawn(true)
-      },
-      until,
-    )
     document.addEventListener('visibilitychange', look, until)
     this.#stillness.addEventListener('change', look, until)
-    this.#painter = painter
-    this.#asked.clear()
     this.#pictures.clear()
     place.append(this.#sheet)
     sizes.observe(place)
+    begin()
     return close
   }
 
@@ -155,7 +183,9 @@ export class MachineShow {
   /** Those that look different by now come first, then those that stood still the longest. */
   #paint(now: number): void {
     this.#paintedAt = now
-    const machines = this.#placed().filter(({ isInSight }) => isInSight)
+    const machines = this.#placed().filter(
+      ({ machine, picture, isInSight }) => isInSight && picture.unreadable !== machine.model,
+    )
     const changed = machines.filter(({ picture, look }) => picture.look !== look)
     const moving = machines.filter(({ isStill, picture, look }) => !isStill && picture.look === look)
     const oldest = moving.toSorted((a, b) => a.picture.paintedAt - b.picture.paintedAt)
@@ -170,25 +200,32 @@ export class MachineShow {
     this.#asked.set(number, batch)
     const request: PaintRequest = {
       number,
-      machines: batch.map(({ machine, picture, width, height }) => ({
+      machines: batch.map(({ machine, picture, width, height, cellSize }) => ({
         model: machine.model,
         pose: picture.motion.pose,
         ink: [...channels(machine.color), machine.opacity],
-        width,
-        height,
+        columns: Math.ceil(width / cellSize),
+        rows: Math.ceil(height / cellSize),
       })),
-      cellSize: this.#cellSize(),
     }
-    this.#painter!.postMessage(request)
+    const painter = this.#painter!
+    painter.postMessage(request)
+    clearTimeout(this.#patience)
+    this.#patience = setTimeout(() => painter.dispatchEvent(new Event('error')), PATIENCE_MS)
     this.#next()
   }
 
-  #take(batch: readonly Placed[], { pixels, step }: PaintedRow): void {
-    batch.forEach(({ picture, width, height }, i) => {
-      Object.assign(picture.canvas, { width, height })
-      // The lower edges are in line.
-      picture.canvas.getContext('2d')!.putImageData(pixels, -i * step, height - pixels.height)
-      picture.isPainted = true
+  #take(batch: readonly Placed[], pictures: NonNullable<PaintAnswer['pictures']>): void {
+    batch.forEach(({ machine: { model }, picture, width, cellSize }, i) => {
+      const painted = pictures[i]!
+      if (painted instanceof ImageData) {
+        Object.assign(picture.canvas, { width: painted.width, height: painted.height })
+        picture.canvas.getContext('2d')!.putImageData(painted, 0, 0)
+        Object.assign(picture, { isPainted: true, unreadable: undefined, width, cellSize })
+      } else if (picture.unreadable !== model) {
+        console.error(`[fleet-3d] ${fleetMachineLabel(model)} failed to load`, painted)
+        Object.assign(picture, { isPainted: false, unreadable: model })
+      }
     })
     this.redraw()
   }
@@ -204,7 +241,17 @@ export class MachineShow {
     context.clearRect(0, 0, sheet.width, sheet.height)
     context.imageSmoothingEnabled = false
     for (const { picture, isInSight, left, top, width, height } of this.#placed()) {
-      if (isInSight && picture.isPainted) context.drawImage(picture.canvas, left, top, width, height)
+      if (!isInSight || !picture.isPainted) continue
+      const { canvas } = picture
+      // Another width than it was painted for: the map is just changing its scale.
+      const cell = (picture.cellSize * width) / picture.width
+      context.drawImage(
+        canvas,
+        left,
+        top + height - canvas.height * cell,
+        canvas.width * cell,
+        canvas.height * cell,
+      )
     }
   }
 
@@ -216,6 +263,8 @@ export class MachineShow {
       ?.querySelector<HTMLElement>('.react-flow__viewport')
     const { a: zoom, e: x, f: y } = new DOMMatrix(viewport?.style.transform)
     const ratio = pixelRatio()
+    // Whole device pixels: others would make stripes.
+    const cellSize = Math.floor(this.#scene.cellSize * ratio) + 1
     const rests = this.#scene.isCovered || this.#stillness.matches
     return this.#scene.machines.map((machine) => {
       const scale = zoom * ratio * (machine.isSelected ? SELECTED_SCALE : 1)
@@ -226,16 +275,7 @@ export class MachineShow {
       return {
         machine,
         picture: this.#pictureOf(machine),
-        look: [
-          model,
-          color,
-          opacity,
-          width,
-          height,
-          this.#cellSize(),
-          isSelected,
-          this.#stillness.matches,
-        ].join(),
+        look: [model, color, opacity, width, height, cellSize, isSelected, this.#stillness.matches].join(),
         isStill: isSelected || rests,
         isInSight:
           left < this.#sheet.width && top < this.#sheet.height && left + width > 0 && top + height > 0,
@@ -243,6 +283,7 @@ export class MachineShow {
         top,
         width,
         height,
+        cellSize,
       }
     })
   }
@@ -254,16 +295,14 @@ export class MachineShow {
       motion: new Motion(motionSeed),
       canvas: new OffscreenCanvas(1, 1),
       isPainted: false,
+      width: 0,
+      cellSize: 1,
+      unreadable: undefined,
       look: '',
       paintedAt: 0,
     }
     this.#pictures.set(id, picture)
     return picture
-  }
-
-  /** Cells of whole device pixels: others would make stripes. */
-  #cellSize(): number {
-    return Math.floor(this.#scene.cellSize * pixelRatio()) + 1
   }
 }
 

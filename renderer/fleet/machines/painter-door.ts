@@ -8,8 +8,7 @@ export function machinePainter(): Worker {
   painter = new Worker(new URL('./painter-worker.ts', import.meta.url), { type: 'module' })
   const first: PaintRequest = {
     number: 0,
-    cellSize: 1,
-    machines: [{ model: 'command-core', pose: [0, 0, 0], ink: [1, 1, 1, 1], width: 12, height: 10 }],
+    machines: [{ model: 'command-core', pose: [0, 0, 0], ink: [1, 1, 1, 1], columns: 12, rows: 10 }],
   }
   painter.postMessage(first)
   return painter

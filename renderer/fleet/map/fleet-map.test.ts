@@ -22,7 +22,8 @@ beforeAll(async () => {
     args,
   }))
   await page.getByLabel('Open fleet manager').click()
-  await page.locator('[data-machine] img').first().waitFor({ state: 'detached' })
+  await page.locator('[data-machine]').first().waitFor()
+  await page.locator('[data-picture]').first().waitFor({ state: 'detached' })
 })
 afterEach(async () => {
   const detail = page.getByLabel('Close fleet detail')
@@ -159,23 +160,58 @@ test('what stands at the edges of the map never lies on each other', async () =>
   await page.setViewportSize(before)
 })
 
+/** How many different pictures of the machines are to be seen for a moment. */
+const picturesOf = (shown: Page) =>
+  shown.evaluate(async () => {
+    const sheet = document.querySelector<HTMLCanvasElement>('[data-distance] canvas')
+    const seen = new Set<string | undefined>()
+    const end = performance.now() + 300
+    while (performance.now() < end) {
+      await new Promise(requestAnimationFrame)
+      seen.add(sheet?.toDataURL())
+    }
+    return seen.size
+  })
+const machinesMove = (shown: Page) =>
+  expect.poll(() => picturesOf(shown), { timeout: 30_000 }).toBeGreaterThan(1)
+
 test('the machines stand still under another panel', async () => {
-  const picturesIn = (milliseconds: number) =>
-    page.evaluate(async (time) => {
-      const sheet = document.querySelector<HTMLCanvasElement>('[data-distance] canvas')!
-      const seen = new Set<string>()
-      const end = performance.now() + time
-      while (performance.now() < end) {
-        await new Promise(requestAnimationFrame)
-        seen.add(sheet.toDataURL())
-      }
-      return seen.size
-    }, milliseconds)
-  await expect.poll(() => picturesIn(300)).toBeGreaterThan(1)
+  await machinesMove(page)
   await page.getByRole('button', { name: 'Add host' }).click()
-  await expect.poll(() => picturesIn(300)).toBe(1)
+  await expect.poll(() => picturesOf(page)).toBe(1)
   await page.keyboard.press('Escape')
-  await expect.poll(() => picturesIn(300)).toBeGreaterThan(1)
+  await machinesMove(page)
+})
+
+test('the machines move on after their graphics card was lost', async () => {
+  await machinesMove(page)
+  const lost = page.workers()[0]!
+  await lost.evaluate(() => {
+    WebGL2RenderingContext.prototype.clear = function () {
+      this.getExtension('WEBGL_lose_context')!.loseContext()
+    }
+  })
+  await expect.poll(() => page.workers().includes(lost)).toBe(false)
+  await machinesMove(page)
+})
+
+test('a machine whose model cannot be read is a picture and says so, and all other kinds are drawn', async () => {
+  const other = await openDevPage({
+    name: 'fleet',
+    hash: '#22',
+    executablePath: findBrowser(),
+    args: ['--enable-unsafe-swiftshader'],
+  })
+  const said: string[] = []
+  other.page.on('console', (message) => said.push(message.text()))
+  await other.page.route('**/mac-mini-*.glb', (route) => route.fulfill({ body: 'no model' }))
+  await other.page.getByLabel('Open fleet manager').click()
+  await machinesMove(other.page)
+  const shown = () =>
+    other.page.locator('[data-picture]').evaluateAll((all) => all.map((one) => one.dataset.picture))
+  await expect.poll(shown).toEqual(['mac-mini', 'mac-mini', 'mac-mini'])
+  expect(said.filter((text) => text.startsWith('[fleet-3d] Mac mini failed to load'))).toHaveLength(3)
+  await other.close()
 })
 
 test('where the painter fails the machines are still pictures', async () => {
@@ -190,7 +226,8 @@ test('where the painter fails the machines are still pictures', async () => {
     Object.assign(window, { Worker: Failing })
   })
   await plain.page.getByLabel('Open fleet manager').click()
-  await expect.poll(() => plain.page.locator('[data-machine] img').count(), { timeout: 10_000 }).toBe(2)
-  expect(await plain.page.locator('[data-distance] canvas').count()).toBe(0)
+  await expect.poll(() => plain.page.locator('[data-picture]').count(), { timeout: 10_000 }).toBe(2)
+  await expect.poll(() => plain.page.locator('[data-distance] canvas').count()).toBe(0)
+  expect(await plain.page.locator('[data-picture]').count()).toBe(2)
   await plain.close()
 })

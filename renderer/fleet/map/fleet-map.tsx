@@ -83,11 +83,11 @@ function Field({
   ditherLevel,
   isCovered,
 }: FleetMapProps & { remotes: readonly RemoteHost[] }) {
-  const [isDrawn, setDrawn] = useState(false)
+  const [missing, setMissing] = useState<ReadonlySet<string>>()
   const field = useRef<HTMLDivElement>(null)
   const { nodes, machines, center, links, inSight } = useMemo(
-    () => fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn }),
-    [remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn],
+    () => fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, missing }),
+    [remotes, peers, probes, ccHostId, isRemote, selectedId, missing],
   )
   const everything: FitViewOptions = {
     padding: '10%',
@@ -122,7 +122,7 @@ function Field({
         machines={machines}
         cellSize={ditherPixelSize(ditherLevel)}
         isCovered={isCovered}
-        onDrawn={setDrawn}
+        onDrawn={setMissing}
       />
     </div>
   )

@@ -66,14 +66,14 @@ interface Fleet {
   /** This machine is one of the Remotes, and not the Ruvoded Center. */
   readonly isRemote: boolean
   readonly selectedId: string
-  /** Whether the moving machines are there. */
-  readonly isDrawn: boolean
+  /** Those whose models cannot be drawn, once the others are. */
+  readonly missing: ReadonlySet<string> | undefined
 }
 
 const CENTER_BOX: Box = { x: 0, y: 0, width: CENTER_WIDTH, height: CARD_HEIGHT }
 
 /** Everything that the map draws, from what is known of the fleet. */
-export function fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, isDrawn }: Fleet) {
+export function fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selectedId, missing }: Fleet) {
   const places = orbitPositions(remotes.map(({ id }) => id))
   const startX = discoveryStart(places.values())
   const ghostPlaces = discoveryLayout(
@@ -101,7 +101,7 @@ export function fleetNodes({ remotes, peers, probes, ccHostId, isRemote, selecte
       position: { x, y },
       width,
       height: CARD_HEIGHT,
-      data: { ...data, isSelected, needsPicture: !isDrawn } as MachineCardData,
+      data: { ...data, isSelected, needsPicture: missing?.has(id) ?? true } as MachineCardData,
     } satisfies Node
   }
 

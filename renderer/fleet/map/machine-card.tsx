@@ -1,9 +1,8 @@
-import { memo, useEffect, useId, useState } from 'react'
+import { memo, useId } from 'react'
 import type { CSSProperties } from 'react'
-import { machinePicture } from '../machines/pictures.ts'
+import { MachinePicture } from '../machines/machine-picture.tsx'
 import css from './machine-card.module.css'
 import { ProbePip } from './probe-pip.tsx'
-import type { FleetMachineModel } from '../catalog.ts'
 import { machineLabel } from './fleet-nodes.ts'
 import type { MachineCardData } from './fleet-nodes.ts'
 
@@ -40,7 +39,7 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
         {name}
       </span>
       <span role="img" aria-label={machineLabel(model)} className={css.view}>
-        {needsPicture && <Poster model={model} color={color} />}
+        {needsPicture && <MachinePicture model={model} color={color} />}
         {route && (
           <span className={css.pip}>
             <ProbePip route={route} title={routeTitle} />
@@ -62,13 +61,3 @@ export const MachineCard = memo(function MachineCard({ id, data }: { id: string;
     </button>
   )
 })
-
-/** Made when the page has nothing else to do: the map opens first. */
-function Poster({ model, color }: { model: FleetMachineModel; color: string }) {
-  const [picture, setPicture] = useState<string>()
-  useEffect(() => {
-    const request = requestIdleCallback(() => setPicture(machinePicture(model, color)), { timeout: 500 })
-    return () => cancelIdleCallback(request)
-  }, [model, color])
-  return picture && <img src={picture} alt="" draggable={false} />
-}

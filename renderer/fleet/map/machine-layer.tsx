@@ -9,8 +9,8 @@ interface MachineLayerProps {
   /** Of one cell, in pixels of the page. */
   cellSize: number
   isCovered: boolean
-  /** Whether all are drawn. Until then their cards show pictures, and for good where WebGL does not work. */
-  onDrawn: (isDrawn: boolean) => void
+  /** Tells the ids of those that cannot be drawn. Until then all cards show pictures, and for good without WebGL. */
+  onDrawn: (missing: ReadonlySet<string> | undefined) => void
 }
 
 /** All machines of the map on one sheet above its cards. */

@@ -13,7 +13,7 @@ import {
   resolveFleetMachineModel,
   resolvePeerMachineModel,
 } from '../catalog.ts'
-import { machinePicture } from '../machines/pictures.ts'
+import { MachinePicture } from '../machines/machine-picture.tsx'
 import { reachabilityLine } from '../probe-text.ts'
 import type { FleetSelection } from '../selection.ts'
 import { DetailNote, DetailSection, Facts } from './detail-parts.tsx'
@@ -57,7 +57,7 @@ function Detail({ selection, probe, ccHostId, onClose, onClaimPeer }: FleetDetai
     >
       <header className={css.head}>
         <span className={css.mark} style={{ color }}>
-          <img src={machinePicture(picture, color)} alt="" />
+          <MachinePicture model={picture} color={color} />
         </span>
         <div>
           <Eyebrow>{kind}</Eyebrow>

@@ -11,7 +11,7 @@ import {
   isFleetMachineModel,
   resolveFleetMachineModel,
 } from '../../catalog.ts'
-import { machinePicture } from '../../machines/pictures.ts'
+import { MachinePicture } from '../../machines/machine-picture.tsx'
 import { DetailSection } from '../detail-parts.tsx'
 import swatches from '../../../ui/swatches.module.css'
 import css from './signature.module.css'
@@ -65,7 +65,7 @@ export function Signature({ host, onError }: { host: RemoteHost; onError: (messa
             aria-pressed={id === glyph}
             {...choose({ ...chosenColor, glyph: id })}
           >
-            <img src={machinePicture(id, color)} alt="" />
+            <MachinePicture model={id} color={color} />
             <span>{label}</span>
           </button>
         ))}
