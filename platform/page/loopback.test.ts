@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { request } from 'node:http'
 import { connect } from 'node:net'
 import { expect, test, vi } from 'vitest'
@@ -30,21 +32,41 @@ test('only the page that got the address can connect, and only once', async () =
   expect(connections).toBe(1)
 })
 
-test('few strangers can wait at the door, and none once the page is in', async () => {
+test('only so many strangers can wait at the door, and none once the page is in', async () => {
   const address = await offerConnection(ORIGIN, () => {})
   const port = Number(new URL(address).port)
-  const strangers = Array.from({ length: 100 }, () =>
+  const strangers = Array.from({ length: 400 }, () =>
     connect(port, '127.0.0.1')
       .on('error', () => {})
       .resume(),
   )
   const waiting = () => strangers.filter(({ closed }) => !closed).length
-  await expect.poll(waiting).toBeLessThan(10)
+  await expect.poll(waiting).toBe(200)
 
   strangers.find(({ closed }) => !closed)!.destroy()
   await expect.poll(() => knock(address, ORIGIN)).toBe(101)
   await expect.poll(waiting).toBe(0)
 })
+
+test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
+  'another user of the machine cannot keep the page out',
+  async ({ skip }) => {
+    const address = await offerConnection(ORIGIN, () => {})
+    const script = `const { connect } = require('node:net')
+      for (let n = 0; n < 400; n++) connect(${new URL(address).port}, '127.0.0.1').on('error', () => {})
+      setTimeout(() => console.log('up'), 100)
+      setTimeout(() => {}, 60_000)`
+    const stranger = spawn(process.execPath, ['-e', script], { uid: 65_534 })
+    try {
+      const isUp = once(stranger.stdout, 'data').then(() => true)
+      const hasFailed = once(stranger, 'exit').then(() => false)
+      skip(!(await Promise.race([isUp, hasFailed])), 'another user cannot run the Node.js of this folder')
+      await expect.poll(() => knock(address, ORIGIN)).toBe(101)
+    } finally {
+      stranger.kill()
+    }
+  },
+)
 
 test('a page that was too busy to come is asked again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -2,11 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { isOwnConnection } from '../views/own-connections.ts'
 import { WebSocketConnection } from './web-socket.ts'
 
 const OFFER_MS = 10_000
 /** Strangers may knock as well, and each takes one of the process's descriptors while an offer is open. */
-const CALLERS = 8
+const CALLERS = 200
 
 /**
  * Lets a page connect to this process. The address is secret, works once and only for a moment, and only for pages of
@@ -29,6 +30,10 @@ export async function offerConnection(
     accept(undefined)
   }, OFFER_MS).unref()
   server.maxConnections = CALLERS
+  server.on('connection', async (caller) => {
+    // Another user who keeps all places taken would keep the page out.
+    if (!(await isOwnConnection(caller)) && server.listening) caller.destroy()
+  })
   server.on('upgrade', (request, socket) => {
     if (request.url !== path || request.headers.origin !== origin) return socket.destroy()
     end()
