@@ -30,7 +30,7 @@ import { classifyBrowserTarget } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { isDemoMode } from './base/demo-mode.ts'
 import { isolateDemo } from './demo/index.ts'
-import { SettingsService, stateDatabasePath } from './state/index.ts'
+import { SettingsService, StateEngine, stateDatabasePath } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH, provePreflight } from './update/index.ts'
 
@@ -239,9 +239,11 @@ async function startMainProcess(): Promise<void> {
     if (teardown.detached()) setTimeout(() => app.exit(1), PROCESS_SIGNAL_EXIT_GRACE_MS).unref()
   })
   nodeRefs.open()
-  if (headless) return
-  windows.admit()
-  windows.createWindow()
+  if (!headless) {
+    windows.admit()
+    windows.createWindow()
+  }
+  await runtime.runPromise(StateEngine.use(({ checked }) => checked))
 }
 
 function mayQuit(): Promise<boolean> {

@@ -69,6 +69,17 @@ test.each([
   rmSync(home, { recursive: true })
 })
 
+test('a database in which something is missing ends the start, though its canvases were shown already', async () => {
+  await using first = await startApplication()
+  await first.stop()
+  using database = first.openDatabase()
+  database.exec(`PRAGMA foreign_keys = OFF;
+    INSERT INTO factory_pause_scopes VALUES ('factory', 'node', 'n1', 'now')`)
+  await using second = launch({ home: first.home })
+  expect(await second.exited).toEqual({ code: 1, signal: null })
+  expect(second.complaints()).toMatch(/1 foreign-key violation.* start again/s)
+})
+
 test('an error that nobody caught is reported, and the application goes on', async () => {
   const stray = "process.on('SIGUSR2', () => Promise.reject(new Error('stray')))"
   const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` }

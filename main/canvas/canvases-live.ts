@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { Effect, Layer } from 'effect'
 import { CanvasError, SEED_CANVAS_NAME, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
@@ -90,8 +91,16 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       if (detail) notifyListeners(name, detail)
     }
 
+    /** The first read of a canvas may bring the work of years: everybody else has his turn in between. */
+    const loadWork = Effect.fnUntraced(function* (name: string) {
+      while (yield* read('canvas.load-work', (db) => currentWork.loadPiece(db, name))) {
+        yield* Effect.promise(() => setImmediate())
+      }
+    })
+
     const readWithIntentWitness = Effect.fnUntraced(function* (rawName: string) {
       const name = yield* canonicalName(rawName)
+      yield* loadWork(name)
       return yield* readActive('canvas.read', (active, db) => {
         const stored = active.documents.get(name)
         if (!stored) throw new CanvasError(`${canvasLabel(name)} is not in the active portfolio`)

@@ -6,6 +6,7 @@ import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { kernelRecordFromSnapshot, StationStatusService } from '../station/index.ts'
 import { toolHelpSettled } from '../harness/index.ts'
+import { StateEngine } from '../state/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
@@ -59,7 +60,7 @@ export const kernel = {
     Layer.provide([KernelStateRepositoryLive, SchedulerRepositoryLive, KernelSeats.layer]),
   ),
 
-  open: ({ run, push }: Shell<KernelService | StationStatusService>): OpenSubsystem => {
+  open: ({ run, push }: Shell<KernelService | StateEngine | StationStatusService>): OpenSubsystem => {
     let started: Kernel | undefined
     /** For whoever examines the state of an installation that does not run. */
     const record = (snapshot: KernelSnapshot) =>
@@ -79,8 +80,13 @@ export const kernel = {
         // Most cycles find nothing new, and a page with many canvases has better things to do.
         if (!isDeepStrictEqual(snapshot, pushed)) push('kernelChanged', (pushed = snapshot))
       })
-      // Where the agents' tools are, and what they know, takes a while to find out.
-      void toolHelpSettled().then(() => started!.start())
+      // Where the agents' tools are, and what they know, takes a while to find out. No agent works on a database that is not
+      // whole: the start ends.
+      const checked = run(StateEngine.use((state) => state.checked))
+      void Promise.all([toolHelpSettled(), checked]).then(
+        () => started!.start(),
+        () => undefined,
+      )
     }
     return {
       calls,

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { seatOf } from '../../shared/canvas/fixtures.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
-import type { Message, Task } from '../../shared/work/types.ts'
+import type { Message, Task, WorkSnapshot } from '../../shared/work/types.ts'
 import { tamper, temporaryHome } from '../state/home.fixture.ts'
 import { CurrentWork } from './current-work.ts'
 import { newTask, openWork, sinkOf } from './work.fixture.ts'
@@ -14,6 +14,29 @@ const message = (messageId: string, taskId?: string): Message => ({
   role: 'agent',
   parts: [{ kind: 'text', text: 'Well?' }],
   ...(taskId !== undefined && { taskId }),
+})
+
+const picture = { kind: 'raw', bytesBase64: 'AAEC', mediaType: 'image/png' } as const
+
+test('a canvas is loaded in pieces, and misses nothing that happens meanwhile', () => {
+  const { state, work, run, basis, close } = openWork(join(temporaryHome(), 'state', 'orlend.db'))
+  onTestFinished(close)
+  const at = { sink: queue, basis: basis() }
+  for (let task = 0; task < 150; task++) run(work.createTask({ ...at, task: newTask(`task-${task}`) }))
+  const current = new CurrentWork()
+  const loadPiece = () => run(state.read('load', (db) => current.loadPiece(db, 'factory')))
+  expect(loadPiece()).toBe(true)
+  run(work.transitionTask({ ...at, taskId: 'task-0', state: 'canceled' }))
+  run(work.createTask({ ...at, task: newTask('late') }))
+  run(work.publishArtifact({ ...at, artifact: { artifactId: 'a', parts: [picture] }, publishedBy: ada }))
+  while (loadPiece());
+  const read = (from: CurrentWork) => run(state.read('read', (db) => from.read(db, 'factory')))
+  expect(read(current)).toEqual(read(new CurrentWork()))
+  const [{ tasks, artifacts }] = read(current).snapshots as [WorkSnapshot]
+  expect(tasks.items).toHaveLength(151)
+  expect(tasks.items[0]!.state).toBe('canceled')
+  expect(artifacts.items[0]!.parts).toEqual([{ ...picture, bytesBase64: '' }])
+  expect(run(work.readArtifact(queue, 'a'))!.parts).toEqual([picture])
 })
 
 test('follows every change, loads only what changed, and is safe from its readers', () => {

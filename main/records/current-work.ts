@@ -1,14 +1,8 @@
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import type { Artifact, Message, SinkRef, Task, WorkList, WorkSnapshot } from '../../shared/work/types.ts'
+import { withoutBytes } from '../../shared/work/without-bytes.ts'
 import type { StateReader } from '../state/index.ts'
-import {
-  countRecords,
-  loadArtifact,
-  loadMail,
-  loadSnapshot,
-  loadTask,
-  snapshotsForCanvas,
-} from './work-snapshots.ts'
+import { countRecords, loadArtifact, loadMail, loadTasks, sinksWithWork } from './work-snapshots.ts'
 import type { CanvasWorkProjection } from './work-snapshots.ts'
 
 /**
@@ -17,24 +11,40 @@ import type { CanvasWorkProjection } from './work-snapshots.ts'
  */
 export class CurrentWork {
   readonly #canvases = new Map<string, CanvasWorkProjection>()
+  /** Those that are being loaded, each with what is left to do. */
+  readonly #loading = new Map<string, Generator<void, CanvasWorkProjection>>()
   /** What was recorded since a canvas was read: an entry for each record. */
   readonly #news = new Map<string, RecordedChange[]>()
   /** How far each route of the log was followed. */
   readonly #followed = new Map<string, string>()
   #dataVersion: unknown
 
+  /** Loads a piece of a canvas that nobody has read yet. Answers whether there is more: others have their turn first. */
+  loadPiece(db: StateReader, canvasName: string): boolean {
+    this.#forgetWhenWrittenElsewhere(db)
+    if (this.#canvases.has(canvasName)) return false
+    let pieces = this.#loading.get(canvasName)
+    if (!pieces) {
+      this.#followLog(db)
+      this.#news.delete(canvasName)
+      pieces = loadCanvas(db, canvasName)
+    }
+    // After a failure the next reader begins anew.
+    this.#loading.delete(canvasName)
+    const { done, value } = pieces.next()
+    if (done) this.#canvases.set(canvasName, value)
+    else this.#loading.set(canvasName, pieces)
+    return !done
+  }
+
   /** The same object as long as nothing has changed. */
   read(db: StateReader, canvasName: string): CanvasWorkProjection {
-    this.#forgetWhenWrittenElsewhere(db)
+    while (this.loadPiece(db, canvasName));
     this.#followLog(db)
-    const known = this.#canvases.get(canvasName)
+    const known = this.#canvases.get(canvasName)!
     const news = this.#news.get(canvasName)
-    if (known && !news) return known
-    const current = deepFreeze(
-      known
-        ? renewCanvas(db, canvasName, known, news!)
-        : { snapshots: snapshotsForCanvas(db, canvasName), workRevision: countRecords(db, canvasName) },
-    )
+    if (!news) return known
+    const current = deepFreeze(renewCanvas(db, canvasName, known, news))
     this.#canvases.set(canvasName, current)
     this.#news.delete(canvasName)
     return current
@@ -47,10 +57,10 @@ export class CurrentWork {
       if (last === after) continue
       this.#followed.set(route, last)
       // A canvas is first read as it stands, whatever was recorded before.
-      if (this.#canvases.size === 0) continue
+      if (this.#canvases.size + this.#loading.size === 0) continue
       const key = { ':eventHome': eventHome, ':entityHome': entityHome, ':after': after }
       for (const change of db.all<RecordedChange>(SELECT_CHANGES, key)) {
-        if (!this.#canvases.has(change.canvasName)) continue
+        if (!this.#canvases.has(change.canvasName) && !this.#loading.has(change.canvasName)) continue
         this.#news.set(change.canvasName, [...(this.#news.get(change.canvasName) ?? []), change])
       }
     }
@@ -61,6 +71,7 @@ export class CurrentWork {
     if (dataVersion === this.#dataVersion) return
     this.#dataVersion = dataVersion
     this.#canvases.clear()
+    this.#loading.clear()
     this.#news.clear()
   }
 }
@@ -75,6 +86,37 @@ interface RecordedChange extends SinkRef {
   readonly itemId: string
 }
 
+/** Stops after each piece that takes some milliseconds. What changes meanwhile is news. */
+function* loadCanvas(db: StateReader, canvasName: string): Generator<void, CanvasWorkProjection> {
+  const workRevision = countRecords(db, canvasName)
+  const snapshots: WorkSnapshot[] = []
+  for (const nodeId of sinksWithWork(db, canvasName)) {
+    const sink = { canvasName, nodeId }
+    snapshots.push({
+      ...sink,
+      tasks: yield* loadList(db, sink, TASKS),
+      requests: yield* loadList(db, sink, REQUESTS),
+      messages: yield* loadList(db, sink, MESSAGES),
+      artifacts: yield* loadList(db, sink, ARTIFACTS),
+    })
+  }
+  return deepFreeze({ snapshots, workRevision })
+}
+
+function* loadList<Item>(
+  db: StateReader,
+  sink: SinkRef,
+  { ids, load, piece }: ListReader<Item>,
+): Generator<void, WorkList<Item>> {
+  const items: Item[] = []
+  const order = db.all<{ id: string }>(ids, [sink.canvasName, sink.nodeId]).map(({ id }) => id)
+  while (items.length < order.length) {
+    items.push(...load(db, sink, order.slice(items.length, items.length + piece)).map(deepFreeze))
+    yield
+  }
+  return { items }
+}
+
 function renewCanvas(
   db: StateReader,
   canvasName: string,
@@ -84,14 +126,17 @@ function renewCanvas(
   const changed = Map.groupBy(news, ({ nodeId }) => nodeId)
   const renewed = Array.from(changed, ([nodeId, changes]) => {
     const known = snapshots.find((snapshot) => snapshot.nodeId === nodeId)
-    if (!known) return loadSnapshot(db, { canvasName, nodeId })
-    return renewSnapshot(db, known, new Set(changes.map(({ itemId }) => itemId)))
+    const itemIds = new Set(changes.map(({ itemId }) => itemId))
+    return renewSnapshot(db, known ?? { canvasName, nodeId, ...NO_WORK }, itemIds)
   })
   return {
     snapshots: [...snapshots.filter(({ nodeId }) => !changed.has(nodeId)), ...renewed.filter(holdsWork)],
     workRevision: String(Number(workRevision) + news.length),
   }
 }
+
+const NOTHING = { items: [] }
+const NO_WORK = { tasks: NOTHING, requests: NOTHING, messages: NOTHING, artifacts: NOTHING }
 
 const renewSnapshot = (db: StateReader, known: WorkSnapshot, changed: ReadonlySet<string>): WorkSnapshot => ({
   ...known,
@@ -103,7 +148,10 @@ const renewSnapshot = (db: StateReader, known: WorkSnapshot, changed: ReadonlySe
 
 interface ListReader<Item> {
   readonly idOf: (item: Item) => string
-  readonly load: (db: StateReader, sink: SinkRef, id: string) => Item
+  /** In the order of the ids. */
+  readonly load: (db: StateReader, sink: SinkRef, ids: readonly string[]) => readonly Item[]
+  /** So many are loaded at a time. */
+  readonly piece: number
   readonly count: string
   readonly ids: string
   readonly lastIds: string
@@ -122,15 +170,15 @@ function renewList<Item>(
   const isChanged = (item: Item) => changed.has(idOf(item))
   const added = db.get<{ items: number }>(count, key)!.items - items.length
   if (added === 0 && !items.some(isChanged)) return list
-  const loadById = ({ id }: { readonly id: string }) => load(db, sink, id)
-  const renewed = items.map((item) => (isChanged(item) ? load(db, sink, idOf(item)) : item))
+  const renewed = items.map((item) => (isChanged(item) ? load(db, sink, [idOf(item)])[0]! : item))
   if (added === 0) return { items: renewed }
 
-  const last = db.all<{ id: string }>(lastIds, [...key, added]).toReversed()
   const known = new Map(renewed.map((item) => [idOf(item), item]))
-  if (!last.some(({ id }) => known.has(id))) return { items: [...renewed, ...last.map(loadById)] }
+  const last = db.all<{ id: string }>(lastIds, [...key, added]).map(({ id }) => id)
+  if (!last.some((id) => known.has(id))) return { items: [...renewed, ...load(db, sink, last.reverse())] }
   // Another installation tells of older ones, whose place is further up.
-  return { items: db.all<{ id: string }>(ids, key).map((row) => known.get(row.id) ?? loadById(row)) }
+  const order = db.all<{ id: string }>(ids, key)
+  return { items: order.map(({ id }) => known.get(id) ?? load(db, sink, [id])[0]!) }
 }
 
 const listIn = (table: string, id: string, ...order: readonly string[]) => {
@@ -143,22 +191,26 @@ const listIn = (table: string, id: string, ...order: readonly string[]) => {
 }
 const TASKS: ListReader<Task> = {
   idOf: ({ id }) => id,
-  load: (db, sink, id) => loadTask(db, 'task', sink, id)!.task,
+  load: (db, sink, ids) => loadTasks(db, 'task', sink, ids),
+  piece: 100,
   ...listIn('work_tasks', 'task_id', 'created_at', 'task_id'),
 }
 const REQUESTS: ListReader<Task> = {
   idOf: ({ id }) => id,
-  load: (db, sink, id) => loadTask(db, 'request', sink, id)!.task,
+  load: (db, sink, ids) => loadTasks(db, 'request', sink, ids),
+  piece: 100,
   ...listIn('work_requests', 'request_id', 'created_at', 'request_id'),
 }
 const MESSAGES: ListReader<Message> = {
   idOf: ({ messageId }) => messageId,
-  load: loadMail,
+  load: (db, sink, ids) => ids.map((id) => loadMail(db, sink, id)),
+  piece: 100,
   ...listIn('work_messages', 'message_id', 'position'),
 }
 const ARTIFACTS: ListReader<Artifact> = {
   idOf: ({ artifactId }) => artifactId,
-  load: loadArtifact,
+  load: (db, sink, ids) => ids.map((id) => withoutBytes(loadArtifact(db, sink, id)!)),
+  piece: 10,
   ...listIn('work_artifacts', 'artifact_id', 'artifact_id'),
 }
 

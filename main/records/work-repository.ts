@@ -36,7 +36,13 @@ import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork
 import type { PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
 import { sentCommands } from './work-reads.ts'
 import type { SentCommand } from './work-reads.ts'
-import { loadSnapshot, loadUndelivered, selectTaskIdentity, snapshotsForCanvas } from './work-snapshots.ts'
+import {
+  loadArtifact,
+  loadSnapshot,
+  loadUndelivered,
+  selectTaskIdentity,
+  snapshotsForCanvas,
+} from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
 /** The one way to read and change work. Each change is one transaction, told to the listeners after it. */
@@ -47,6 +53,7 @@ export class WorkRepository extends Context.Service<WorkRepository, WorkReposito
 export interface WorkRepositoryShape {
   readonly readSnapshot: (canvasName: string, nodeId: string) => Read<WorkSnapshot>
   readonly snapshotsForCanvas: (canvasName: string) => Read<readonly WorkSnapshot[]>
+  readonly readArtifact: (sink: SinkRef, artifactId: string) => Read<Artifact | undefined>
   /** The installation that owns a task or request; nothing when there is none. */
   readonly itemHome: (
     lane: Lane,
@@ -176,6 +183,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
       read('work.readSnapshot', (db) => loadSnapshot(db, { canvasName, nodeId })),
     snapshotsForCanvas: (canvasName) =>
       read('work.snapshotsForCanvas', (db) => snapshotsForCanvas(db, canvasName)),
+    readArtifact: (sink, artifactId) => read('work.readArtifact', (db) => loadArtifact(db, sink, artifactId)),
     itemHome: (lane, canvasName, nodeId, itemId) =>
       read(
         'work.itemHome',

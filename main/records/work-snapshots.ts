@@ -33,10 +33,11 @@ const SELECT_SINKS = `SELECT node_id AS nodeId FROM work_tasks WHERE canvas_name
   UNION SELECT node_id FROM work_artifacts WHERE canvas_name = :canvas
   ORDER BY 1`
 
+export const sinksWithWork = (db: StateReader, canvasName: string): readonly string[] =>
+  db.all<{ nodeId: string }>(SELECT_SINKS, { ':canvas': canvasName }).map(({ nodeId }) => nodeId)
+
 export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonly WorkSnapshot[] =>
-  db
-    .all<{ nodeId: string }>(SELECT_SINKS, { ':canvas': canvasName })
-    .map(({ nodeId }) => loadSnapshot(db, { canvasName, nodeId }))
+  sinksWithWork(db, canvasName).map((nodeId) => loadSnapshot(db, { canvasName, nodeId }))
 
 /** A row that no longer decodes fails the read: nothing is skipped or repaired. */
 export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
@@ -77,9 +78,14 @@ const bothLanes = (select: (table: string, id: string) => string) => ({
   task: select('work_tasks', 'task_id'),
   request: select('work_requests', 'request_id'),
 })
+const WANTED = 'IN (SELECT value FROM json_each(?))'
+const SELECT_IDS = bothLanes(
+  (table, id) =>
+    `SELECT ${id} AS id FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${id}`,
+)
 const SELECT_ITEMS = bothLanes(
   (table, id) =>
-    `SELECT ${id} AS id, ${ITEM} FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${id}`,
+    `SELECT ${id} AS id, ${ITEM} FROM ${table} WHERE canvas_name = ? AND node_id = ? AND ${id} ${WANTED}`,
 )
 const SELECT_ITEM = bothLanes(
   (table, id) =>
@@ -113,13 +119,25 @@ export function loadTask(db: StateReader, lane: Lane, sink: SinkRef, itemId: str
   return { row, task: decoded(task, taskFromRow(row, thread)) }
 }
 
-/** Sinks may hold thousands of tasks: their threads are read in one go. */
 export function loadLaneTasks(db: StateReader, sink: SinkRef, lane: Lane): readonly Task[] {
-  const rows = db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId])
-  if (rows.length === 0) return []
-  const messages = db.all<MessageRow>(SELECT_THREADS, [sink.canvasName, sink.nodeId, lane])
+  const ids = db.all<{ id: string }>(SELECT_IDS[lane], [sink.canvasName, sink.nodeId]).map(({ id }) => id)
+  return loadTasks(db, lane, sink, ids)
+}
+
+/** In the order of the ids. There may be thousands: they are read in one go. */
+export function loadTasks(
+  db: StateReader,
+  lane: Lane,
+  sink: SinkRef,
+  ids: readonly string[],
+): readonly Task[] {
+  if (ids.length === 0) return []
+  const wanted = JSON.stringify(ids)
+  const rows = db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId, wanted])
+  const items = new Map(rows.map((row) => [row.id, row]))
+  const messages = db.all<MessageRow>(SELECT_THREADS, [sink.canvasName, sink.nodeId, lane, wanted])
   const threads = Map.groupBy(messages, (message) => message.task_id)
-  return rows.map((row) => decoded(task, taskFromRow(row, threads.get(row.id))))
+  return ids.map((id) => decoded(task, taskFromRow(items.get(id)!, threads.get(id))))
 }
 
 const taskFromRow = (row: ItemRow, thread: readonly MessageRow[] = []) => ({
@@ -147,7 +165,7 @@ const THREADS = `SELECT message_id, role, parts_json, item_id AS task_id, contex
   reference_task_ids_json, metadata_json FROM work_task_messages
   WHERE canvas_name = ? AND node_id = ? AND parent_lane = ?`
 const SELECT_THREAD = `${THREADS} AND item_id = ? ORDER BY position`
-const SELECT_THREADS = `${THREADS} ORDER BY item_id, position`
+const SELECT_THREADS = `${THREADS} AND item_id ${WANTED} ORDER BY item_id, position`
 const INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
   reference_task_ids_json, metadata_json, accepted_at FROM work_messages
   LEFT JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name AND delivered_node_id = node_id
@@ -207,8 +225,10 @@ const SELECT_ARTIFACT = `${ARTIFACTS} AND artifact_id = ?`
 const loadArtifacts = (db: StateReader, sink: SinkRef): readonly Artifact[] =>
   db.all<ArtifactRow>(SELECT_ARTIFACTS, [sink.canvasName, sink.nodeId]).map(artifactFromRow)
 
-export const loadArtifact = (db: StateReader, sink: SinkRef, artifactId: string): Artifact =>
-  artifactFromRow(db.get<ArtifactRow>(SELECT_ARTIFACT, [sink.canvasName, sink.nodeId, artifactId])!)
+export function loadArtifact(db: StateReader, sink: SinkRef, artifactId: string): Artifact | undefined {
+  const row = db.get<ArtifactRow>(SELECT_ARTIFACT, [sink.canvasName, sink.nodeId, artifactId])
+  return row && artifactFromRow(row)
+}
 
 const artifactFromRow = (row: ArtifactRow): Artifact =>
   decoded(artifact, {

@@ -41,7 +41,10 @@ export interface StateBackupExportReceipt {
   readonly sha256: string
 }
 
-/** Verifies every backup in full. One that fails makes the whole list fail: nothing doubtful is offered. */
+/**
+ * One that is no backup of ours makes the whole list fail: nothing doubtful is offered. Each was verified in full when it was
+ * made, and is again when it is exported: after years of work that takes seconds.
+ */
 export const listBackups = (databasePath: string): StateBackupInventoryEntry[] =>
   inventory(backupDirectory(databasePath))
 
@@ -57,6 +60,7 @@ export function exportBackup(
   if (!backup) throw new Error(`unknown state backup: ${id}`)
   const { sha256, identity } = copyBackupToNewDestination(join(directory, backup.file), target)
   try {
+    verifyContents(target, backup.file)
     const copy = inspectBackup(target, backup.file)
     if (
       copy.bytes !== backup.bytes ||
@@ -72,6 +76,16 @@ export function exportBackup(
   return { backup, destination: target, sha256 }
 }
 
+function verifyContents(path: string, file: string): void {
+  const database = openConnection(path, { readOnly: true })
+  try {
+    if (!passesQuickCheck(database)) throw new Error(`state backup quick_check failed: ${file}`)
+    if (foreignKeyViolations(database) > 0) throw new Error(`state backup foreign-key check failed: ${file}`)
+  } finally {
+    database.close()
+  }
+}
+
 function inspectBackup(
   path: string,
   file: string,
@@ -81,8 +95,6 @@ function inspectBackup(
   closeSync(descriptor)
   const database = openConnection(path, { readOnly: true })
   try {
-    if (!passesQuickCheck(database)) throw new Error(`state backup quick_check failed: ${file}`)
-    if (foreignKeyViolations(database) > 0) throw new Error(`state backup foreign-key check failed: ${file}`)
     const schemaVersion = Number(readValue(database, 'PRAGMA user_version'))
     if (schemaVersion < 0 || schemaVersion > plan.currentVersion) {
       throw new Error(`state backup has an unsupported schema version: ${file}`)

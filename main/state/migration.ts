@@ -156,7 +156,8 @@ export function migrateStateSchema(
       identity = verifyStateSchema(database, plan.currentSchemaSql)
     }
     stampStateSchemaIdentity(database, identity)
-    assertForeignKeys(database)
+    // A database that stays as it was is checked beside the start.
+    if (previousVersion !== plan.currentVersion) assertForeignKeys(database)
     setUserVersion(database, plan.currentVersion)
     database.exec('COMMIT')
     return { ...identity, schemaVersion: plan.currentVersion, previousVersion, initialized }
@@ -212,7 +213,7 @@ function verifyRecordedCurrentSchema(database: DatabaseSync, schemaSql: string):
   return identity
 }
 
-function assertForeignKeys(database: DatabaseSync): void {
+export function assertForeignKeys(database: DatabaseSync): void {
   const violations = foreignKeyViolations(database)
   if (violations > 0) {
     throw new Error(`state schema migration leaves ${violations} foreign-key violation(s)`)

@@ -29,10 +29,12 @@ export const openStateDatabase = (path: string) =>
     const database = yield* attempt(() => openConnection(path, { timeout: STATE_BUSY_TIMEOUT_MS }))
     const open = Effect.gen(function* () {
       if (yield* attempt(() => startConnection(database, path))) yield* backUp(path)
-      return { database, info: yield* attempt(() => bringUpToDate(database, path)) }
+      return { database, ...(yield* attempt(() => bringUpToDate(database, path))) }
     })
     return yield* Effect.tapError(open, () => Effect.sync(() => database.close()))
   }).pipe(Effect.mapError((error) => inPlainWords(error, path)))
+
+export type OpenStateDatabase = Effect.Success<ReturnType<typeof openStateDatabase>>
 
 const attempt = <A>(run: () => A) => Effect.try({ try: run, catch: (error) => error })
 
@@ -61,11 +63,11 @@ function startConnection(database: DatabaseSync, path: string): boolean {
   return stateSchemaAdvanceRequired(database)
 }
 
-function bringUpToDate(database: DatabaseSync, path: string): StateEngineInfo {
-  const { actualSchemaSha256, schemaVersion } = migrateStateSchema(database)
+function bringUpToDate(database: DatabaseSync, path: string) {
+  const { actualSchemaSha256, schemaVersion, previousVersion } = migrateStateSchema(database)
   // Every save writes all canvases, which the default cache of 2 MB does not hold.
   database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32768')
-  return {
+  const info: StateEngineInfo = {
     path,
     journalMode: String(readValue(database, 'PRAGMA journal_mode') ?? ''),
     synchronous: Number(readValue(database, 'PRAGMA synchronous') ?? -1),
@@ -73,6 +75,7 @@ function bringUpToDate(database: DatabaseSync, path: string): StateEngineInfo {
     schemaSha256: actualSchemaSha256,
     schemaVersion,
   }
+  return { info, isChecked: previousVersion !== schemaVersion }
 }
 
 /**
@@ -101,7 +104,7 @@ const SQLITE_FULL = 13
 const SQLITE_NOTADB = 26
 
 /** This is what an operator reads when the application does not start, so it names the file. */
-function inPlainWords(error: unknown, path: string): unknown {
+export function inPlainWords(error: unknown, path: string): unknown {
   if (!(error instanceof Error) || !('errcode' in error)) return error
   const code = Number(error.errcode) & 0xff
   if (code === SQLITE_CORRUPT || code === SQLITE_NOTADB) {

@@ -122,6 +122,22 @@ describe('an export', () => {
     expect(readdirSync(directory)).toHaveLength(1)
   })
 
+  test('of a backup in which something is missing leaves no file', async () => {
+    const log = quietly()
+    const { backup, id, handlers } = await stateWithBackup()
+    tamper(backup, (database) =>
+      database.exec(`PRAGMA foreign_keys = OFF; INSERT INTO canvas_head VALUES (1, '7')`),
+    )
+    expect(await handlers.list()).toMatchObject({ outcome: 'listed' })
+    const destination = join(temporaryHome(), 'copy.db')
+    expect(await handlers.export(id, choose(destination))).toMatchObject({ code: 'export-failed' })
+    expect(log.mock.lastCall).toMatchObject([
+      expect.any(String),
+      { message: expect.stringContaining('foreign-key check failed') },
+    ])
+    expect(existsSync(destination)).toBe(false)
+  })
+
   test('overwrites nothing and writes through no link', async () => {
     quietly()
     const { id, handlers, directory } = await stateWithBackup()

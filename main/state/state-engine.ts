@@ -7,7 +7,8 @@ import type { StateBackup } from './backup.ts'
 import { STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
 import { openStateDatabase } from './open-database.ts'
-import type { StateEngineInfo } from './open-database.ts'
+import type { OpenStateDatabase, StateEngineInfo } from './open-database.ts'
+import { checkReferences } from './reference-check.ts'
 import { openBackups } from './retained-backups.ts'
 import { stateDatabasePath } from './state-path.ts'
 
@@ -64,6 +65,8 @@ export interface StateEngineShape {
   readonly isLocked: Effect.Effect<boolean, StateEngineError>
   /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
   readonly flush: Effect.Effect<void, StateEngineError>
+  /** Fails when a row names another one that is not there. Nobody may act by himself on such a database. */
+  readonly checked: Effect.Effect<void, StateEngineError>
 }
 
 /** The one connection to the database that holds everything an installation owns. */
@@ -78,7 +81,7 @@ export const openStateEngine = (
   // The path counts as it is when the database opens: a demo moves it before.
   Effect.suspend(() => openStateDatabase(resolve(configuredPath ?? stateDatabasePath()))).pipe(
     Effect.mapError((cause) => failure('open', cause)),
-    Effect.map(({ database, info }) => makeStateEngine(database, info)),
+    Effect.map(makeStateEngine),
   )
 
 export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, StateEngineError> =>
@@ -90,7 +93,7 @@ export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, Sta
 
 export const StateEngineLive = makeStateEngineLive()
 
-function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
+function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   const statements = new Map<string, StatementSync>()
   const begin = database.prepare('BEGIN IMMEDIATE')
   const commit = database.prepare('COMMIT')
@@ -98,6 +101,7 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
   const file = info.journalMode === 'wal' ? new DatabaseFile(info.path, database) : undefined
   let isOpen = true
   let inTransaction = false
+  let check = isChecked ? Promise.resolve() : undefined
 
   const prepared = (sql: string) => {
     const known = statements.get(sql)
@@ -201,6 +205,10 @@ function makeStateEngine(database: DatabaseSync, info: StateEngineInfo) {
         await file?.flush()
       },
       catch: (cause) => failure('flush', cause),
+    }),
+    checked: Effect.tryPromise({
+      try: () => (check ??= checkReferences(info.path)),
+      catch: (cause) => failure('check', cause),
     }),
   }
 

@@ -32,6 +32,7 @@ export function inspectStateUpdateCandidate(
 
 const readAll = Effect.fnUntraced(function* ({ id, backup }: StateUpdateCandidate) {
   const state = yield* StateEngine
+  yield* state.checked
   const canvases = yield* CanvasesService
   const work = yield* WorkRepository
   const kernel = yield* KernelStateRepository

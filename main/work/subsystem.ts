@@ -66,6 +66,8 @@ export const work = {
       calls: {
         ...workCalls(run),
         ...sentWorkCalls(run),
+        workArtifact: (_page, canvasName, nodeId, id) =>
+          run(WorkRepository.use(({ readArtifact }) => readArtifact({ canvasName, nodeId }, id))),
         workTasksInWork: (_page, place) => endings.tasksAt(place),
         workEndTasks: (_page, place) => endings.end(place),
       },

@@ -1,6 +1,7 @@
 import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
+import { withoutBytes } from '../../shared/work/without-bytes.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { showCanvas, applyWorkCanvasWrite } from '../app/document/document.ts'
@@ -23,6 +24,7 @@ replaceOrlendApi({
   ...makeFakeBridge(station),
   ...work.calls,
   readCanvas: async () => read(),
+  workArtifact: async (_canvas, _nodeId, id) => ARTIFACTS.find(({ artifactId }) => artifactId === id),
   browserPicture: async (url) => (url.includes('example.com') ? `data:image/png;base64,${PIXEL}` : null),
 })
 
@@ -220,7 +222,10 @@ const nodes: CanvasNode[] = [
     tasks: items(size ? many(size) : TASKS),
   }),
   node('requests', 340, 0, { entity: { kind: 'requests' }, requests: items(REQUESTS) }),
-  node('artifacts', 680, 0, { entity: { kind: 'artifacts' }, artifacts: items(ARTIFACTS) }),
+  node('artifacts', 680, 0, {
+    entity: { kind: 'artifacts' },
+    artifacts: items(ARTIFACTS.map(withoutBytes)),
+  }),
   node('builder', 0, 180, { entity: { kind: 'agent' }, messages: items(MAIL) }, 'Builder'),
   node('reviewer', 340, 180, { entity: { kind: 'agent' }, workRole: 'reviewer' }, 'Reviewer'),
 ]

@@ -44,6 +44,7 @@ export const IPC_CHANNELS = {
   workTaskClaim: 'orlend:work-task-claim',
   workRequestResolve: 'orlend:work-request-resolve',
   workSent: 'orlend:work-sent',
+  workArtifact: 'orlend:work-artifact',
 
   // Chat.
   chatOpen: 'orlend:chat-open',

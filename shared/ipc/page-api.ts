@@ -6,7 +6,7 @@ import type {
   Settings,
   StationPatch,
 } from '../settings/types.ts'
-import type { WorkMetadata, TaskState } from '../work/types.ts'
+import type { Artifact, WorkMetadata, TaskState } from '../work/types.ts'
 import type {
   DirectoryEntry,
   DoctorReport,
@@ -125,6 +125,7 @@ export interface OrlendRendererApi
     CanvasApi,
     WorkApi,
     SentWorkApi,
+    ArtifactsApi,
     SnapshotsApi,
     UsageApi,
     KernelApi,
@@ -212,6 +213,11 @@ export interface WorkApi {
 export interface SentWorkApi {
   /** What the operator has asked of other machines on this canvas, until they have done it. */
   workSent(canvas: string): Promise<readonly SentWork[]>
+}
+
+export interface ArtifactsApi {
+  /** An artifact with the bytes of its pictures and files, which no canvas carries. */
+  workArtifact(canvas: string, nodeId: string, artifactId: string): Promise<Artifact | undefined>
 }
 
 export interface SnapshotsApi {

@@ -1,12 +1,22 @@
+import { useEffect, useState } from 'react'
 import type { Artifact } from '../../../shared/work/types.ts'
+import { holdsBytes } from '../../../shared/work/without-bytes.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { PartView } from '../items/part-view.tsx'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
+import { canvasName } from '../items/work-calls.ts'
 import css from './artifact-detail.module.css'
 import { artifactKind, artifactName, artifactTaskReferenceLabel } from './artifact-text.ts'
 
-export function ArtifactDetail({ artifact, onClose }: { artifact: Artifact; onClose: () => void }) {
+interface Props {
+  readonly artifact: Artifact
+  readonly libraryId: string
+  readonly onClose: () => void
+}
+
+export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
   const name = artifactName(artifact)
   const metadata = Object.entries(artifact.metadata ?? {})
   return (
@@ -24,9 +34,7 @@ export function ArtifactDetail({ artifact, onClose }: { artifact: Artifact; onCl
       }
     >
       <PanelSection title="Contents">
-        {artifact.parts.map((part, index) => (
-          <PartView key={index} part={part} filename={`${name}-${index + 1}`} />
-        ))}
+        <Contents artifact={artifact} libraryId={libraryId} />
       </PanelSection>
       {metadata.length > 0 && (
         <PanelSection title="Metadata">
@@ -44,4 +52,25 @@ export function ArtifactDetail({ artifact, onClose }: { artifact: Artifact; onCl
       )}
     </SidePanel>
   )
+}
+
+/** The canvas has everything but pictures and files. */
+function Contents({ artifact: listed, libraryId }: Omit<Props, 'onClose'>) {
+  const [artifact, setArtifact] = useState<Artifact | 'asked' | 'missing'>(
+    holdsBytes(listed) ? 'asked' : listed,
+  )
+  const { artifactId } = listed
+  useEffect(() => {
+    if (artifact !== 'asked') return
+    const asking = getOrlendApi()?.workArtifact?.(canvasName(), libraryId, artifactId)
+    Promise.resolve(asking).then(
+      (found) => setArtifact(found ?? 'missing'),
+      () => setArtifact('missing'),
+    )
+  }, [artifact, libraryId, artifactId])
+  if (artifact === 'asked') return null
+  if (artifact === 'missing') return <p className={css.missing}>The contents cannot be read.</p>
+  return artifact.parts.map((part, index) => (
+    <PartView key={index} part={part} filename={`${artifactName(artifact)}-${index + 1}`} />
+  ))
 }

@@ -39,7 +39,12 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
       hint={artifacts.length === 0 && 'Agents that are connected to this node hand in their results here.'}
       detail={
         selected && (
-          <ArtifactDetail key={selectedId} artifact={selected} onClose={() => setSelectedId(undefined)} />
+          <ArtifactDetail
+            key={selectedId}
+            artifact={selected}
+            libraryId={node.id}
+            onClose={() => setSelectedId(undefined)}
+          />
         )
       }
     >
