@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import {
   exactBrowserOrigin,
   exactBrowserUrl,
-  isBrowserRequestId,
+  isValidControlRequestId,
   isValidBrowserSessionId,
   isValidProfileId,
 } from './rules.ts'
@@ -13,7 +13,7 @@ test.each([
   [isValidProfileId, ['a', '0-x', 'a'.repeat(63)], ['', '-a', 'A', 'a_b', 'a\n', 'a'.repeat(64), 1]],
   [isValidBrowserSessionId, ['a', 'A9._:-', 'a'.repeat(256)], ['', '-a', 'a b', 'a\n', 'é', 'a'.repeat(257)]],
   [
-    isBrowserRequestId,
+    isValidControlRequestId,
     ['0'.repeat(32), 'f'.repeat(64), '01234567-89ab-4def-8123-456789abcdef'],
     ['0'.repeat(33), 'F'.repeat(32), '01234567-89ab-9def-8123-456789abcdef', undefined],
   ],

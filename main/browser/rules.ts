@@ -24,7 +24,7 @@ export function parseBrowserSessionId(
     : { ok: false, code: 'invalid', message: 'browser session id must be nonempty, bounded ASCII' }
 }
 
-export const isBrowserRequestId = (value: unknown): value is string =>
+export const isValidControlRequestId = (value: unknown): value is string =>
   typeof value === 'string' && REQUEST_ID.test(value)
 
 /** The one way in which a page's address is written when addresses are compared. */

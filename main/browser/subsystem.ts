@@ -10,7 +10,11 @@ import { type BrowserComposition, startBrowserComposition } from './composition.
 import { makeBrowserCompositionHost } from './host/composition-host.ts'
 import { readStationOf } from './profiles/station-admission.ts'
 import { installedBrowserProbe } from './readiness/installed-probe.ts'
-import { makeBrowserReadinessProbe, type ReadinessFacts, readinessRow } from './readiness/readiness-probe.ts'
+import {
+  makeBrowserProductPathProbe,
+  type ReadinessFacts,
+  readinessRow,
+} from './readiness/readiness-probe.ts'
 import { browserCalls } from './sessions/browser-calls.ts'
 import { makePageTargetResolver, type PageTargetResolver } from './sessions/page-target.ts'
 import { makeShellBrowserViewAttachmentTarget } from './view/attachment-target.ts'
@@ -68,7 +72,7 @@ export const webPages = {
       }
     }
     const readiness = started.promise.then((running) =>
-      makeBrowserReadinessProbe({ readFacts: () => readFacts(running), adapter: attachments.adapter }),
+      makeBrowserProductPathProbe({ readFacts: () => readFacts(running), adapter: attachments.adapter }),
     )
 
     void readiness.then(({ probe }) => {

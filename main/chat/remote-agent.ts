@@ -5,12 +5,12 @@ import { Subscribers } from '../base/subscribers.ts'
 import type { AppProcessExit } from '../process/index.ts'
 import { within } from '../base/deadlines.ts'
 import {
-  MAX_CHUNK_BYTES,
+  INPUT_CHUNK_LIMIT_BYTES,
   SshExitError,
   describeSshError,
   parseHostSshRoute,
   remoteHermesCli,
-  stream,
+  dedicatedStream,
 } from '../ssh/index.ts'
 import type { SshLease, SshTransport } from '../ssh/index.ts'
 import type { AgentChild } from './agent-child.ts'
@@ -33,7 +33,7 @@ export function spawnRemoteAgent(
   const machine = remoteHermesHost(host)
   if (!machine) throw new Error(`hermes host ${host} is not a configured remote endpoint`)
   const command = remoteHermesCli(commandArgs(profile, ['acp']))
-  const program = stream(parseHostSshRoute(machine), command, 'agent')
+  const program = dedicatedStream(parseHostSshRoute(machine), command)
 
   const stdout = new PassThrough()
   const stderr = new PassThrough()
@@ -80,8 +80,8 @@ export function spawnRemoteAgent(
     async write(bytes: Buffer, _encoding, done) {
       try {
         const opened = await connected
-        for (let start = 0; start < bytes.length; start += MAX_CHUNK_BYTES) {
-          await opened.write(bytes.subarray(start, start + MAX_CHUNK_BYTES))
+        for (let start = 0; start < bytes.length; start += INPUT_CHUNK_LIMIT_BYTES) {
+          await opened.write(bytes.subarray(start, start + INPUT_CHUNK_LIMIT_BYTES))
         }
       } catch {
         // Why it takes nothing more is told with its end.

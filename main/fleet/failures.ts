@@ -60,7 +60,7 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
 }> {}
 
 /** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
-export function failureText(error: StationFleetPeerUnavailable): string {
+export function describeFleetFailure(error: StationFleetPeerUnavailable): string {
   if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
   if (cannotWrite(error)) {
     return 'it cannot write to its database, as when its disk is full. It goes on by itself once there is room'

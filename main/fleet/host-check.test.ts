@@ -77,7 +77,7 @@ test('the doctor says that the program is missing through which all other machin
   const fleet = { synchronize: () => Promise.reject(new Error('not asked for')) }
   const detail = 'OpenSSH client not executable at /nowhere/ssh — install the client'
   expect(await runRemoteHostsDoctorSnapshot(ssh, fleet, [box])).toMatchObject({
-    row: { status: 'error', detail },
+    check: { status: 'error', detail },
     observations: [{ hostId: 'box', reachability: 'unknown', failure: detail }],
   })
 })

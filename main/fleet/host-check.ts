@@ -8,7 +8,7 @@ import { isExecutableFile, runCli } from '../process/index.ts'
 import { describeSshError, oneShot, parseHostSshRoute, remoteProductVersion } from '../ssh/index.ts'
 import type { SshTransport } from '../ssh/index.ts'
 import type { StatusResponse } from '../station/index.ts'
-import { cannotWrite, failureText, StationPropagationInvariantError } from './failures.ts'
+import { cannotWrite, describeFleetFailure, StationPropagationInvariantError } from './failures.ts'
 import type { StationFleetPeerUnavailable } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
@@ -216,7 +216,7 @@ function unavailable(
   { error, status }: Extract<StationFleetResult, { ok: false }>,
 ): HostProbe {
   const { reason } = error
-  const text = failureText(error)
+  const text = describeFleetFailure(error)
   const next = stepAfter(error)
   return {
     status: reason === 'update-required' ? 'warning' : 'error',

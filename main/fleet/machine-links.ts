@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { MachineLink, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { Subscribers } from '../base/subscribers.ts'
-import { failureText } from './failures.ts'
+import { describeFleetFailure } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 
 /** How this machine gets on with the others that its canvases name, known without asking them. */
@@ -41,7 +41,7 @@ function linkOf(status: ReturnType<FleetSupervisor['statusOf']>): Pick<MachineLi
   if (status === undefined) return { state: 'not-set-up' }
   if (status === 'lent') return { state: 'connecting' }
   const { phase, away } = status
-  if (away) return { state: 'away', away: { since: away.since, reason: failureText(away.failure) } }
+  if (away) return { state: 'away', away: { since: away.since, reason: describeFleetFailure(away.failure) } }
   return { state: phase === 'ready' ? 'connected' : 'connecting' }
 }
 

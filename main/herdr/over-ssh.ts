@@ -8,7 +8,7 @@ import {
   parseSshRoute,
   remoteHerdrCli,
   remoteHostProbe,
-  stream,
+  dedicatedStream,
   unixForward,
 } from '../ssh/index.ts'
 import type { SshTransport as Connections } from '../ssh/index.ts'
@@ -24,7 +24,10 @@ export function herdrOverSsh(connections: () => Promise<Connections>): SshTransp
     },
     // Whether herdr answers is seen by what it sends.
     connect: async (route, command) =>
-      (await connections()).connect(stream(parseSshRoute(route), commandOf(command)), async (lease) => lease),
+      (await connections()).connect(
+        dedicatedStream(parseSshRoute(route), commandOf(command), 'fast'),
+        async (lease) => lease,
+      ),
     forward: async (route, remoteSocket) => {
       const program = unixForward(parseSshRoute(route), parseRemoteUnixSocketPath(remoteSocket))
       const { localSocket, exitCode, close } = await (await connections()).forward(program)

@@ -13,7 +13,7 @@ import {
   selectHosts,
   upsertHostState,
 } from './host-rows.ts'
-import { machineName, setHostsSnapshot, withThisMachine } from './routing-snapshot.ts'
+import { machineName, setHostsSnapshot, projectHostsWithCodeDefaultLocal } from './routing-snapshot.ts'
 
 type Hosts = Effect.Effect<readonly RemoteHost[], RemoteHostsError>
 
@@ -37,7 +37,7 @@ export const HostsServiceLive = Layer.effect(HostsService)(
 
     const known = (stored: readonly RemoteHost[]) =>
       Effect.sync(() => {
-        const hosts = withThisMachine(stored, machineName())
+        const hosts = projectHostsWithCodeDefaultLocal(stored, machineName())
         setHostsSnapshot(hosts)
         return hosts
       })

@@ -38,7 +38,7 @@ function wayTo(hosts: readonly RemoteHost[], hostId: string): string {
 
 export function setHostsSnapshot(hosts: readonly RemoteHost[]): void {
   const previous = snapshot
-  snapshot = withThisMachine(hosts)
+  snapshot = projectHostsWithCodeDefaultLocal(hosts)
   if (routes(snapshot) === routes(previous)) return
   for (const listener of Array.from(listeners)) {
     try {
@@ -53,7 +53,10 @@ const routes = (hosts: readonly RemoteHost[]) =>
   JSON.stringify(hosts.map((host) => ({ ...host, appearance: undefined })))
 
 /** Until the operator gives this machine a name, it has its own. */
-export function withThisMachine(hosts: readonly RemoteHost[], machineName = ''): readonly RemoteHost[] {
+export function projectHostsWithCodeDefaultLocal(
+  hosts: readonly RemoteHost[],
+  machineName = '',
+): readonly RemoteHost[] {
   const stored = hosts.find(isLocalHost)
   const given = stored?.label.trim() ?? ''
   const label = given !== '' && given !== 'local' ? given : machineName.trim()

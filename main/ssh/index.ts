@@ -10,7 +10,7 @@ export {
   deploymentStream,
   homeDirectoryLookup,
   oneShot,
-  stream,
+  dedicatedStream,
   unixForward,
 } from './programs.ts'
 export type { OneShotBudget } from './programs.ts'
@@ -31,7 +31,7 @@ export {
 } from './remote-commands.ts'
 export { parseHostSshRoute, parseSshRoute } from './route.ts'
 export type { SshRoute } from './route.ts'
-export { MAX_CHUNK_BYTES } from './ssh-lease.ts'
+export { INPUT_CHUNK_LIMIT_BYTES } from './ssh-lease.ts'
 export type { SshLease } from './ssh-lease.ts'
 export { Ssh } from './ssh-service.ts'
 export type { SshTransport } from './ssh-transport.ts'

@@ -52,10 +52,10 @@ export const homeDirectoryLookup = (route: SshRoute): OneShotProgram => ({
   timeoutMs: ONE_SHOT_TIMEOUT_MS.short,
 })
 
-export const stream = (
+export const dedicatedStream = (
   route: SshRoute,
   command: RemoteCommand,
-  readiness: StreamReadiness = 'fast',
+  readiness: StreamReadiness = 'agent',
 ): StreamProgram => ({
   route,
   text: command.render(),

@@ -7,7 +7,7 @@ import type { SshOperation } from './failures.ts'
 
 export const SSH_PROCESS_TERM_GRACE_MS = 1500
 export const SSH_PROCESS_KILL_GRACE_MS = 1500
-export const MAX_CHUNK_BYTES = 1024 * 1024
+export const INPUT_CHUNK_LIMIT_BYTES = 1024 * 1024
 
 export interface Place {
   readonly endpoint: string
@@ -80,7 +80,7 @@ export class SshLease {
   }
 
   async #handOver(bytes: Uint8Array, tooLong: string): Promise<void> {
-    if (bytes.length > MAX_CHUNK_BYTES) throw this.#failed(tooLong)
+    if (bytes.length > INPUT_CHUNK_LIMIT_BYTES) throw this.#failed(tooLong)
     const { stdin } = this.#child.io
     if (stdin.destroyed || stdin.writableEnded) throw this.#failed('SSH process input is already closed')
     const { promise, resolve, reject } = Promise.withResolvers<void>()

@@ -17,7 +17,7 @@ import {
 import type { SshOperation } from './failures.ts'
 import type { ForwardProgram, OneShotProgram, StreamProgram } from './programs.ts'
 import type { SshRoute } from './route.ts'
-import { MAX_CHUNK_BYTES, SshLease } from './ssh-lease.ts'
+import { INPUT_CHUNK_LIMIT_BYTES, SshLease } from './ssh-lease.ts'
 import type { Place } from './ssh-lease.ts'
 import { allowedSshEnvironment, commandWords, forwardWords } from './ssh-words.ts'
 
@@ -303,8 +303,8 @@ const before = <T>(place: Place, timeoutMs: number, work: Promise<T>): Promise<T
 /** A command need not read all that it is given: its exit code tells how it went. */
 async function feed(lease: SshLease, input: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<void> {
   for await (const bytes of input) {
-    for (let start = 0; start < bytes.length; start += MAX_CHUNK_BYTES) {
-      const isTaken = await lease.write(bytes.subarray(start, start + MAX_CHUNK_BYTES)).then(
+    for (let start = 0; start < bytes.length; start += INPUT_CHUNK_LIMIT_BYTES) {
+      const isTaken = await lease.write(bytes.subarray(start, start + INPUT_CHUNK_LIMIT_BYTES)).then(
         () => true,
         () => false,
       )

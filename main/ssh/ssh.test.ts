@@ -8,7 +8,7 @@ import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { makeMarker, runningWith, until } from '../process/testing/running.ts'
 import { SshExitError } from './failures.ts'
 import { RemotePackagedPlatform, resolveRemotePackagedPlatform } from './packaged-platform.ts'
-import { daemonHandoff, homeDirectoryLookup, oneShot, stream, unixForward } from './programs.ts'
+import { daemonHandoff, homeDirectoryLookup, oneShot, dedicatedStream, unixForward } from './programs.ts'
 import { makeRemoteCommand, makeRemoteStdin, parseRemoteUnixSocketPath } from './remote-command.ts'
 import { remoteCat, remoteHerdrCli, remoteHostProbe, remoteProductVersion } from './remote-commands.ts'
 import { parseSshRoute } from './route.ts'
@@ -156,11 +156,14 @@ describe('another machine', () => {
   })
 
   it('talks over a stream until the stream is closed', async () => {
-    const lease = await ssh.connect(stream(route, sh(`echo ready; cat; sleep ${marker}`)), async (open) => {
-      await open.write(Buffer.from('ping'))
-      expect(await read(open, 'ready\nping'.length)).toBe('ready\nping')
-      return open
-    })
+    const lease = await ssh.connect(
+      dedicatedStream(route, sh(`echo ready; cat; sleep ${marker}`)),
+      async (open) => {
+        await open.write(Buffer.from('ping'))
+        expect(await read(open, 'ready\nping'.length)).toBe('ready\nping')
+        return open
+      },
+    )
     await expect(lease.write(Buffer.alloc(1024 * 1024 + 1))).rejects.toThrow('1 MiB write boundary')
     await lease.writeSensitive(Buffer.from('secret'))
     expect(await read(lease, 6)).toBe('secret')
@@ -171,8 +174,8 @@ describe('another machine', () => {
 
   it('that ends a stream before it is ready ends the wait too', async () => {
     const never = () => new Promise<never>(() => {})
-    await expect(ssh.connect(stream(route, sh('exit 0')), never)).rejects.toMatchObject({ code: 0 })
-    const observed = ssh.connectWithExitObservation(stream(route, sh('exit 64')), async (lease) => {
+    await expect(ssh.connect(dedicatedStream(route, sh('exit 0')), never)).rejects.toMatchObject({ code: 0 })
+    const observed = ssh.connectWithExitObservation(dedicatedStream(route, sh('exit 64')), async (lease) => {
       throw new SshExitError({ endpoint: 'box', operation: 'stream', code: await lease.exitCode })
     })
     await expect(observed).rejects.toMatchObject({ code: 64 })
@@ -180,11 +183,12 @@ describe('another machine', () => {
 
   it('takes a long transfer, and must end a conversation well', async () => {
     const chunks = Array.from({ length: 20 }, () => Buffer.alloc(500_000, 'a'))
-    const transfer = (script: string) => ssh.transfer(stream(route, sh(script)), toStream(chunks), 20_000)
+    const transfer = (script: string) =>
+      ssh.transfer(dedicatedStream(route, sh(script)), toStream(chunks), 20_000)
     expect((await transfer('wc -c')).stdout.trim()).toBe('10000000')
     await expect(transfer('echo half; exit 3')).rejects.toMatchObject({ code: 3, stdout: 'half\n' })
     const converse = (script: string) =>
-      ssh.transact(stream(route, sh(script)), async (lease) => {
+      ssh.transact(dedicatedStream(route, sh(script)), async (lease) => {
         await lease.write(Buffer.from('question\n'))
         return read(lease, 6)
       })

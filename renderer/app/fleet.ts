@@ -8,7 +8,7 @@ import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
 import { confirmDestructive } from './document/questions.ts'
 import { state$ } from './state.ts'
-import type { HostProbe, PageState } from './state.ts'
+import type { FleetProbe, PageState } from './state.ts'
 
 /** Reads the machines anew. What cannot be read stays as it was. */
 export async function refreshFleet(): Promise<void> {
@@ -94,10 +94,10 @@ export async function probeHostsAgain(): Promise<void> {
   if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id)))))
 }
 
-const answerOf = (test: Promise<HostConnectionResult>): Promise<HostProbe> =>
+const answerOf = (test: Promise<HostConnectionResult>): Promise<FleetProbe> =>
   test.then(probeFrom, (cause) => ({ status: 'unreachable', detail: messageOf(cause) }))
 
-function setProbe(id: string, probe: HostProbe): void {
+function setProbe(id: string, probe: FleetProbe): void {
   state$.setState(({ fleetProbe }) => ({ fleetProbe: { ...fleetProbe, [id]: probe } }))
 }
 
@@ -109,7 +109,7 @@ function probeFrom({
   reachability,
   next,
   protocol,
-}: HostConnectionResult): HostProbe {
+}: HostConnectionResult): FleetProbe {
   const known = { ...(next && { next }), ...(protocol && { protocol }) }
   const isReachable = reachability ? reachability === 'reachable' : ok
   return isReachable

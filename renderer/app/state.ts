@@ -67,7 +67,7 @@ export interface PageState {
   readonly fleetHosts: readonly RemoteHost[]
   readonly fleetPeers: readonly DiscoveredPeer[]
   readonly fleetLoading: boolean
-  readonly fleetProbe: { readonly [hostId: string]: HostProbe }
+  readonly fleetProbe: { readonly [hostId: string]: FleetProbe }
 
   readonly booting: boolean
   /** The page's warning line; empty when there is nothing to say. */
@@ -76,7 +76,7 @@ export interface PageState {
 
 export type SaveState = 'saved' | 'saving' | 'error'
 
-export type HostProbe =
+export type FleetProbe =
   | { readonly status: 'probing' }
   | {
       readonly status: 'reachable' | 'unreachable'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { patchSettings } from '../app/settings.ts'
 import { usePageState } from '../app/state.ts'
-import type { HostProbe } from '../app/state.ts'
+import type { FleetProbe } from '../app/state.ts'
 import { IconButton } from '../ui/button.tsx'
 import { FocusSurface } from '../ui/focus-surface.tsx'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
@@ -17,7 +17,7 @@ export function FleetOfRemote({ onClose }: { onClose: () => void }) {
   const ditherLevel = usePageState((state) => state.settings.fleet.ditherLevel)
   const own = useMemo(() => hosts.filter(({ id }) => id === hostId), [hosts, hostId])
   const probes = useMemo(
-    (): { readonly [id: string]: HostProbe } => ({
+    (): { readonly [id: string]: FleetProbe } => ({
       [hostId]: isConnected ? { status: 'reachable' } : { status: 'probing' },
     }),
     [hostId, isConnected],

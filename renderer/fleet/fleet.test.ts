@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { HostsResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { state$ } from '../app/state.ts'
-import type { HostProbe } from '../app/state.ts'
+import type { FleetProbe } from '../app/state.ts'
 import { setFleetAppearance } from './appearance.ts'
 import {
   FLEET_COLORS,
@@ -117,7 +117,7 @@ test('a link starts inside the outline of its card', () => {
   expect(boundaryPoint(center, { ...center, y: 500 })).toEqual({ x: 100, y: 82 })
 })
 
-test.each<[HostProbe | undefined, string, string]>([
+test.each<[FleetProbe | undefined, string, string]>([
   [undefined, 'route untested', 'link untested'],
   [{ status: 'probing' }, 'checking route', 'probing link'],
   [{ status: 'reachable', latencyMs: 0 }, 'reachable · 0 ms', 'reachable · 0 ms'],
@@ -140,7 +140,7 @@ test.each<[HostProbe | undefined, string, string]>([
 test('the header counts the routes', () => {
   const reachable = { status: 'reachable' } as const
   const unreachable = { status: 'unreachable' } as const
-  const status = (fleetProbe: Record<string, HostProbe>, fleetLoading = false) =>
+  const status = (fleetProbe: Record<string, FleetProbe>, fleetLoading = false) =>
     fleetStatus({
       ...state$.getState(),
       fleetHosts: ['a', 'b'].map((id) => host(id)),

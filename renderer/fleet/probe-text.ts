@@ -1,15 +1,15 @@
 import type { HostStep } from '../../shared/ipc/records/hosts.ts'
-import type { HostProbe } from '../app/state.ts'
+import type { FleetProbe } from '../app/state.ts'
 
 /** What the last test of a machine said: in short on its card, in full on its pip. */
-export function probeLabel(probe: HostProbe | undefined): string {
+export function probeLabel(probe: FleetProbe | undefined): string {
   if (!probe) return 'route untested'
   if (probe.status === 'probing') return 'checking route'
   if (probe.status === 'unreachable') return 'unreachable'
   return missing(probe) ?? outdated(probe) ?? reachable(probe)
 }
 
-export function probePipTitle(probe: HostProbe | undefined): string {
+export function probePipTitle(probe: FleetProbe | undefined): string {
   if (!probe) return 'link untested'
   if (probe.status === 'probing') return 'probing link'
   if (probe.status === 'unreachable') return probe.detail ? `unreachable — ${probe.detail}` : 'unreachable'
@@ -25,7 +25,7 @@ export interface Reachability {
 }
 
 /** The same beside the map, where there is room for all that the test found. */
-export function reachabilityLine(probe: HostProbe | undefined): Reachability {
+export function reachabilityLine(probe: FleetProbe | undefined): Reachability {
   if (!probe) return { text: 'link untested', tone: 'dim' }
   if (probe.status === 'probing') return { text: 'probing link…', tone: 'cyan' }
   const detail = probe.detail ? { detail: probe.detail } : {}
@@ -37,7 +37,7 @@ export function reachabilityLine(probe: HostProbe | undefined): Reachability {
   return { text: reachable(probe), ...detail, tone: 'green' }
 }
 
-type Tested = Exclude<HostProbe, { readonly status: 'probing' }>
+type Tested = Exclude<FleetProbe, { readonly status: 'probing' }>
 
 /** What keeps a machine that answers from being worked with. */
 const missing = ({ next }: Tested): string | undefined => next && MISSING[next]

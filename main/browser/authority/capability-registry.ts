@@ -10,7 +10,7 @@ import {
 } from '../limits.ts'
 import { makeBrowserProfileGate } from '../profiles/profile-gate.ts'
 import type { BrowserProfileGate } from '../profiles/types.ts'
-import { isBrowserRequestId, isValidProfileId } from '../rules.ts'
+import { isValidControlRequestId, isValidProfileId } from '../rules.ts'
 import { CapabilityAuditLog } from './audit-log.ts'
 import { Capability, type PrincipalRecord } from './capability.ts'
 import {
@@ -173,7 +173,7 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
       const isInScope =
         allows(capability, use, expectedPrincipal) &&
         (target !== undefined || use.target === undefined) &&
-        isBrowserRequestId(requestId)
+        isValidControlRequestId(requestId)
       if (!isInScope) throw denied('scope', use, capability)
       if (capability.hasAdmitted(requestId)) throw denied('replay', use, capability)
       if (capability.uses.size >= capability.maxInFlight) throw denied('concurrency', use, capability)

@@ -17,7 +17,7 @@ import type {
   BrowserSessionInfo,
 } from '../types.ts'
 import { ControlRefusal } from './envelope.ts'
-import { denied, type Use } from './lease.ts'
+import { capabilityDenied, type Use } from './lease.ts'
 import { leavePicture } from './pictures.ts'
 
 export interface AgentPagesOptions {
@@ -74,10 +74,10 @@ export class AgentPages {
     const { lease, unusable } = use
     const refused = unusable.find((page) => page.ref === ref)
     if (refused) throw new ControlRefusal('forbidden', addressNotAllowed(refused.url))
-    if (!lease.scope.some((target) => target.ref === ref)) throw denied()
+    if (!lease.scope.some((target) => target.ref === ref)) throw capabilityDenied()
     const resolve = () => this.#options.resolvePageTarget(ref)
     const target = taken(await resolve())
-    if (target.ref !== ref) throw denied()
+    if (target.ref !== ref) throw capabilityDenied()
     lease.checkTarget(useOf(target, [target.url], lease.boundGenerationInScope(ref)))
 
     const before = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref)
@@ -96,7 +96,7 @@ export class AgentPages {
       const { hostId, profile, origin } = this.#snapshot(lease, page.sessionId)
       const isAsAsked =
         hostId === target.hostId && profile === target.profile && origin === exactBrowserOrigin(target.url)
-      if (!isSamePage || !isAsAsked) throw denied()
+      if (!isSamePage || !isAsAsked) throw capabilityDenied()
       return page
     } catch (error) {
       const isAccident = wasOpen && error instanceof ControlRefusal && error.tag !== 'forbidden'
@@ -231,7 +231,7 @@ function useOf(
 }
 
 function refuse(): never {
-  throw denied()
+  throw capabilityDenied()
 }
 
 const isInScope = (scope: readonly CapabilityTarget[], page: BrowserPageTarget): boolean =>

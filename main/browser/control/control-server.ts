@@ -17,14 +17,14 @@ import {
   BROWSER_CONTROL_UNREAD_TIMEOUT_MS,
   BROWSER_MAX_ACTIVE_HTTP_HANDLERS,
 } from '../limits.ts'
-import { isBrowserRequestId } from '../rules.ts'
+import { isValidControlRequestId } from '../rules.ts'
 import { utf8ByteLength } from '../utf8.ts'
 import { AgentPages, type AgentPagesOptions } from './agent-pages.ts'
-import { ControlRefusal, type ControlReply, replyToRefusal, replyWith } from './envelope.ts'
-import { denied, refusalOf, underLease } from './lease.ts'
+import { ControlRefusal, type ControlReply, controlErr, controlOk } from './envelope.ts'
+import { capabilityDenied, capabilityError, protectedRun } from './lease.ts'
 import { preparePictureFolder } from './pictures.ts'
-import { readBody } from './request-body.ts'
-import { routesTo } from './routes.ts'
+import { readBoundedBody } from './request-body.ts'
+import { makeControlHandlers } from './routes.ts'
 
 /** How late a client may be noticed that has run out of time. */
 const LATENESS_MS = 500
@@ -50,7 +50,7 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
   const { home, capabilities, edgeGrant, spawnChild } = options
   const folder = join(home, '.orlend', 'browser')
   const pictureFolder = join(folder, 'shots')
-  const routes = routesTo(new AgentPages({ ...options, pictureFolder }))
+  const routes = makeControlHandlers(new AgentPages({ ...options, pictureFolder }))
   const token = randomBytes(32).toString('hex')
   const running = new Set<AbortController>()
   /** Each connection carries one request at a time. */
@@ -115,11 +115,11 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
         isLate = true
         stop.abort()
       }, BROWSER_CONTROL_HANDLER_TIMEOUT_MS)
-      const body = await readBody(request)
+      const body = await readBoundedBody(request)
       isUnderstood = true
-      reply = replyWith(await perform(body, stop.signal))
+      reply = controlOk(await perform(body, stop.signal))
     } catch (error) {
-      reply = replyToRefusal(isLate ? late() : refusalOf(error))
+      reply = controlErr(isLate ? late() : capabilityError(error))
     } finally {
       if (deadline) underWay--
       clearTimeout(deadline)
@@ -150,13 +150,13 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
     if (!grant.ok) throw new ControlRefusal(DENIALS[grant.denial] ?? 'forbidden', grant.message)
     const { secret, expectedPrincipal, unusable } = grant
     const preflight = capabilities.preflight(secret, action, expectedPrincipal)
-    if (!preflight.ok) throw denied(preflight.denial)
+    if (!preflight.ok) throw capabilityDenied(preflight.denial)
     const requestId = headers[CONTROL_REQUEST_ID_HEADER]
-    if (!isBrowserRequestId(requestId)) throw new ControlRefusal('bad_request', 'invalid request id')
+    if (!isValidControlRequestId(requestId)) throw new ControlRefusal('bad_request', 'invalid request id')
 
     return (body: unknown, signal: AbortSignal): Promise<unknown> => {
       const run = read(body)
-      return underLease(
+      return protectedRun(
         () => capabilities.authorize(secret, { action }, { requestId, expectedPrincipal }),
         signal,
         (lent) => control.retain('routeOperations', `route:${action}`, () => run({ ...lent, unusable })),
@@ -225,7 +225,7 @@ const MALFORMED: { readonly [code: string]: readonly [status: number, reason: st
 function refuseMalformed({ code = '' }: NodeJS.ErrnoException, socket: Duplex): void {
   if (!socket.writable) return void socket.destroy()
   const [status, reason, message] = MALFORMED[code] ?? [400, 'Bad Request', 'malformed request']
-  const { text } = replyToRefusal(new ControlRefusal('bad_request', message))
+  const { text } = controlErr(new ControlRefusal('bad_request', message))
   const head = [
     `HTTP/1.1 ${status} ${reason}`,
     'Content-Type: application/json',

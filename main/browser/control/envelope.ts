@@ -44,19 +44,19 @@ export interface ControlReply {
   readonly text: string
 }
 
-export function replyWith(data: unknown): ControlReply {
+export function controlOk(data: unknown): ControlReply {
   const envelope: ControlEnvelope = { ok: true, data }
   if (!isWithinBounds(envelope)) {
     const limits = `${BROWSER_MAX_EVAL_RESULT_NODES}-node or ${BROWSER_MAX_EVAL_RESULT_DEPTH}-depth`
-    return replyToRefusal(new ControlRefusal('result_too_large', `result exceeds the ${limits} limit`))
+    return controlErr(new ControlRefusal('result_too_large', `result exceeds the ${limits} limit`))
   }
   const text = JSON.stringify(envelope)
   if (utf8ByteLength(text) <= BROWSER_CONTROL_MAX_RESPONSE_BYTES) return { status: 200, text }
   const message = `result exceeds ${BROWSER_CONTROL_MAX_RESPONSE_BYTES} UTF-8 bytes`
-  return replyToRefusal(new ControlRefusal('result_too_large', message))
+  return controlErr(new ControlRefusal('result_too_large', message))
 }
 
-export function replyToRefusal({ tag, message, status }: ControlRefusal): ControlReply {
+export function controlErr({ tag, message, status }: ControlRefusal): ControlReply {
   const error: ControlError = { _tag: tag, message }
   return { status, text: JSON.stringify({ ok: false, error } satisfies ControlEnvelope) }
 }

@@ -15,7 +15,7 @@ export interface Use extends Lent {
 }
 
 /** Does one thing for an agent. Throws a `ControlRefusal`, at once when it is called off. */
-export async function underLease<Data>(
+export async function protectedRun<Data>(
   authorize: () => BrowserLease,
   request: AbortSignal,
   run: (lent: Lent) => Promise<Data>,
@@ -30,7 +30,7 @@ export async function underLease<Data>(
     outcome = 'success'
     return data
   } catch (error) {
-    const refusal = signal.aborted ? cancelled() : refusalOf(error)
+    const refusal = signal.aborted ? cancelled() : capabilityError(error)
     if (refusal.tag === 'cancelled') outcome = 'cancelled'
     throw refusal
   } finally {
@@ -51,16 +51,16 @@ async function unlessAborted<Data>(signal: AbortSignal, run: () => Promise<Data>
   }
 }
 
-export const denied = (denial: 'unauthorized' | 'forbidden' = 'forbidden') =>
+export const capabilityDenied = (denial: 'unauthorized' | 'forbidden' = 'forbidden') =>
   new ControlRefusal(denial, 'browser capability denied')
 
 const cancelled = () => new ControlRefusal('cancelled', 'browser control request was cancelled')
 
 /** Whatever else went wrong is no business of the agent's. */
-export function refusalOf(error: unknown): ControlRefusal {
+export function capabilityError(error: unknown): ControlRefusal {
   if (error instanceof ControlRefusal) return error
-  if (error instanceof BrowserCapabilityStateDenied) return denied()
-  if (error instanceof BrowserCapabilityDenied) return denied(denialFor(error))
+  if (error instanceof BrowserCapabilityStateDenied) return capabilityDenied()
+  if (error instanceof BrowserCapabilityDenied) return capabilityDenied(denialFor(error))
   console.error('[browser-control] request failed:', error)
   return new ControlRefusal('failed', 'browser control operation failed')
 }

@@ -15,7 +15,7 @@ const malformed = (message: string, status = 400) => new ControlRefusal('bad_req
 const tooLong = () => malformed(`request body exceeds ${BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES} bytes`, 413)
 
 /** The JSON that a request carries; nothing for an empty body. */
-export async function readBody(request: IncomingMessage): Promise<unknown> {
+export async function readBoundedBody(request: IncomingMessage): Promise<unknown> {
   const declared = request.headers['content-length']
   if (declared !== undefined && !/^(0|[1-9]\d{0,15})$/.test(declared)) {
     throw malformed('invalid Content-Length header')
@@ -74,7 +74,7 @@ const FIELDS = {
 export type Field = keyof typeof FIELDS
 
 /** Exactly these fields, each a text that keeps its bounds. */
-export function readFields<Name extends Field>(
+export function decodeBody<Name extends Field>(
   body: unknown,
   names: readonly Name[],
 ): { readonly [name in Name]: string } {

@@ -1,7 +1,7 @@
 import type { BrowserCapabilityAction } from '../authority/types.ts'
 import type { AgentPages } from './agent-pages.ts'
 import type { Use } from './lease.ts'
-import { type Field, readFields } from './request-body.ts'
+import { type Field, decodeBody } from './request-body.ts'
 
 export interface Route {
   readonly action: BrowserCapabilityAction
@@ -10,7 +10,7 @@ export interface Route {
 }
 
 /** Everything that agents can ask for, by method and path. */
-export const routesTo = (pages: AgentPages): ReadonlyMap<string, Route> =>
+export const makeControlHandlers = (pages: AgentPages): ReadonlyMap<string, Route> =>
   new Map([
     ['GET /profiles', route('profiles', [], (_, use) => pages.profiles(use))],
     ['GET /sessions', route('sessions', [], (_, use) => pages.sessions(use))],
@@ -30,7 +30,7 @@ const route = <Name extends Field>(
 ): Route => ({
   action,
   read: (body) => {
-    const asked = readFields(body, names)
+    const asked = decodeBody(body, names)
     return (use) => run(asked, use)
   },
 })

@@ -10,13 +10,13 @@ export class BrowserProfileError extends Data.TaggedError('BrowserProfileError')
 export const profileNotFound = () =>
   new BrowserProfileError({ code: 'not_found', message: 'profile not found' })
 
-export const registryCorrupt = (cause?: unknown) =>
+export const corruptError = (cause?: unknown) =>
   new BrowserProfileError({ code: 'corrupt', message: 'browser profile registry corrupt', cause })
 
-export const registryUnavailable = (cause: unknown) =>
+export const publicIoError = (cause: unknown) =>
   new BrowserProfileError({ code: 'io', message: 'browser profile registry unavailable', cause })
 
-export const wipePending = (cause?: unknown) =>
+export const pendingError = (cause?: unknown) =>
   new BrowserProfileError({
     code: 'pending_wipe',
     message: 'browser profile wipe incomplete; recovery required',

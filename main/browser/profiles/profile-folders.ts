@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { mkdir, open, realpath, rmdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { BrowserProfileError, registryCorrupt, registryUnavailable } from './profile-error.ts'
+import { BrowserProfileError, corruptError, publicIoError } from './profile-error.ts'
 
 const OWNER_DIRECTORY_MODE = 0o700
 
@@ -10,8 +10,8 @@ export const browserRootDir = (): string =>
   process.env['ORLEND_BROWSER_DIR'] || join(homedir(), '.orlend', 'browser')
 
 /** Each profile has a folder that only its operator can open. */
-export async function prepareProfileFolders(root: string, profileIds: readonly string[]): Promise<void> {
-  if (!isAbsolute(root) || resolve(root) !== root) throw registryCorrupt()
+export async function prepareProfileDirectories(root: string, profileIds: readonly string[]): Promise<void> {
+  if (!isAbsolute(root) || resolve(root) !== root) throw corruptError()
   await ensureOwnedDirectory(root)
   const profiles = join(await realpath(root), 'profiles')
   await ensureOwnedDirectory(profiles)
@@ -25,7 +25,7 @@ async function ensureOwnedDirectory(path: string): Promise<void> {
     const folder = await open(path, flags)
     try {
       const { uid, mode } = await folder.stat()
-      if (uid !== process.getuid!()) throw registryCorrupt()
+      if (uid !== process.getuid!()) throw corruptError()
       if ((mode & 0o777) !== OWNER_DIRECTORY_MODE) await folder.chmod(OWNER_DIRECTORY_MODE)
     } finally {
       await folder.close()
@@ -50,5 +50,5 @@ function folderFailure(error: unknown): BrowserProfileError {
   const isForeign = ['ENOTDIR', 'ELOOP', 'EEXIST', 'ENOTEMPTY'].includes(
     (error as NodeJS.ErrnoException).code ?? '',
   )
-  return isForeign ? registryCorrupt(error) : registryUnavailable(error)
+  return isForeign ? corruptError(error) : publicIoError(error)
 }

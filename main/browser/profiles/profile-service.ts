@@ -3,20 +3,20 @@ import { Effect } from 'effect'
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
 import type { StateEngineError, StateEngineShape, StateWriter } from '../../state/index.ts'
 import { isValidProfileId, partitionNameForProfile } from '../rules.ts'
-import { BrowserProfileError, profileNotFound, registryUnavailable, wipePending } from './profile-error.ts'
-import { browserRootDir, prepareProfileFolders, removeEmptyProfileDirectory } from './profile-folders.ts'
+import { BrowserProfileError, profileNotFound, publicIoError, pendingError } from './profile-error.ts'
+import { browserRootDir, prepareProfileDirectories, removeEmptyProfileDirectory } from './profile-folders.ts'
 import {
   deleteWipedProfile,
   insertPendingWipe,
   insertProfile,
   markCleared,
-  type PendingWipe,
-  type ProfileRegistry,
+  type BrowserProfilePendingWipe,
+  type BrowserProfileRegistryState,
   readOrCreateRegistry,
-  readRegistry,
+  readStoredState,
 } from './profile-tables.ts'
 import type { BrowserProfileStorageLifecycle } from './storage-lifecycle.ts'
-import type { BrowserProfileGate, BrowserProfileService, BrowserProfileState } from './types.ts'
+import type { BrowserProfileGate, BrowserProfileService, BrowserProfileOperationalState } from './types.ts'
 
 interface Options {
   readonly state: StateEngineShape
@@ -44,20 +44,23 @@ export function makeBrowserProfileService({
 
   const answerOf = <A>(operation: Effect.Effect<A, StateEngineError>) =>
     Effect.runPromise(operation).catch(({ cause }) => {
-      throw cause instanceof BrowserProfileError ? cause : registryUnavailable(cause)
+      throw cause instanceof BrowserProfileError ? cause : publicIoError(cause)
     })
-  const transact = <A>(operation: string, body: (db: StateWriter, registry: ProfileRegistry) => A) =>
+  const transact = <A>(
+    operation: string,
+    body: (db: StateWriter, registry: BrowserProfileRegistryState) => A,
+  ) =>
     answerOf(
       state.transaction(`browser-profiles.${operation}`, (db) =>
         body(db, readOrCreateRegistry(db, new Date().toISOString())),
       ),
     )
 
-  const load = async (): Promise<ProfileRegistry> => {
+  const load = async (): Promise<BrowserProfileRegistryState> => {
     // Another program may have locked the database, and whoever only reads need not wait for it.
-    const stored = await answerOf(state.read('browser-profiles.read', readRegistry))
+    const stored = await answerOf(state.read('browser-profiles.read', readStoredState))
     const registry = stored ?? (await transact('create', (_db, created) => created))
-    await prepareProfileFolders(
+    await prepareProfileDirectories(
       root,
       registry.profiles.map(({ id }) => id),
     )
@@ -72,7 +75,7 @@ export function makeBrowserProfileService({
       const message = 'browser profile wipe preparation failed'
       throw new BrowserProfileError({ code: 'forbidden', message, cause })
     })
-    const pending: PendingWipe = {
+    const pending: BrowserProfilePendingWipe = {
       wipeId,
       profileId,
       partition: partitionNameForProfile(profileId),
@@ -86,7 +89,7 @@ export function makeBrowserProfileService({
     // From here on it is finished by the next start, if not by this process.
     await storage.executeLive(pending).catch((cause) => {
       console.error('[orlend:browser] a profile is emptied only by the next start:', cause)
-      throw wipePending(cause)
+      throw pendingError(cause)
     })
     try {
       await finishWipe(pending)
@@ -98,7 +101,7 @@ export function makeBrowserProfileService({
     }
   }
 
-  const finishWipe = async (pending: PendingWipe) => {
+  const finishWipe = async (pending: BrowserProfilePendingWipe) => {
     const { profileId } = pending
     await storage.recoverCold(pending)
     await removeEmptyProfileDirectory(root, profileId)
@@ -115,7 +118,7 @@ export function makeBrowserProfileService({
     partitionName: async (profileId) => {
       requireId(profileId)
       await transact('open', (db, registry) => {
-        if (registry.pendingWipe?.profileId === profileId) throw wipePending()
+        if (registry.pendingWipe?.profileId === profileId) throw pendingError()
         if (!has(registry, profileId)) insertProfile(db, profileId, new Date().toISOString())
       })
       await load()
@@ -125,7 +128,7 @@ export function makeBrowserProfileService({
     touchProfile: async (profileId) => {
       requireId(profileId)
       await transact('touch', (db, registry) => {
-        if (registry.pendingWipe?.profileId === profileId) throw wipePending()
+        if (registry.pendingWipe?.profileId === profileId) throw pendingError()
         if (!has(registry, profileId)) throw profileNotFound()
         db.run('UPDATE browser_profiles SET last_used_at = ? WHERE id = ?', [
           new Date().toISOString(),
@@ -136,7 +139,7 @@ export function makeBrowserProfileService({
 
     wipeProfile: async (profileId) => {
       requireId(profileId)
-      if (isWiping) throw wipePending()
+      if (isWiping) throw pendingError()
       isWiping = true
       return wipe(profileId).finally(() => (isWiping = false))
     },
@@ -166,13 +169,14 @@ export function makeBrowserProfileService({
 }
 
 /** Nobody sees a profile whose wipe has begun. */
-function usable({ pendingWipe, ...registry }: ProfileRegistry): BrowserProfileState {
+function usable({ pendingWipe, ...registry }: BrowserProfileRegistryState): BrowserProfileOperationalState {
   const profiles = registry.profiles.filter(({ id }) => id !== pendingWipe?.profileId)
   const isDefaultGone = registry.defaultProfile === pendingWipe?.profileId
   return { ...registry, profiles, ...(isDefaultGone && { defaultProfile: profiles[0]!.id }) }
 }
 
-const has = ({ profiles }: ProfileRegistry, profileId: string) => profiles.some(({ id }) => id === profileId)
+const has = ({ profiles }: BrowserProfileRegistryState, profileId: string) =>
+  profiles.some(({ id }) => id === profileId)
 
 function requireId(profileId: string): void {
   if (!isValidProfileId(profileId)) {
@@ -180,8 +184,8 @@ function requireId(profileId: string): void {
   }
 }
 
-function requireWipeable(registry: ProfileRegistry, profileId: string): void {
-  if (registry.pendingWipe) throw wipePending()
+function requireWipeable(registry: BrowserProfileRegistryState, profileId: string): void {
+  if (registry.pendingWipe) throw pendingError()
   if (!has(registry, profileId)) throw profileNotFound()
   if (registry.profiles.length > 1) return
   const message = 'cannot wipe the last browser profile'

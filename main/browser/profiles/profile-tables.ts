@@ -1,8 +1,8 @@
 import type { StateReader, StateWriter } from '../../state/index.ts'
 import { partitionNameForProfile } from '../rules.ts'
-import { BrowserProfileError, registryCorrupt } from './profile-error.ts'
+import { BrowserProfileError, corruptError } from './profile-error.ts'
 import { areWipePathsValid, type ProfileStoragePaths } from './storage-paths.ts'
-import type { BrowserProfileRecord, BrowserProfileState } from './types.ts'
+import type { BrowserProfileRecord, BrowserProfileOperationalState } from './types.ts'
 
 const CONFIG_VERSION = 1
 const MAX_PROFILES = 64
@@ -12,7 +12,7 @@ const MAX_WARM_SESSIONS = 3
 const MAX_VISIBLE_SURFACES = 2
 
 /** A wipe that has been recorded is finished some day, whatever happens to the process that began it. */
-export interface PendingWipe extends ProfileStoragePaths {
+export interface BrowserProfilePendingWipe extends ProfileStoragePaths {
   readonly wipeId: string
   readonly profileId: string
   readonly partition: string
@@ -20,13 +20,13 @@ export interface PendingWipe extends ProfileStoragePaths {
 }
 
 /** All profiles, one that is being wiped included. */
-export interface ProfileRegistry extends BrowserProfileState {
-  readonly pendingWipe?: PendingWipe
+export interface BrowserProfileRegistryState extends BrowserProfileOperationalState {
+  readonly pendingWipe?: BrowserProfilePendingWipe
 }
 
 /** The first use makes the first profiles. */
-export function readOrCreateRegistry(db: StateWriter, now: string): ProfileRegistry {
-  const stored = readRegistry(db)
+export function readOrCreateRegistry(db: StateWriter, now: string): BrowserProfileRegistryState {
+  const stored = readStoredState(db)
   if (stored) return stored
   for (const profileId of Object.keys(FIRST_PROFILES)) insertProfile(db, profileId, now)
   db.run(
@@ -35,11 +35,11 @@ export function readOrCreateRegistry(db: StateWriter, now: string): ProfileRegis
      VALUES (1, ?, 'personal', ?, ?)`,
     [CONFIG_VERSION, MAX_WARM_SESSIONS, MAX_VISIBLE_SURFACES],
   )
-  return readRegistry(db)!
+  return readStoredState(db)!
 }
 
-export function readRegistry(db: StateReader): ProfileRegistry | undefined {
-  const settings = db.get<Omit<BrowserProfileState, 'profiles'>>(
+export function readStoredState(db: StateReader): BrowserProfileRegistryState | undefined {
+  const settings = db.get<Omit<BrowserProfileOperationalState, 'profiles'>>(
     'SELECT default_profile AS defaultProfile FROM browser_profile_settings WHERE singleton = 1',
   )
   const rows = db.all<{ id: string; label: string | null; createdAt: string; lastUsedAt: string | null }>(
@@ -53,13 +53,13 @@ export function readRegistry(db: StateReader): ProfileRegistry | undefined {
     ...(label && { label }),
     ...(lastUsedAt && { lastUsedAt }),
   }))
-  const pendingWipe = db.get<PendingWipe>(
+  const pendingWipe = db.get<BrowserProfilePendingWipe>(
     `SELECT wipe_id AS wipeId, profile_id AS profileId, partition, requested_at AS requestedAt,
        storage_path AS storagePath, user_data_path AS userDataPath, session_data_path AS sessionDataPath
      FROM browser_profile_pending_wipe WHERE singleton = 1`,
   )
   if (!settings || !profiles.every(isSound) || (pendingWipe && !isSoundWipe(pendingWipe))) {
-    throw registryCorrupt()
+    throw corruptError()
   }
   return { ...settings, profiles, ...(pendingWipe && { pendingWipe }) }
 }
@@ -70,7 +70,7 @@ const isSound = ({ label, createdAt, lastUsedAt }: BrowserProfileRecord) =>
   (lastUsedAt === undefined || isTimestamp(lastUsedAt))
 
 /** A folder is deleted for what is written here. */
-const isSoundWipe = (wipe: PendingWipe) =>
+const isSoundWipe = (wipe: BrowserProfilePendingWipe) =>
   /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i.test(wipe.wipeId) &&
   isTimestamp(wipe.requestedAt) &&
   areWipePathsValid(wipe)
@@ -95,7 +95,7 @@ export function insertProfile(db: StateWriter, profileId: string, now: string): 
 
 export function insertPendingWipe(
   db: StateWriter,
-  { wipeId, profileId, requestedAt, storagePath, userDataPath, sessionDataPath }: PendingWipe,
+  { wipeId, profileId, requestedAt, storagePath, userDataPath, sessionDataPath }: BrowserProfilePendingWipe,
 ): void {
   db.run(
     `INSERT INTO browser_profile_pending_wipe (singleton, wipe_id, profile_id, partition, requested_at, stage,

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import type { PendingWipe } from './profile-tables.ts'
+import type { BrowserProfilePendingWipe } from './profile-tables.ts'
 import { removeTreeNoFollow } from './remove-tree.ts'
 import { BrowserProfileStorageError } from './storage-error.ts'
 import {
@@ -18,7 +18,7 @@ import { browserProfileQuarantinePath } from './storage-paths.ts'
 export async function removeStorage(
   files: ProfileFileSystem,
   root: DirectoryIdentity,
-  wipe: PendingWipe,
+  wipe: BrowserProfilePendingWipe,
 ): Promise<void> {
   const parent = await validateExistingAncestorPrefix(files, root.path, dirname(wipe.storagePath))
   if (!parent) return
@@ -31,7 +31,7 @@ export async function removeStorage(
 async function quarantine(
   files: ProfileFileSystem,
   parent: DirectoryIdentity,
-  { storagePath, wipeId }: PendingWipe,
+  { storagePath, wipeId }: BrowserProfilePendingWipe,
 ): Promise<DirectoryIdentity | undefined> {
   const path = browserProfileQuarantinePath(storagePath, wipeId)
   const storage = await optionalDirectory(files, storagePath)

@@ -4,7 +4,7 @@ import type { Partition, Views } from '../../../platform/views/types.ts'
 import { allSettledBefore } from '../../base/deadlines.ts'
 import { partitionNameForProfile } from '../rules.ts'
 import type { BrowserStorageDrainReceipt, BrowserStorageShutdownPrecommit } from '../types.ts'
-import type { PendingWipe } from './profile-tables.ts'
+import type { BrowserProfilePendingWipe } from './profile-tables.ts'
 import { removeStorage } from './remove-storage.ts'
 import { BrowserProfileStorageError } from './storage-error.ts'
 import {
@@ -34,14 +34,16 @@ export interface BrowserProfileStoragePlatform extends Pick<Views, 'roots'> {
 
 export interface BrowserProfileStorageLifecycle {
   /** Finds out what a wipe would remove, and changes nothing. */
-  readonly prepare: (wipe: Pick<PendingWipe, 'wipeId' | 'profileId'>) => Promise<ProfileStoragePaths>
+  readonly prepare: (
+    wipe: Pick<BrowserProfilePendingWipe, 'wipeId' | 'profileId'>,
+  ) => Promise<ProfileStoragePaths>
   /** Ends the profile's pages and empties its storage. The profile stays closed until that is removed. */
-  readonly executeLive: (wipe: PendingWipe) => Promise<void>
+  readonly executeLive: (wipe: BrowserProfilePendingWipe) => Promise<void>
   /**
    * Removes the storage, either after `executeLive` or before any page is opened. Goes on from wherever an earlier try
    * has come to.
    */
-  readonly recoverCold: (wipe: PendingWipe) => Promise<void>
+  readonly recoverCold: (wipe: BrowserProfilePendingWipe) => Promise<void>
   readonly beginShutdown: () => BrowserStorageShutdownPrecommit
   readonly drainOnQuit: () => Promise<BrowserStorageDrainReceipt>
 }
@@ -90,7 +92,7 @@ export function makeBrowserProfileStorageLifecycle({
     return tracked(operations, label, work())
   }
 
-  const prepare = async ({ wipeId, profileId }: Pick<PendingWipe, 'wipeId' | 'profileId'>) => {
+  const prepare = async ({ wipeId, profileId }: Pick<BrowserProfilePendingWipe, 'wipeId' | 'profileId'>) => {
     prepared = undefined
     const { userData, sessionData } = await currentRoots()
     const session = platform.fromPartition(partitionNameForProfile(profileId))
@@ -104,7 +106,7 @@ export function makeBrowserProfileStorageLifecycle({
     return paths
   }
 
-  const executeLive = async (wipe: PendingWipe) => {
+  const executeLive = async (wipe: BrowserProfilePendingWipe) => {
     const before = prepared
     prepared = undefined
     if (before?.wipeId !== wipe.wipeId) throw new BrowserProfileStorageError('path_changed', wipe.storagePath)
@@ -132,7 +134,7 @@ export function makeBrowserProfileStorageLifecycle({
   }
 
   /** Ending the pages took its time, and what is emptied now must be what the operator's wipe was recorded for. */
-  const requireUnchanged = async (before: Prepared, wipe: PendingWipe) => {
+  const requireUnchanged = async (before: Prepared, wipe: BrowserProfilePendingWipe) => {
     const session = platform.fromPartition(wipe.partition)
     if (session !== before.session || session.storagePath() !== wipe.storagePath) {
       throw new BrowserProfileStorageError('path_changed', wipe.storagePath)
@@ -156,7 +158,7 @@ export function makeBrowserProfileStorageLifecycle({
     }
   }
 
-  const recoverCold = async (wipe: PendingWipe) => {
+  const recoverCold = async (wipe: BrowserProfilePendingWipe) => {
     const block = emptied?.wipeId === wipe.wipeId ? emptied.block : close(wipe.profileId)
     const { sessionData } = await currentRoots(wipe)
     await removeStorage(files, sessionData, wipe)

@@ -3,7 +3,7 @@ import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 
 /** The browsing identities of this installation. What fails does so with a `BrowserProfileError`. */
 export interface BrowserProfileService {
-  readonly readState: () => Promise<BrowserProfileState>
+  readonly readState: () => Promise<BrowserProfileOperationalState>
   /** The storage of a profile. One that is named for the first time, or again after its wipe, is made here. */
   readonly partitionName: (profileId: string) => Promise<string>
   /** Remembers that a page was opened with it. */
@@ -13,7 +13,7 @@ export interface BrowserProfileService {
 }
 
 /** A profile that is being wiped is not in here. */
-export interface BrowserProfileState {
+export interface BrowserProfileOperationalState {
   readonly defaultProfile: string
   readonly profiles: readonly BrowserProfileRecord[]
 }

@@ -4,7 +4,7 @@ import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { fakeViews } from '../testing/fake-view.ts'
 import type { BrowserViewAdapter } from '../types.ts'
 import { makeShellBrowserViewAttachmentTarget } from '../view/attachment-target.ts'
-import { makeBrowserReadinessProbe, type ReadinessFacts } from './readiness-probe.ts'
+import { makeBrowserProductPathProbe, type ReadinessFacts } from './readiness-probe.ts'
 
 const desktop = startDesktop()
 afterAll(() => desktop.end())
@@ -22,7 +22,7 @@ const noView: BrowserViewAdapter = () => {
   throw new Error('no browser')
 }
 const probe = (facts: Partial<ReadinessFacts>, views: BrowserViewAdapter = noView) =>
-  makeBrowserReadinessProbe({
+  makeBrowserProductPathProbe({
     readFacts: () => ({ ...remote, ...facts }),
     adapter: views,
     // A browser that has just started takes a busy machine long.
@@ -53,6 +53,10 @@ test('a page of our own tells whether those of agents would work', async () => {
 test('a browser that hangs keeps nobody waiting, nor the next trial', async () => {
   const { adapter: open } = fakeViews()
   const hangs: BrowserViewAdapter = (...asked) => Object.assign(open(...asked), { endsAtOnce: false })
-  const { probe: ask } = makeBrowserReadinessProbe({ readFacts: () => remote, adapter: hangs, timeoutMs: 20 })
+  const { probe: ask } = makeBrowserProductPathProbe({
+    readFacts: () => remote,
+    adapter: hangs,
+    timeoutMs: 20,
+  })
   for (let time = 0; time < 2; time++) expect(await ask()).toMatchObject({ transport: 'failed' })
 })

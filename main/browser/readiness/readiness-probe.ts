@@ -43,7 +43,7 @@ interface Options {
 const LONGEST_STEP_MS = 4000
 
 /** Tries on a Remote what its agents will need: a page of its own, opened in the way in which theirs open. */
-export function makeBrowserReadinessProbe({ readFacts, adapter, timeoutMs = LONGEST_STEP_MS }: Options) {
+export function makeBrowserProductPathProbe({ readFacts, adapter, timeoutMs = LONGEST_STEP_MS }: Options) {
   let running: Promise<BrowserReadinessReceipt> | undefined
 
   const run = async (signal?: AbortSignal): Promise<BrowserReadinessReceipt> => {

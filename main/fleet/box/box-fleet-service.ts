@@ -19,13 +19,13 @@ import type { ProvisioningStage } from './box-failures.ts'
 import { boxId as boxIdDecoder } from './box-records.ts'
 import type { BoxMachine } from './box-records.ts'
 import {
-  enrollBoxHost,
-  insertCreatedBox,
+  enrollVerifiedHost,
+  enrollCreated,
   isReachable,
   markSshPrepared,
   selectBox,
   selectBoxes,
-  updateBox,
+  updateMachine,
 } from './box-rows.ts'
 import type { BoxCli } from './box-cli.ts'
 
@@ -57,7 +57,7 @@ export class BoxFleetService {
 
   async create(): Promise<BoxResourceRow> {
     await this.#mustBeCenter()
-    const record = (id: string) => this.#write('enroll', (db) => insertCreatedBox(db, id, now()))
+    const record = (id: string) => this.#write('enroll', (db) => enrollCreated(db, id, now()))
     const machine = await this.#options.tool.create(record).catch((error: unknown) => {
       if (!(error instanceof BoxCliCommandError) || error.boxId === undefined) throw error
       throw provisioningError(error.boxId, 'record-ownership', error)
@@ -98,7 +98,7 @@ export class BoxFleetService {
   }
 
   async #update(machine: BoxMachine): Promise<void> {
-    await this.#write('update-machine', (db) => updateBox(db, machine))
+    await this.#write('update-machine', (db) => updateMachine(db, machine))
     await this.#refreshRouting()
   }
 
@@ -125,7 +125,7 @@ export class BoxFleetService {
       return made
     })
     await step('enroll-host', () =>
-      this.#write('enroll-verified-host', (db) => enrollBoxHost(db, box, host, now())),
+      this.#write('enroll-verified-host', (db) => enrollVerifiedHost(db, box, host, now())),
     )
     await step('refresh-routing', () => this.#refreshRouting())
     return this.#owned(id)

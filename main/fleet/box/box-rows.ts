@@ -13,7 +13,7 @@ export function selectBox(db: StateReader, boxId: string): BoxResourceRow | unde
 }
 
 /** The tool has named it, and nothing else is known yet. */
-export function insertCreatedBox(db: StateWriter, boxId: string, now: string): void {
+export function enrollCreated(db: StateWriter, boxId: string, now: string): void {
   db.run(
     `INSERT INTO box_resources (box_id, name, machine_state, enrolled_at) VALUES (?, ?, 'provisioning', ?)
      ON CONFLICT (box_id) DO NOTHING`,
@@ -22,7 +22,7 @@ export function insertCreatedBox(db: StateWriter, boxId: string, now: string): v
 }
 
 /** A machine with another address, or none, is another way: its host goes until the way has been proven again. */
-export function updateBox(db: StateWriter, machine: BoxMachine): void {
+export function updateMachine(db: StateWriter, machine: BoxMachine): void {
   const { id, name, ip, state, createdAt, updatedAt } = machine
   const known = selectBox(db, id)
   if (!known) throw new Error('Box ownership disappeared during update')
@@ -47,7 +47,12 @@ export function markSshPrepared(db: StateWriter, boxId: string, now: string): vo
 }
 
 /** After the way was proven, unless it has changed meanwhile. */
-export function enrollBoxHost(db: StateWriter, box: BoxResourceRow, host: RemoteHost, now: string): void {
+export function enrollVerifiedHost(
+  db: StateWriter,
+  box: BoxResourceRow,
+  host: RemoteHost,
+  now: string,
+): void {
   if (selectBox(db, box.boxId)?.ip !== box.ip) {
     throw new Error('Box route changed during OpenSSH verification')
   }

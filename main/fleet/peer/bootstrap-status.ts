@@ -1,6 +1,6 @@
 import { STATION_HUNG_UP, STATION_NOT_RUNNING } from '../../../shared/station/control-socket.ts'
 import { inTime } from '../../base/deadlines.ts'
-import { remoteOrlendStationCommand, stream } from '../../ssh/index.ts'
+import { remoteOrlendStationCommand, dedicatedStream } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
   LONGEST_FRAME_OF_REMOTE,
@@ -24,7 +24,7 @@ export async function bootstrapOpenSshStationStatus(
   route: SshRoute,
   platform: RemotePackagedPlatform,
 ): Promise<StatusResponse> {
-  const program = stream(route, remoteOrlendStationCommand(platform), 'agent')
+  const program = dedicatedStream(route, remoteOrlendStationCommand(platform))
   const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
   const ask = async () => {
     const lease = await opening

@@ -3,7 +3,7 @@ import {
   SshExitError,
   remoteOrlendStationCommand,
   remoteOrlendStationNegotiation,
-  stream,
+  dedicatedStream,
 } from '../../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../../ssh/index.ts'
 import {
@@ -62,7 +62,7 @@ export class StationPeerExchange {
   }
 
   #negotiate(peer: StationPeerRoute, onRemoteReport: OnRemoteReport): Promise<StationPeerSession> {
-    const program = stream(peer.route, remoteOrlendStationNegotiation(peer.platform), 'agent')
+    const program = dedicatedStream(peer.route, remoteOrlendStationNegotiation(peer.platform))
     return this.#ssh.connectWithExitObservation(program, async (lease) => {
       const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)
       const offer = stationProtocolOffer(this.#local)
@@ -106,7 +106,7 @@ export class StationPeerExchange {
   }
 
   #openLegacy(peer: StationPeerRoute, onRemoteReport: OnRemoteReport): Promise<StationPeerSession> {
-    const program = stream(peer.route, remoteOrlendStationCommand(peer.platform), 'agent')
+    const program = dedicatedStream(peer.route, remoteOrlendStationCommand(peer.platform))
     return this.#ssh.connect(program, (lease) => {
       const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: this.#local } as const
       const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)

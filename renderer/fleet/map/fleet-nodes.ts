@@ -1,6 +1,6 @@
 import type { Node } from '@xyflow/react'
 import type { DiscoveredPeer, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
-import type { HostProbe, PageState } from '../../app/state.ts'
+import type { FleetProbe, PageState } from '../../app/state.ts'
 import { HUE } from '../../ui/palette.ts'
 import {
   fleetMachineColor,
@@ -168,7 +168,7 @@ const centerData = (hostId: string, isElsewhere: boolean) => ({
   signal: isElsewhere ? '' : 'this machine',
 })
 
-function stationData(host: RemoteHost, probe: HostProbe | undefined) {
+function stationData(host: RemoteHost, probe: FleetProbe | undefined) {
   const model = resolveFleetMachineModel(host)
   return {
     kind: 'station' as const,

@@ -1,8 +1,8 @@
-import type { HostProbe } from '../../app/state.ts'
+import type { FleetProbe } from '../../app/state.ts'
 import { GREEN, HUE } from '../../ui/palette.ts'
 import type { Box, Point } from './layout.ts'
 
-export type RouteStatus = HostProbe['status'] | 'unknown'
+export type RouteStatus = FleetProbe['status'] | 'unknown'
 
 /** How the link to a machine is drawn, by what its last test said. */
 export const EDGE_PHASE = {

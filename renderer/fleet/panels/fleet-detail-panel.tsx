@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { KeyboardEvent } from 'react'
 import type { DiscoveredPeer } from '../../../shared/ipc/records/hosts.ts'
-import type { HostProbe } from '../../app/state.ts'
+import type { FleetProbe } from '../../app/state.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { useFocusReturn } from '../../ui/focus-return.ts'
@@ -24,7 +24,7 @@ import { StationDetail } from './station/station-detail.tsx'
 interface FleetDetailPanelProps {
   selection: FleetSelection
   /** Of an enrolled machine that was tested. */
-  probe: HostProbe | undefined
+  probe: FleetProbe | undefined
   /** Empty while the settings are not read. */
   ccHostId: string
   onClose: () => void
@@ -98,7 +98,7 @@ function identityOf(selection: FleetSelection): string {
   return selection.kind === 'ghost' ? `ghost:${selection.peer.name}` : selection.kind
 }
 
-function headOf(selection: FleetSelection, probe: HostProbe | undefined, ccHostId: string) {
+function headOf(selection: FleetSelection, probe: FleetProbe | undefined, ccHostId: string) {
   switch (selection.kind) {
     case 'cc':
       return {

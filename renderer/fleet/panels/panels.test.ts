@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { BoxResourceRow, BoxResult } from '../../../shared/ipc/records/hosts.ts'
 import type { PageBridge } from '../../app/bridge.ts'
-import type { HostProbe } from '../../app/state.ts'
+import type { FleetProbe } from '../../app/state.ts'
 import type { FakeStation } from '../../dev/fake-bridge.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 import { reachabilityLine } from '../probe-text.ts'
@@ -193,7 +193,7 @@ test('a key held down asks for one machine, however soon the answer is there', a
 })
 
 const protocol = { compatibility: 'compatible', negotiatedProtocol: 3, legacy: false } as const
-test.each<[string, string, HostProbe | undefined]>([
+test.each<[string, string, FleetProbe | undefined]>([
   ['link untested', 'dim', undefined],
   ['probing link…', 'cyan', { status: 'probing' }],
   ['reachable · 0 ms', 'green', { status: 'reachable', latencyMs: 0, protocol }],

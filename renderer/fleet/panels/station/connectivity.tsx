@@ -3,7 +3,7 @@ import type {
   StationProtocolObservation,
 } from '../../../../shared/ipc/records/hosts.ts'
 import { probeHost } from '../../../app/fleet.ts'
-import type { HostProbe } from '../../../app/state.ts'
+import type { FleetProbe } from '../../../app/state.ts'
 import { Button } from '../../../ui/button.tsx'
 import { StatusDot } from '../../../ui/captions.tsx'
 import { activateOnPointerUp } from '../../activate.ts'
@@ -14,7 +14,7 @@ import { ConfigureButton, OperationLine } from './operation-parts.tsx'
 import css from './connectivity.module.css'
 
 /** What the last test of the line to a Remote has told, and a new one. */
-export function Connectivity({ hostId, probe }: { hostId: string; probe: HostProbe | undefined }) {
+export function Connectivity({ hostId, probe }: { hostId: string; probe: FleetProbe | undefined }) {
   const { text, detail, tone } = reachabilityLine(probe)
   const isProbing = probe?.status === 'probing'
   const step = probe && 'next' in probe ? probe.next : undefined

@@ -5,14 +5,14 @@ import {
   resolveRemoteAvailableForStatus,
   shouldAutoWalkRemoteUpdate,
 } from '../../../../shared/station/remote-update.ts'
-import type { HostProbe } from '../../../app/state.ts'
+import type { FleetProbe } from '../../../app/state.ts'
 import { usePageState } from '../../../app/state.ts'
 import { updateState$ } from '../../../app/update.ts'
 import { DetailNote, DetailSection, Facts } from '../detail-parts.tsx'
 import type { DeployAnswer } from './use-deploy-answer.ts'
 
 /** Which release a Remote runs, beside the one that it could run. */
-export function SoftwareUpdate({ probe, deploy }: { probe: HostProbe | undefined; deploy: DeployAnswer }) {
+export function SoftwareUpdate({ probe, deploy }: { probe: FleetProbe | undefined; deploy: DeployAnswer }) {
   const center = useStore(updateState$, ({ status }) => status.currentVersion)
   const feed = useStore(updateState$, ({ status }) => status.available?.version)
   const remoteManagedInstalls = usePageState((state) => state.settings.fleet.remoteManagedInstalls)

@@ -1,5 +1,5 @@
 import type { RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
-import type { HostProbe } from '../../../app/state.ts'
+import type { FleetProbe } from '../../../app/state.ts'
 import { Chip } from '../../../ui/captions.tsx'
 import { CAPABILITY_TONE } from '../../catalog.ts'
 import { DetailSection, Facts } from '../detail-parts.tsx'
@@ -12,7 +12,7 @@ import css from './station-detail.module.css'
 import { useDeployAnswer } from './use-deploy-answer.ts'
 
 /** Everything about one Remote, and what can be done with it. */
-export function StationDetail({ host, probe }: { host: RemoteHost; probe: HostProbe | undefined }) {
+export function StationDetail({ host, probe }: { host: RemoteHost; probe: FleetProbe | undefined }) {
   const deploy = useDeployAnswer(host.id)
   const { id, kind, sshEndpoint, hermesId, capabilities } = host
   return (

@@ -16,7 +16,7 @@ import { openPaneView } from './pane-view.ts'
 import type { PaneView } from './pane-view.ts'
 
 /** One pane of a herdr server, with the keyboard. Closing it only ends the view: the pane keeps running. */
-export function HerdrTerminal({ view: { nodeId, herdr, title } }: { view: HerdrPaneView }) {
+export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: HerdrPaneView }) {
   const { host: hostId, paneId } = herdr
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<PaneView>(undefined)
