@@ -2,7 +2,7 @@ import type { InstallationId } from '../../shared/work/types.ts'
 import type { StateReader, StateWriter } from '../state/index.ts'
 import { replicationError } from './failures.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
-import { recordId, sameWorkRoute } from './record-ids.ts'
+import { recordId, sameRoute } from './record-ids.ts'
 import type { RouteCursor, WorkRoute } from './record-ids.ts'
 import { STATION_API_MAX_ACKS_PER_REPORT } from './report-limits.ts'
 import { lastSequence, rememberIncomingSequence } from './sequences.ts'
@@ -38,7 +38,7 @@ export function advancePeerAcknowledgements(
   const set = ({ eventHome, entityHome, through }: RouteCursor) =>
     db.run(SET_CURSOR, [peer, eventHome, entityHome, through, acknowledgedAt])
   const known = () => db.all<RouteCursor>(SELECT_CURSORS, [peer])
-  const on = (route: WorkRoute) => known().find((cursor) => sameWorkRoute(cursor, route))
+  const on = (route: WorkRoute) => known().find((cursor) => sameRoute(cursor, route))
   if (local.role === 'command-center') {
     for (const proposed of acknowledgements) {
       if (decideRouteCursorAdvance(on(proposed), proposed)._tag === 'advanced') set(proposed)
@@ -49,7 +49,7 @@ export function advancePeerAcknowledgements(
   // before, and gets it again.
   const held = acknowledgements.flatMap((cursor) => throughAnswered(db, cursor) ?? [])
   for (const route of known()) {
-    if (!held.some((cursor) => sameWorkRoute(cursor, route))) {
+    if (!held.some((cursor) => sameRoute(cursor, route))) {
       db.run(FORGET_CURSOR, [peer, route.eventHome, route.entityHome])
     }
   }
@@ -111,8 +111,7 @@ export function decideRouteCursorAdvance(
   proposed: RouteCursor,
 ): RouteCursorAdvance {
   if (current === undefined) return { _tag: 'advanced', cursor: proposed }
-  if (!sameWorkRoute(current, proposed))
-    return { _tag: 'route-mismatch', cursor: current, rejected: proposed }
+  if (!sameRoute(current, proposed)) return { _tag: 'route-mismatch', cursor: current, rejected: proposed }
   if (current.through === proposed.through) return { _tag: 'idempotent', cursor: current }
   return BigInt(proposed.through) > BigInt(current.through)
     ? { _tag: 'advanced', cursor: proposed }

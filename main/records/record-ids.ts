@@ -35,8 +35,8 @@ export const recordId = (
   seq: WorkLogicalSequence,
 ): WorkRecordId => ({ route: { eventHome, entityHome }, seq })
 
-export const sameWorkRoute = (a: WorkRoute, b: WorkRoute): boolean =>
+export const sameRoute = (a: WorkRoute, b: WorkRoute): boolean =>
   a.eventHome === b.eventHome && a.entityHome === b.entityHome
 
 export const sameId = (a: WorkRecordId | null, b: WorkRecordId | null): boolean =>
-  a === null || b === null ? a === b : a.seq === b.seq && sameWorkRoute(a.route, b.route)
+  a === null || b === null ? a === b : a.seq === b.seq && sameRoute(a.route, b.route)

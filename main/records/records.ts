@@ -23,7 +23,7 @@ import {
   workResult,
 } from './record-bodies.ts'
 import type { WorkAction, WorkOperation, WorkResult } from './record-bodies.ts'
-import { recordId, sameWorkRoute, workRecordId } from './record-ids.ts'
+import { recordId, sameRoute, workRecordId } from './record-ids.ts'
 import type { WorkRecordId } from './record-ids.ts'
 import { allocateSequence, nextSequence } from './sequences.ts'
 
@@ -229,7 +229,7 @@ const workDisposition = record<WorkDisposition>(
       'Work disposition must address the command entity authority lane',
     )
     rule(
-      body.status === 'rejected' || sameWorkRoute(body.fact.route, id.route),
+      body.status === 'rejected' || sameRoute(body.fact.route, id.route),
       'Applied disposition fact must belong to the disposition authority lane',
     )
     withinRecordBound(disposition)
