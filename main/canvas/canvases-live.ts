@@ -27,7 +27,11 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
   Effect.gen(function* () {
     const state = yield* StateEngine
     const work = yield* WorkRepository
-    const portfolio = new VerifiedPortfolio()
+    const portfolio = new VerifiedPortfolio(() => {
+      const storeAnew = author(SEED_CANVAS_NAME, 'write', (stored) => stored)
+      // Not within the read that has found the damage.
+      Effect.runFork(Effect.sleep(0).pipe(Effect.andThen(storeAnew), Effect.ignore))
+    })
     const keptIn = keptFor(portfolio)
     const activePortfolio = untilWrite((db) => portfolio.readActivePortfolio(db))
     const currentWork = new CurrentWork()
@@ -154,12 +158,9 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
         const name = yield* canonicalName(rawName)
         const authored = yield* author(name, 'write', (stored) => {
           const current = stored.get(name)
-          // Whoever has read a canvas before it was damaged knows what it should hold, and mends it.
-          if ((current?.damaged ?? current)?.revision !== expectedRevision) {
-            requireWhole(name, current)
-            if (expectedRevision !== undefined) {
-              throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.conflict}`)
-            }
+          requireWhole(name, current)
+          if (expectedRevision !== undefined && current?.revision !== expectedRevision) {
+            throw new CanvasError(`${canvasLabel(name)} ${REFUSALS.conflict}`)
           }
           return withCanvas(stored, name, normalizeCanvas(name, doc, now(), 'write'))
         })

@@ -350,17 +350,16 @@ test('canvases that a Remote cannot read any more keep no newer ones from it', a
   expect(told.mock.calls).toEqual([['sent', { next: doc(note('a')) }]])
 })
 
-describe('a damaged store is refused, never repaired', () => {
-  const documents = 'UPDATE canvas_generation_documents SET'
+describe('a store that has lost canvases for good is refused, never repaired', () => {
   test.each([
-    [`${documents} name = 'Factory'`, 'contains a non-canonical or duplicate name: "Factory"'],
-    [`${documents} name = 'renamed'`, 'canvas generation 1 intent hash mismatch'],
-    ['DELETE FROM canvas_generation_documents', 'canvas generation 1 expected 1 documents but loaded 0'],
-  ])('%s', async (damage, message) => {
-    const { run, service, tamper } = canvases
-    await run(service.ensureSeed)
-    await run(service.list)
-    tamper(damage)
+    "UPDATE canvas_generation_documents SET name = 'Factory'",
+    'DELETE FROM canvas_generation_documents',
+  ])('%s', async (damage) => {
+    await canvases.run(canvases.service.ensureSeed)
+    canvases.tamper(damage)
+    await restart()
+    const { run, service } = canvases
+    const message = 'canvas generation 1 expected 1 documents but loaded 0'
     await expect(run(service.list)).rejects.toThrow(message)
     await expect(run(service.write('factory', doc()))).rejects.toThrow(message)
     expect(await run(service.doctor)).toMatchObject({ status: 'error' })

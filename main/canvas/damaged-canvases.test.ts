@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { Effect } from 'effect'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasDoc, TextNode } from '../../shared/canvas/types.ts'
@@ -25,8 +26,9 @@ const said = async (name: string) =>
 const listed = async () =>
   Object.fromEntries((await canvases.run(canvases.service.list)).map((one) => [one.name, one.damaged]))
 
-async function restart(): Promise<void> {
+async function restart(meanwhile = (): unknown => undefined): Promise<void> {
   await canvases.close()
+  meanwhile()
   canvases = await openCanvases(canvases.home)
   await canvases.run(canvases.service.start)
 }
@@ -45,9 +47,8 @@ const headRow = (name: string) =>
 test('it locks no other canvas, is carried on unread, and comes back as it last was whole', async () => {
   await write('plan', 'first')
   const { revision } = await write('plan', 'second')
-  changeWord('plan')
+  await restart(() => changeWord('plan'))
   const spoilt = headRow('plan')
-  await restart()
   const { run, service } = canvases
 
   expect(await listed()).toEqual({ plan: 'whole before' })
@@ -75,7 +76,7 @@ test('it locks no other canvas, is carried on unread, and comes back as it last 
 test('what was stored again since its last change is restored without a loss', async () => {
   await write('plan', 'second')
   await write('other', 'more')
-  changeWord('plan')
+  await restart(() => changeWord('plan'))
   expect(await said('plan')).toBe('second')
   await canvases.run(canvases.service.restore('plan'))
   await restart()
@@ -83,20 +84,29 @@ test('what was stored again since its last change is restored without a loss', a
   expect(await said('plan')).toBe('second')
 })
 
-test('whoever had read it before mends it with his next save', async () => {
-  const { revision } = await write('plan', 'second')
-  changeWord('plan')
-  await write('plan', 'third', revision)
-  expect(await listed()).toEqual({ plan: undefined })
-  expect(await said('plan')).toBe('third')
+test('what another program damages while this one runs is stored anew from memory', async () => {
+  await write('other', 'more')
+  await write('plan', 'second')
+  for (const damage of [
+    () => changeWord('plan'),
+    () => canvases.tamper(`DELETE FROM canvas_generation_documents WHERE ${HEAD}`),
+  ]) {
+    damage()
+    expect(await said('plan')).toBe('second')
+    await vi.waitFor(() => expect(headRow('plan')?.['body']).toContain('second'), 10_000)
+  }
+  await restart()
+  expect(await listed()).toEqual({ other: undefined, plan: undefined })
+  expect(await said('plan')).toBe('second')
 })
 
 test('a state that only a backup has whole comes from there', async () => {
   await write('plan', 'second')
-  await canvases.run(StateEngine.use((state) => state.backup()))
+  const backUp = () => canvases.run(StateEngine.use((state) => state.backup()))
+  await backUp()
+  writeFileSync((await backUp()).path, 'A backup may be damaged, too.')
   await write('other', 'more')
-  changeWord('plan', 'true')
-  await restart()
+  await restart(() => changeWord('plan', 'true'))
   expect(await listed()).toEqual({ other: undefined, plan: 'whole before' })
   await canvases.run(canvases.service.restore('plan'))
   await restart()
@@ -108,8 +118,7 @@ test.each([
   ['no canvas any more', `'{'`, undefined],
 ])('without any whole state it shows what can be made out: %s', async (_, body, text) => {
   await write('plan', 'second')
-  canvases.tamper(`UPDATE canvas_generation_documents SET body = ${body}`)
-  await restart()
+  await restart(() => canvases.tamper(`UPDATE canvas_generation_documents SET body = ${body}`))
   expect(await listed()).toEqual({ plan: 'in parts' })
   await canvases.run(canvases.service.restore('plan'))
   await restart()
@@ -120,7 +129,7 @@ test.each([
 test('its last whole state stays, however many generations come after it', async () => {
   await write('plan', 'first')
   await write('plan', 'second')
-  changeWord('plan')
+  await restart(() => changeWord('plan'))
   for (let time = 0; time < 205; time++) await write('other', String(time))
   const oldest = () =>
     canvases.tamper(
@@ -135,5 +144,31 @@ test('its last whole state stays, however many generations come after it', async
   await canvases.run(Effect.sleep(50))
   expect(oldest()).toEqual(left)
   await canvases.run(canvases.service.restore('plan'))
+  expect(await said('plan')).toBe('first')
+})
+
+test.each([
+  ['its row', `DELETE FROM canvas_generation_documents WHERE name = 'plan' AND ${HEAD}`, []],
+  [
+    'its name',
+    `UPDATE canvas_generation_documents SET name = 'plant' WHERE name = 'plan' AND ${HEAD}`,
+    ['plant'],
+  ],
+  [
+    'all of its name',
+    `UPDATE canvas_generation_documents SET name = 'Plan!' WHERE name = 'plan' AND ${HEAD}`,
+    [],
+  ],
+])('a canvas that has lost %s is there again', async (_, damage, others) => {
+  await write('plan', 'first')
+  await write('other', 'more')
+  await restart(() => canvases.tamper(damage))
+  expect(Object.keys(await listed())).toEqual(['other', 'plan', ...others])
+  expect(await said('plan')).toBe('first')
+  // As every start does.
+  await canvases.run(canvases.service.ensureSeed)
+  expect(headRow('plan')).toBeDefined()
+  await restart()
+  expect(Object.keys(await listed())).toEqual(['other', 'plan', ...others])
   expect(await said('plan')).toBe('first')
 })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { CanvasError, canvasNameFrom } from '../../shared/canvas/canvas-name.ts'
+import { CanvasError, isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
@@ -40,6 +40,8 @@ export interface CanvasAuthority {
   readonly createdAt?: string
   readonly intentSha256?: string
   readonly documents: StoredCanvases
+  /** The database holds less than this: what is missing there came from the generation before, or from memory. */
+  readonly isCompleted?: boolean
 }
 
 export type CommitCause = 'seed' | 'create' | 'write' | 'mutate' | 'remove'
@@ -90,6 +92,11 @@ const SELECT_HEAD = `SELECT generation, created_at AS createdAt, intent_sha256 A
   FROM canvas_head JOIN canvas_generations USING (generation) WHERE singleton = 1`
 const SELECT_DOCUMENTS = `SELECT name, body, sha256, modified_at AS modifiedAt
   FROM canvas_generation_documents WHERE generation = ? ORDER BY name`
+const SELECT_DOCUMENTS_BEFORE = `SELECT name, body, sha256, modified_at AS modifiedAt
+  FROM canvas_generation_documents WHERE generation = (
+    SELECT generation FROM canvas_generation_documents WHERE (length(generation), generation) < (length(?), ?)
+    ORDER BY length(generation) DESC, generation DESC LIMIT 1
+  )`
 const INSERT_GENERATION = `INSERT INTO canvas_generations (generation, created_at, cause, intent_sha256, document_count)
   VALUES (?, ?, ?, ?, ?)`
 const INSERT_DOCUMENT = `INSERT INTO canvas_generation_documents (generation, name, body, sha256, modified_at)
@@ -119,25 +126,25 @@ export function readStoredAuthority(db: StateReader): CanvasAuthority {
   if (!head) return { hasHead: false, generation: '0', documents: new Map() }
   const { generation, createdAt, intentSha256, documentCount } = head
 
-  const rows = db.all<DocumentRow>(SELECT_DOCUMENTS, [generation])
-  const names = new Set<string>()
-  for (const { name } of rows) {
-    if (canvasNameFrom(name) !== name || names.has(name)) {
-      throw new CanvasError(`canvas database contains a non-canonical or duplicate name: "${name}"`)
+  const documents = new Map<string, StoredCanvas>()
+  const add = (rows: readonly DocumentRow[]) => {
+    for (const row of rows) {
+      if (!isCanonicalCanvasName(row.name) || documents.has(row.name)) continue
+      documents.set(row.name, wholeOrNewestWhole(db, row))
     }
-    names.add(name)
   }
-  const documents = new Map(rows.map((row) => [row.name, wholeOrNewestWhole(db, row)]))
-  if (documents.size !== documentCount) {
-    throw new CanvasError(
-      `canvas generation ${generation} expected ${documentCount} documents but loaded ${documents.size}`,
-    )
-  }
-  // A damaged canvas may be the reason, and is known already.
-  if (damagedIn(documents).length === 0 && intentSha256Of(documents) !== intentSha256) {
-    throw new CanvasError(`canvas generation ${generation} intent hash mismatch`)
-  }
-  return { hasHead: true, generation, createdAt, intentSha256, documents }
+  add(db.all(SELECT_DOCUMENTS, [generation]))
+  const authority = { hasHead: true, generation, createdAt, intentSha256, documents }
+  // A damaged canvas may be why the digest is another one, and is known already.
+  const isAsWritten = damagedIn(documents).length > 0 || intentSha256Of(documents) === intentSha256
+  if (documents.size === documentCount && isAsWritten) return authority
+
+  // Some have lost their rows or names. A commit changes one canvas, so the others are in the generation before as well.
+  add(db.all(SELECT_DOCUMENTS_BEFORE, [generation, generation]))
+  if (documents.size >= documentCount) return { ...authority, isCompleted: true }
+  throw new CanvasError(
+    `canvas generation ${generation} expected ${documentCount} documents but loaded ${documents.size}`,
+  )
 }
 
 export const damagedIn = (documents: StoredCanvases): [string, DamagedCanvas][] =>
@@ -228,6 +235,7 @@ export function commitFullGeneration(
   const intentSha256 = intentSha256Of(documents)
   const unchanged =
     previous.hasHead &&
+    !previous.isCompleted &&
     previous.intentSha256 === intentSha256 &&
     previous.documents.size === documents.size &&
     damagedIn(previous.documents).length === damagedIn(documents).length

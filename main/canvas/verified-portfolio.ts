@@ -10,20 +10,28 @@ import type { ActivePortfolio } from './active-portfolio.ts'
 import { actorRefsFromSeats, compileActorSeatRegistry } from './actor-seats.ts'
 import type { CanvasDocuments, Topology } from './actor-seats.ts'
 import { damagedIn, readStoredAuthority, selectHead } from './generations.ts'
-import type { CanvasAuthority, StoredCanvases } from './generations.ts'
+import type { CanvasAuthority, HeadRow, StoredCanvases } from './generations.ts'
 
 /**
  * Reads the canvases of this installation, and checks them again only when they may have changed: when the
  * head names another generation, or when another connection has written to the database.
  */
 export class VerifiedPortfolio {
+  readonly #mend: () => void
   #dataVersion: unknown
   #authority: CanvasAuthority | undefined
+  /** As it was before another connection wrote to the database. */
+  #remembered: CanvasAuthority | undefined
   #projection: ActivePortfolio | undefined
   #seated:
     | { readonly authority: CanvasAuthority; readonly hosts: string; readonly portfolio: ActivePortfolio }
     | undefined
   readonly #reported = new Set<string>()
+
+  /** `mend` stores the canvases anew: another program has damaged them, and this one still knows how they were. */
+  constructor(mend: () => void) {
+    this.#mend = mend
+  }
 
   readActivePortfolio(db: StateReader): ActivePortfolio {
     return readLocalStationRole(db) === 'remote'
@@ -34,18 +42,35 @@ export class VerifiedPortfolio {
   readAuthority(db: StateReader): CanvasAuthority {
     this.#forgetWhenWrittenElsewhere(db)
     const head = selectHead(db)
-    const known = this.#authority
-    const same =
-      known?.hasHead === (head !== undefined) &&
-      known.generation === (head?.generation ?? '0') &&
-      known.createdAt === head?.createdAt &&
-      known.intentSha256 === head?.intentSha256
-    if (same) return known
-    this.#authority = readStoredAuthority(db)
-    for (const [name, { reason }] of damagedIn(this.#authority.documents)) {
+    if (isOf(head, this.#authority)) return this.#authority
+    const remembered = isOf(head, this.#remembered) ? this.#remembered : undefined
+    this.#remembered = undefined
+    return (this.#authority = remembered ? this.#newest(db, remembered) : this.#readStored(db))
+  }
+
+  /** What is stored, unless it has lost something of what it was. */
+  #newest(db: StateReader, remembered: CanvasAuthority): CanvasAuthority {
+    try {
+      const stored = readStoredAuthority(db)
+      const isWhole = damagedIn(stored.documents).length <= damagedIn(remembered.documents).length
+      if (isWhole && !stored.isCompleted) return stored
+    } catch {
+      // It cannot be read at all.
+    }
+    console.warn('[canvases] another program has damaged stored canvases; they are stored anew')
+    this.#mend()
+    return { ...remembered, isCompleted: true }
+  }
+
+  #readStored(db: StateReader): CanvasAuthority {
+    const stored = readStoredAuthority(db)
+    if (stored.isCompleted) {
+      this.#report('[canvases] missing canvases were taken from the generation before', stored.generation)
+    }
+    for (const [name, { reason }] of damagedIn(stored.documents)) {
       this.#report(`[canvases] canvas "${name}" is damaged, and waits to be restored:`, reason)
     }
-    return this.#authority
+    return stored
   }
 
   /** For whoever has changed stored canvases past their generations. */
@@ -96,7 +121,14 @@ export class VerifiedPortfolio {
     const dataVersion = db.get<{ data_version: number }>('PRAGMA data_version')?.data_version
     if (dataVersion === this.#dataVersion) return
     this.#dataVersion = dataVersion
+    this.#remembered = this.#authority
     this.#authority = undefined
     this.#projection = undefined
   }
 }
+
+const isOf = (head: HeadRow | undefined, known: CanvasAuthority | undefined): known is CanvasAuthority =>
+  known?.hasHead === (head !== undefined) &&
+  known.generation === (head?.generation ?? '0') &&
+  known.createdAt === head?.createdAt &&
+  known.intentSha256 === head?.intentSha256

@@ -53,6 +53,8 @@ interface Needs {
   ) => Promise<HostConfigureResult & { readonly stationInstallationId?: string }>
   /** Stops the work of a Remote before it is removed. */
   readonly dismiss: (target: StationFleetTarget) => Promise<void>
+  /** Takes that back. */
+  readonly keep: (target: StationFleetTarget) => Promise<void>
   readonly isConnected: (target: StationFleetTarget) => boolean
   /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
   readonly deploy: (
@@ -63,7 +65,7 @@ interface Needs {
 
 /** What the operator can do with machines. */
 export function hostCalls(needs: Needs): HostCalls {
-  const { run, gate, networkPeers, test, configure, dismiss, isConnected, deploy } = needs
+  const { run, gate, networkPeers, test, configure, dismiss, keep, isConnected, deploy } = needs
   const hosts = () => run(HostsService)
   const targets = () => run(StationFleetTargetRepository)
   const role = () =>
@@ -139,12 +141,15 @@ export function hostCalls(needs: Needs): HostCalls {
         if (target && isConnected(target)) {
           await dismiss(target).catch(failed(NOT_TOLD))
         }
-        await run(fleet.remove(id)).catch(failed('fleet target could not be removed'))
         try {
+          await run(fleet.remove(id)).catch(failed('fleet target could not be removed'))
           return await run((await hosts()).remove(id))
         } catch (error) {
           // The machine is still there, and so is its work.
-          if (target) await run(fleet.bind(target))
+          if (target) {
+            const { hostId, stationInstallationId } = target
+            await run(fleet.bind({ hostId, stationInstallationId })).finally(() => keep(target))
+          }
           throw error
         }
       }),

@@ -130,10 +130,18 @@ export async function startFleet({ run, diagnostics }: Options) {
   ]
   startOnceCenter(await run(settings.get))
 
+  /** A machine that was dismissed and stays after all goes on working. */
+  const keep = ({ hostId, stationInstallationId }: StationFleetTargetIdentity) => {
+    source.rest(stationInstallationId, false)
+    supervisor.reconnect(hostId)
+  }
+
   return {
     supervisor,
+    keep,
     /** Stops the work of a connected Remote before it is removed. Fails when it is not told. */
-    dismiss: async ({ hostId, stationInstallationId }: StationFleetTargetIdentity) => {
+    dismiss: async (target: StationFleetTargetIdentity) => {
+      const { hostId, stationInstallationId } = target
       connectedStations.retire(hostId)
       source.rest(stationInstallationId, true)
       try {
@@ -142,8 +150,7 @@ export async function startFleet({ run, diagnostics }: Options) {
           if (!result.ok) throw result.error
         })
       } catch (error) {
-        source.rest(stationInstallationId, false)
-        supervisor.reconnect(hostId)
+        keep(target)
         throw error
       }
     },

@@ -186,6 +186,7 @@ export const machines = {
           isConnected: ({ hostId, stationInstallationId }) =>
             connectedStations.isLive(hostId, stationInstallationId),
           dismiss: async (target) => (await run(StationFleetPropagation)).dismiss(target),
+          keep: async (target) => (await run(StationFleetPropagation)).keep(target),
           configure: async (host, admit) => {
             const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]
             const { supervisor, welcome } = await run(StationFleetPropagation)

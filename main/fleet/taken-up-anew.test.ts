@@ -27,11 +27,15 @@ async function mortalCenter() {
       Layer.succeed(WorkRepository)(center.repository),
     ).pipe(Layer.provide(Layer.succeed(StateEngine)(center.state))),
   )
-  const life = { steps: Infinity }
+  /** After so many steps one fails, and with it all that come later when the process ends then. */
+  const life = { steps: Infinity, endsThen: true }
   const run: Run<any> = (effect) =>
-    life.steps-- > 0 ? services.runPromise(effect) : Promise.reject(new Error('It has ended.'))
+    life.steps-- > 0 || (!life.endsThen && life.steps < -1)
+      ? services.runPromise(effect)
+      : Promise.reject(new Error('It has ended.'))
   /** What is on the disk of the other machine. */
   let disk = { installationId: 'none' } as StatusResponse
+  const resting = new Set<string>()
   const calls = hostCalls({
     run,
     gate: new HostOperationGate(),
@@ -43,8 +47,9 @@ async function mortalCenter() {
       disk = { ...disk, configuration } as StatusResponse
       return { ok: true, detail: '', stationInstallationId: disk.installationId }
     },
-    dismiss: async () => {},
-    isConnected: () => false,
+    dismiss: async ({ hostId }) => void resting.add(hostId),
+    keep: async ({ hostId }) => void resting.delete(hostId),
+    isConnected: () => true,
     deploy: () => Promise.reject(new Error('not here')),
   })
   await run(
@@ -68,6 +73,8 @@ async function mortalCenter() {
     hostIds,
     order: (text: string) => done(center.work.workTaskCreate('factory', 'far', text)),
     putInDisk: (installationId: string) => void (disk = { installationId } as StatusResponse),
+    resting,
+    remove: async () => calls.hostsRemove(page, (await hostIds())[0]!),
     configure: async () => calls.hostsConfigureRemote(page, (await hostIds())[0]!, true),
     known: async () => {
       const { nodes } = (await center.run(center.canvases.read('factory'))).doc
@@ -106,4 +113,21 @@ it('a machine with a new disk is taken up whole, wherever the first attempt has 
       unanswered: 0,
     })
   }
+})
+
+it('a machine that could not be removed goes on working, whichever step has failed', async () => {
+  const { life, connect, putInDisk, configure, remove, resting, known } = await mortalCenter()
+  await connect()
+  putInDisk('disk')
+  await configure()
+  const before = await known()
+  let steps = 0
+  for (let isGone = false; !isGone; steps++) {
+    Object.assign(life, { steps, endsThen: false })
+    isGone = (await remove()).ok
+    life.steps = Infinity
+    expect(resting.size, `after ${steps} steps`).toBe(isGone ? 1 : 0)
+    if (!isGone) expect(await known(), `after ${steps} steps`).toEqual(before)
+  }
+  expect(steps).toBeGreaterThan(5)
 })

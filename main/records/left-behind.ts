@@ -51,8 +51,10 @@ const SELECT_ALL = {
   remote: `SELECT generation, content_sha256 AS contentSha256 FROM station_projection_versions
     WHERE octet_length(body) > ${FORGOTTEN_CANVASES.length} ${NEWEST_FIRST}`,
 }
+/** A damaged canvas may be no JSON any more. */
+const LEGIBLE_BODY = `iif(json_valid(body), body, '{}')`
 const HAS_NODE = {
-  'command-center': `SELECT 1 FROM canvas_generation_documents, json_each(body, '$.nodes') AS node
+  'command-center': `SELECT 1 FROM canvas_generation_documents, json_each(${LEGIBLE_BODY}, '$.nodes') AS node
     WHERE generation = :generation AND name = :canvas AND node.value ->> 'id' = :node`,
   remote: `SELECT 1 FROM station_projection_versions AS version, json_each(version.body, '$.documents') AS document,
       json_each(document.value ->> 'body', '$.nodes') AS node

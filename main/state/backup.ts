@@ -170,11 +170,12 @@ function copyInto(database: DatabaseSync, pending: string, directory: string): v
   try {
     database.prepare('VACUUM INTO ?').run(pending)
   } catch (error) {
-    const partial = look(pending)
-    if (partial?.isFile()) {
-      unlinkExactBackup(pending, identityOf(partial))
-      fsyncDirectory(directory)
+    // On a full disk the library leaves its journal as well.
+    for (const partial of [pending, `${pending}-journal`]) {
+      const file = look(partial)
+      if (file?.isFile()) unlinkExactBackup(partial, identityOf(file))
     }
+    fsyncDirectory(directory)
     throw error
   }
 }

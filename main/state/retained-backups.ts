@@ -1,6 +1,5 @@
 import { readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { DatabaseSync } from 'node:sqlite'
 import { fsyncDirectory, identityOf, look, unlinkKnownBackup } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
@@ -27,18 +26,6 @@ export function retainedBackups(databasePath: string): readonly RetainedBackup[]
       return file?.isFile() ? [{ path, identity: identityOf(file), madeAt: Number(file.mtimeMs) }] : []
     })
     .toSorted((a, b) => b.madeAt - a.madeAt)
-}
-
-/** One after the other. Each is closed when the next one is asked for. */
-export function* openBackups(databasePath: string): Generator<DatabaseSync> {
-  for (const { path } of retainedBackups(databasePath)) {
-    const backup = openConnection(path, { readOnly: true })
-    try {
-      yield backup
-    } finally {
-      backup.close()
-    }
-  }
 }
 
 export function removeOldBackups(databasePath: string): void {

@@ -4,12 +4,12 @@ import { Context, Data, Effect, Layer, Tracer } from 'effect'
 import { messageOf } from '../../shared/message-of.ts'
 import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
-import { STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
 import { openStateDatabase } from './open-database.ts'
 import type { OpenStateDatabase, StateEngineInfo } from './open-database.ts'
 import { checkReferences } from './reference-check.ts'
-import { openBackups } from './retained-backups.ts'
+import { retainedBackups } from './retained-backups.ts'
 import { stateDatabasePath } from './state-path.ts'
 
 export type StateValue = null | number | bigint | string | Uint8Array
@@ -174,17 +174,7 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
         ),
         traced('backup'),
       ),
-    findInBackups: (find) =>
-      attempt('find-in-backups', () => {
-        for (const backup of openBackups(info.path)) {
-          const found = find({
-            get: (sql, bindings) => bound(backup.prepare(sql), 'get', bindings),
-            all: (sql, bindings) => bound(backup.prepare(sql), 'all', bindings),
-          })
-          if (found !== undefined) return found
-        }
-        return undefined
-      }),
+    findInBackups: (find) => attempt('find-in-backups', () => findInBackups(info.path, find)),
     isLocked: attempt('is-locked', () => {
       requireOpen()
       database.exec('PRAGMA busy_timeout = 0')
@@ -223,6 +213,24 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   }
 
   return { engine, close }
+}
+
+function findInBackups<A>(path: string, find: (db: StateReader) => A | undefined): A | undefined {
+  for (const backup of retainedBackups(path)) {
+    const database = openConnection(backup.path, { readOnly: true })
+    try {
+      const found = find({
+        get: (sql, bindings) => bound(database.prepare(sql), 'get', bindings),
+        all: (sql, bindings) => bound(database.prepare(sql), 'all', bindings),
+      })
+      if (found !== undefined) return found
+    } catch (error) {
+      console.warn('[orlend:state] a backup cannot be read:', backup.path, messageOf(error))
+    } finally {
+      database.close()
+    }
+  }
+  return undefined
 }
 
 /**

@@ -107,6 +107,7 @@ async function centerAndUbuntu() {
     configure: (host, admit) =>
       configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics, admit }),
     dismiss: async () => {},
+    keep: async () => {},
     isConnected: () => false,
     deploy: (request, ways) =>
       deployRemote(request, {

@@ -44,6 +44,7 @@ export function StateRecoveryControls() {
         Export creates a new SQLite copy for portability and evidence. It cannot restore or replace this
         installation.
       </p>
+      <p>One is made every day. The newest seven stay, and all from before a change of the schema.</p>
       {backups.length > 0 && (
         <FieldRow label="Backup" hint="schema, size, and creation time">
           <Select
