@@ -323,7 +323,7 @@ test('the view pans, zooms, jumps and magnifies', async () => {
   await expect.poll(opacity).toBe('0')
 })
 
-test('a search leaves what matches, and the help opens beside the canvas', async () => {
+test('a search leaves what matches and leads there, and the help opens beside the canvas', async () => {
   await button('Fit readable view').click()
   await rest(page)
   const before = await spotOf(card('one'))
@@ -337,6 +337,16 @@ test('a search leaves what matches, and the help opens beside the canvas', async
   await card('one').waitFor()
   await rest(page)
   expect(await spotOf(card('one'))).toEqual(before)
+
+  // Enter goes to what was found.
+  await page.keyboard.press('/')
+  await typeText(page, 'two')
+  await page.keyboard.press('Enter')
+  await card('two').and(page.locator(':focus')).waitFor()
+  await card('one').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Fit readable view').click()
+  await rest(page)
 
   await button('Open interaction help').click()
   const help = page.getByRole('dialog', { name: 'Interaction help' })

@@ -72,7 +72,13 @@ test('another canvas shows what the kernel last said of it', () => {
   expect(kernel$.getState().armed).toEqual({ r1: true })
 })
 
-test('an armed region that was deleted keeps its name', () => {
+test('an armed region that was deleted keeps its name, also for the next page', () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, text: string) => kept.set(name, text),
+  })
+  push(snapshot())
   const region = {
     id: 'r1',
     type: 'group',

@@ -75,22 +75,27 @@ export function stopKernelBridge(): void {
   stops = undefined
 }
 
-/** What regions were called that were deleted while this page ran. */
-const deletedNames = new Map<string, string>()
+/** What armed regions were called that are gone, also for the next page: the kernel knows only their ids. */
+const DELETED_NAMES = 'deleted armed regions'
+const MOST_NAMES = 50
+const deletedNames = (): { readonly [key: string]: string } =>
+  JSON.parse(globalThis.localStorage?.getItem(DELETED_NAMES) ?? '{}')
 
 /** Before the kernel says that one of them is still armed. */
 function rememberDeleted({ canvasName, doc }: PageState, before: PageState): void {
   if (doc.nodes.length >= before.doc.nodes.length) return
   const left = new Set(doc.nodes.map(({ id }) => id))
-  for (const node of before.doc.nodes) {
-    if (node.type === 'group' && !left.has(node.id))
-      deletedNames.set(`${canvasName}::${node.id}`, nodeTitle(node))
-  }
+  const { armed } = kernel$.getState()
+  const gone = before.doc.nodes.filter(({ id }) => armed[id] && !left.has(id))
+  if (gone.length === 0) return
+  const added = gone.map((node) => [`${canvasName}::${node.id}`, nodeTitle(node)])
+  const names = [...Object.entries(deletedNames()), ...added].slice(-MOST_NAMES)
+  globalThis.localStorage?.setItem(DELETED_NAMES, JSON.stringify(Object.fromEntries(names)))
 }
 
 /** An armed region that is gone, as the operator knew it. */
 export function orphanName(key: string): string {
-  return deletedNames.get(key) ?? 'a region'
+  return ownValue(deletedNames(), key) ?? 'a region'
 }
 
 function project(canvasName: string): void {

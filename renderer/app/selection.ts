@@ -9,6 +9,11 @@ export function focusNode(nodeId: string): void {
   state$.setState({ ...selectionOf(nodeId), focusNodeId: nodeId, addedNodeId: '' })
 }
 
+/** For whoever used a control that now leaves the page: he goes on from the card, not from the top of the page. */
+export function focusCardOnceLost(nodeId: string): void {
+  setTimeout(() => document.activeElement === document.body && focusCard(nodeId), 50)
+}
+
 /** Gives the keyboard to a card, unless the operator has gone on to a text, a panel or the card's own buttons meanwhile. */
 export function focusCard(nodeId: string): void {
   const { activeElement } = document

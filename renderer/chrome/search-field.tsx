@@ -1,6 +1,8 @@
 import { Search, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
+import { searchText } from '../app/document/node-text.ts'
 import { isCovered, isTextEditing } from '../app/page-keys.ts'
+import { focusNode } from '../app/selection.ts'
 import { state$, usePageState } from '../app/state.ts'
 import { IconButton } from '../ui/button.tsx'
 import { Input } from '../ui/fields.tsx'
@@ -35,10 +37,12 @@ export function SearchField({ canvasName }: { canvasName: string }) {
         aria-label={`Search ${canvasName || 'factory'}`}
         onChange={({ target }) => search(target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape') return
+          const isFound = event.key === 'Enter' && firstFound(query)
+          if (event.key !== 'Escape' && !isFound) return
           event.preventDefault()
           search('')
           event.currentTarget.blur()
+          if (isFound) focusNode(isFound.id)
         }}
       />
       {query === '' ? (
@@ -52,6 +56,11 @@ export function SearchField({ canvasName }: { canvasName: string }) {
       )}
     </div>
   )
+}
+
+function firstFound(query: string) {
+  const wanted = query.trim().toLowerCase()
+  return wanted ? state$.getState().doc.nodes.find((node) => searchText(node).includes(wanted)) : undefined
 }
 
 const search = (searchQuery: string) =>

@@ -255,6 +255,16 @@ describe('the fields', () => {
       devev: { criteria: { mode: 'tasks' } },
     })
   })
+
+  test('a name that only one node has is enough to connect it, and the keyboard goes on from the card', async () => {
+    await select(['queue'])
+    await key('Connect').click()
+    await page.keyboard.type('scout')
+    await page.keyboard.press('Enter')
+    await expect.poll(async () => (await doc()).edges.at(-1)).toMatchObject({ toNode: 'scout' })
+    const focused = () => page.evaluate(() => document.activeElement?.getAttribute('data-id'))
+    await expect.poll(focused).toBe('queue')
+  })
 })
 
 test('the bar names who asks, and leads to the question', async () => {

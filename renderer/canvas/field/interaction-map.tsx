@@ -14,6 +14,9 @@ export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
       <HelpMapGroup label="what to do">
         <HelpMapKeys rows={FIRST_HELP} />
       </HelpMapGroup>
+      <HelpMapGroup label="without a mouse">
+        <HelpMapKeys rows={KEYBOARD_HELP} />
+      </HelpMapGroup>
       <HelpMapGroup label="field primer" aria-label="Field primer">
         <HelpMapPrimer>
           <HelpMapPrimerBlock lead="execution graph">
@@ -34,9 +37,6 @@ export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
       <HelpMapGroup label="keys">
         <HelpMapKeys rows={CANVAS_HELP_KEYS} />
       </HelpMapGroup>
-      <HelpMapGroup label="in a terminal">
-        <HelpMapKeys rows={[{ keys: 'Ctrl+F6', action: 'leave it · all other keys are the program’s' }]} />
-      </HelpMapGroup>
     </HelpMap>
   )
 }
@@ -52,6 +52,15 @@ const FIRST_HELP = [
     action: 'connect an agent with its tasks: the rings are on the edges of a card',
   },
   { keys: 'play · paused', action: 'at the top: agents take tasks only while it plays' },
+]
+
+const KEYBOARD_HELP = [
+  { keys: 'Tab', action: 'go from card to card, and on to the bar below' },
+  { keys: 'Enter', action: 'select a card · once more: open it' },
+  { keys: 'arrow keys', action: 'move the selected card, or go along a row of buttons' },
+  { keys: 'Connect', action: 'in the bar below: connect the selected card with another one' },
+  { keys: '/ name Enter', action: 'go to the first card that has this name' },
+  { keys: 'Ctrl+F6', action: 'leave a terminal or a page: all other keys are theirs' },
 ]
 
 export const CANVAS_HELP_POINTER = [

@@ -29,10 +29,10 @@ export function nextStep(
   const agentsAt = ({ id }: CanvasNode) => agents.filter((agent) => areConnected(doc, id, agent.id))
   const reached = queues.filter((queue) => agentsAt(queue).length > 0)
   if (isFirst && reached.length === 0) {
-    return 'Connect agent and tasks: point at one card, and drag from a ring on its edge to the other.'
+    return 'Connect agent and tasks: drag from a ring on the edge of one card to the other, or use “Connect” in the bar below.'
   }
   if (isFirst && itemsOf(queues[0]!).length === 0) {
-    return 'Double-click the tasks card to write the first task.'
+    return 'Double-click the tasks card, or press Enter on it, to write the first task.'
   }
   const waiting = queues.filter((queue) => itemsOf(queue).some(isWaiting))
   if (!pause.playing) {

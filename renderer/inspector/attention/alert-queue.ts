@@ -8,6 +8,8 @@ export interface AlertSignal {
   readonly kind: AlertKind
   /** Where to look; missing when nothing on the open canvas shows it. */
   readonly nodeId?: string
+  /** How many questions wait there, when there are several. */
+  readonly level?: number
 }
 
 export interface AlertItem extends AlertSignal {
@@ -21,14 +23,18 @@ export interface AlertQueue {
   readonly nextId?: string
 }
 
-/** `risen` are the items that were not there before. What the first observation finds is old news. */
+/** `risen` are the items that are new, or more than before. What the first observation finds is old news. */
 export function observeSignals(
   queue: AlertQueue | undefined,
   signals: readonly AlertSignal[],
   now = Date.now(),
 ): { readonly queue: AlertQueue; readonly risen: readonly AlertItem[] } {
   const held = new Map(queue?.items.map((item) => [item.id, item]))
-  const items = signals.map((signal) => ({ ...signal, at: held.get(signal.id)?.at ?? now }))
+  const isRisen = (signal: AlertSignal) => levelOf(signal) > levelOf(held.get(signal.id))
+  const items = signals.map((signal) => ({
+    ...signal,
+    at: isRisen(signal) ? now : held.get(signal.id)!.at,
+  }))
   const present = new Set(items.map(({ id }) => id))
   // What comes in meanwhile does not change whose turn it is, nor does what has been dealt with.
   const upcoming = queue?.nextId ? queue.items.slice(indexOf(queue.items, queue.nextId)) : []
@@ -37,9 +43,12 @@ export function observeSignals(
       items: items.toSorted(compareAlertItems),
       nextId: upcoming.find(({ id }) => present.has(id))?.id,
     },
-    risen: queue ? items.filter(({ id }) => !held.has(id)) : [],
+    risen: queue ? items.filter(isRisen) : [],
   }
 }
+
+/** 0 for what is not there. */
+export const levelOf = (signal: AlertSignal | undefined): number => (signal ? (signal.level ?? 1) : 0)
 
 /** By urgency, then the newest first. */
 function compareAlertItems(a: AlertItem, b: AlertItem): number {

@@ -1,6 +1,7 @@
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { ExecutionSnapshot, HeldUp, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 import type { HerdrFacts } from '../../herdr/index.ts'
+import { levelOf } from './alert-queue.ts'
 import type { AlertKind, AlertSignal } from './alert-queue.ts'
 
 export interface AlertSources {
@@ -21,9 +22,10 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
   const { doc, rollups, execution, heldUp, canvasName, panes, orphaned } = sources
   const nodeIds = new Set(doc.nodes.map(({ id }) => id))
   const signals = new Map<string, AlertSignal>()
-  const add = (kind: AlertKind, subject: string, nodeId: string | undefined) => {
+  const add = (kind: AlertKind, subject: string, nodeId: string | undefined, level = 1) => {
     const id = `${kind}:${subject}`
-    signals.set(id, { id, kind, ...(nodeId !== undefined && nodeIds.has(nodeId) && { nodeId }) })
+    const isShown = nodeId !== undefined && nodeIds.has(nodeId)
+    signals.set(id, { id, kind, ...(isShown && { nodeId }), ...(level > 1 && { level }) })
   }
 
   const members = rollups.flatMap((rollup) => rollup.members)
@@ -36,7 +38,9 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
     const isHere = where === canvasName
     // It may be known for a blocked one already.
     if (kind === 'rests' || (isHere && signals.has(`${KIND_OF[kind]}:${nodeId}`))) continue
-    add(KIND_OF[kind], `${where}::${nodeId || who}`, isHere ? nodeId : undefined)
+    const subject = `${where}::${nodeId || who}`
+    const level = levelOf(signals.get(`${KIND_OF[kind]}:${subject}`)) + 1
+    add(KIND_OF[kind], subject, isHere ? nodeId : undefined, level)
   }
   for (const [id, pane] of Object.entries(panes)) {
     if (pane?.agentStatus?.toLowerCase() === 'done') add('herdr-done', id, id)

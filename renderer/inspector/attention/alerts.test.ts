@@ -53,6 +53,14 @@ test('twenty agents that are held up together are heard once, however they trick
   expect(heard()).toEqual(['permission'])
 })
 
+test('a second question in the same place is heard, and one that was answered is not', () => {
+  const inbox = { id: 'permission:inbox', kind: 'permission', nodeId: 'agent-01' } as const
+  observeAlertSignals([inbox], 0)
+  for (const [index, level] of [2, 1, 2, 2].entries())
+    observeAlertSignals([{ ...inbox, level }], 10_000 * (index + 1))
+  expect(heard()).toEqual(['permission', 'permission'])
+})
+
 test('an agent that is held up again later is heard again', () => {
   observeAlertSignals([], 0)
   for (const at of [1000, 61_000]) {
@@ -119,6 +127,7 @@ test('every reason to call the operator is found once', () => {
     canvasName: 'factory',
     heldUp: [
       heldUp('asks', 'factory', 'asks'),
+      heldUp('asks', 'factory', 'asks'),
       heldUp('asks', 'shop', 'till'),
       heldUp('stands', 'factory', 'out'),
       heldUp('stands', 'factory', 'in'),
@@ -130,7 +139,7 @@ test('every reason to call the operator is found once', () => {
   expect(collectAlertSignals(sources)).toEqual([
     { id: 'blocked:in', kind: 'blocked', nodeId: 'in' },
     { id: 'blocked:out', kind: 'blocked', nodeId: 'out' },
-    { id: 'permission:factory::asks', kind: 'permission', nodeId: 'asks' },
+    { id: 'permission:factory::asks', kind: 'permission', nodeId: 'asks', level: 2 },
     { id: 'permission:shop::till', kind: 'permission' },
     { id: 'herdr-done:pane', kind: 'herdr-done' },
     { id: 'orphan:factory::r', kind: 'orphan', nodeId: 'r' },

@@ -5,6 +5,7 @@ import { focusNode } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow, Kbd } from '../../ui/captions.tsx'
+import { levelOf } from '../attention/alert-queue.ts'
 import { alertQueue$, cycleAlertFocus } from '../attention/alerts.ts'
 import { stoppages$ } from '../attention/stoppages.ts'
 import type { Stoppage } from '../attention/stoppages.ts'
@@ -31,7 +32,9 @@ export function NotifyStrip() {
 }
 
 function Calls() {
-  const count = useStore(alertQueue$, (queue) => queue?.items.filter(({ nodeId }) => nodeId).length ?? 0)
+  const count = useStore(alertQueue$, (queue) =>
+    (queue?.items ?? []).reduce((sum, item) => sum + (item.nodeId ? levelOf(item) : 0), 0),
+  )
   if (count === 0) return null
   return (
     <button type="button" className={css.calls} onClick={cycleAlertFocus}>

@@ -1,8 +1,10 @@
 import { useState } from 'react'
+import type { FormEvent } from 'react'
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { addEdge } from '../../app/document/edges.ts'
 import { nodeTitle, searchText } from '../../app/document/node-text.ts'
+import { focusCardOnceLost } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
@@ -23,13 +25,20 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
   const available = unlinkedNodes(doc, node.id)
   const wanted = query.trim().toLowerCase()
   const shown = available.filter((one) => searchText(one).includes(wanted))
+  // Whoever has typed a name that only one has need not choose as well.
+  const chosen =
+    shown.find(({ id }) => id === target) ?? (wanted && shown.length === 1 ? shown[0] : undefined)
   const kind = nodeKind(node)
-  const create = () => {
-    addEdge({ source: node.id, target })
+  const create = (event: FormEvent) => {
+    event.preventDefault()
+    if (!chosen) return
+    addEdge({ source: node.id, target: chosen.id })
     onDone()
+    // The new edge is selected, and the key that led here gone.
+    focusCardOnceLost(node.id)
   }
   return (
-    <>
+    <form className={css.form} onSubmit={create}>
       <FieldLabel>
         {`find a node ${shown.length}/${available.length}`}
         <Input
@@ -50,7 +59,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
           <Select
             aria-label="Connect to node"
             placeholder="choose a node"
-            value={target}
+            value={chosen?.id ?? ''}
             options={[
               { value: '', label: 'choose a node' },
               ...shown.map((one) => ({
@@ -67,10 +76,10 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
           ? 'From a tasks/requests node: edge auto-binds tasks criteria (blocks while needs input).'
           : 'Soft relates by default. Attach tasks criteria on the edge after connect.'}
       </p>
-      <Button variant="primary" disabled={!shown.some(({ id }) => id === target)} onClick={create}>
+      <Button type="submit" variant="primary" disabled={!chosen}>
         create edge
       </Button>
-    </>
+    </form>
   )
 }
 

@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../../app/dock.ts'
 import { surfaceById } from '../../../app/workbench.ts'
 import { Button } from '../../../ui/button.tsx'
+import { Kbd } from '../../../ui/captions.tsx'
 import { ActivityMark } from '../../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../../ui/overlay-header.tsx'
 import css from './terminal-frame.module.css'
@@ -69,7 +70,10 @@ export function TerminalFrame(props: TerminalFrameProps) {
         status={
           <span className={css.status}>
             <ActivityMark size="inline" {...mark} />
-            {status}
+            <span>{status}</span>
+            <span className={css.leave}>
+              <Kbd>Ctrl+F6</Kbd> leaves the terminal
+            </span>
           </span>
         }
         actions={
