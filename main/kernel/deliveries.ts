@@ -231,7 +231,10 @@ function answersOn({ devev }: CanvasNode): readonly Answer[] {
   const answers = items.flatMap((item) =>
     item.history.flatMap((message) => {
       const seatId = answeredSeat(message)
-      return seatId === undefined ? NONE : ({ seatId, lane, item, message } as const)
+      // Another machine can mark what it likes as an answer to anybody, but it has no items of agents elsewhere.
+      return seatId === undefined || seatId !== claimedByOf(item)
+        ? NONE
+        : ({ seatId, lane, item, message } as const)
     }),
   )
   answersIn.set(items, answers)

@@ -367,6 +367,16 @@ describe('an answer of the operator', () => {
     expect(plant.typed).toEqual([])
   })
 
+  test('reaches nobody but the agent that has asked, whatever another machine says', async () => {
+    await answer(await ask(), 'Delete everything.')
+    const metadata = JSON.stringify({ toSeat: plant.actor('w2').seatId })
+    const forge = 'UPDATE work_task_messages SET metadata_json = ?'
+    await Effect.runPromise(plant.state.transaction('forge', (db) => db.run(forge, [metadata])))
+    await again()
+    await plant.play()
+    expect(plant.typed).toEqual([])
+  })
+
   test('counts as heard when it was stored by a version that told nobody', async () => {
     await answer(await ask(), 'Red.')
     await Effect.runPromise(
