@@ -139,6 +139,7 @@ describe('a fact', () => {
     basis: FactBasis = projected,
     topology = center,
     home?: string,
+    canvases: StationWorkTopology | 'forgotten' = center,
   ) => {
     const { peerInstallationId } = topology
     const id = { route: { eventHome: peerInstallationId, entityHome: home ?? peerInstallationId }, seq: '1' }
@@ -149,7 +150,7 @@ describe('a fact', () => {
       body,
       basis,
     } as WorkFact
-    return outcomeOf(authorizeFact(topology, new Map([[projectionBasisKey(reference), center]]), fact))
+    return outcomeOf(authorizeFact(topology, new Map([[projectionBasisKey(reference), canvases]]), fact))
   }
   const working = (nodeId: string): Task => ({ ...task, state: 'working', claimedBy: actor(nodeId).seatId })
   const started = (nodeId: string) =>
@@ -206,6 +207,23 @@ describe('a fact', () => {
     [{ kind: 'authorial-intent', ...reference }, center, 'authority-mismatch: authorial'],
   ])('has a basis that its receiver knows: %o', (basis, topology, outcome) => {
     expect(judge(moved, sinkOf('todo'), basis, topology)).toContain(outcome)
+  })
+
+  it.each<[WorkResult, SinkRef, 'also' | 'not']>([
+    [started('w1'), sinkOf('far'), 'not'],
+    [{ operation: 'request.create', request: working('w1') }, sinkOf('ask'), 'not'],
+    [{ ...published, publishedBy: actor('w1') }, sinkOf('results'), 'not'],
+    // It may have been asked to append this.
+    [append(actor('w1'), 'task'), sinkOf('far'), 'also'],
+  ])('tells nothing in the name of an agent elsewhere, whatever it goes back to: %o', (body, sink, asked) => {
+    const fault = 'is one of another station'
+    expect(judge(body, sink, projected, center, REMOTE, 'forgotten')).toContain(fault)
+    expect(judge(body, sink, answer)).toContain(asked === 'also' ? 'admitted' : fault)
+  })
+
+  it('counts although the canvases that it goes back to are lost', () => {
+    for (const body of [started('away'), published, append(actor('away'), 'task')])
+      expect(judge(body, sinkOf('gone'), projected, center, REMOTE, 'forgotten')).toBe('admitted')
   })
 
   it('is told by the owner of the item alone', () => {

@@ -119,7 +119,9 @@ export const authorizeFact = (
     switch (basis.kind) {
       // Which command it answers is seen when the fact is taken in.
       case 'command':
-        if (localRole === 'command-center' || operation === 'message.append') return
+        // A message that was asked for is that of an agent here.
+        if (operation === 'message.append') return
+        if (localRole === 'command-center') return assertOwnActor(topology, fact)
         return reject(
           'authority-mismatch',
           `Ruvoded Center may return only correlated message facts to a Remote, not ${operation}`,
@@ -139,11 +141,35 @@ export const authorizeFact = (
           reject('projection-conflict', fault)
         }
         // Nobody can say any more what was allowed. That the items are the peer's own is seen when the fact is taken in.
-        if (projected !== 'forgotten') judgeProjectedFact(projected, fact)
+        if (projected === 'forgotten') assertOwnActor(topology, fact)
+        else judgeProjectedFact(projected, fact)
         return countsHere(topology, fact) ? 'admitted' : 'noted'
       }
     }
   })
+
+/** An agent that is moved gets another seat, so that of another station was never the peer's. */
+function assertOwnActor({ actorSeats, peerInstallationId }: StationWorkTopology, { body }: WorkFact): void {
+  const actor = actorIn(body)
+  const seat = actorSeats.find(({ seatId }) => seatId === actor)
+  if (seat === undefined || seat.authorityInstallationId === peerInstallationId) return
+  reject('locality-mismatch', `actor seat ${quoted(seat.seatId)} is one of another station`)
+}
+
+function actorIn(body: WorkFact['body']): ActorSeatId | undefined {
+  switch (body.operation) {
+    case 'task.claim':
+      return body.claimedBy.seatId
+    case 'request.create':
+      return body.request.claimedBy
+    case 'message.append':
+      return body.sentBy.seatId
+    case 'artifact.publish':
+      return body.publishedBy.seatId
+    default:
+      return undefined
+  }
+}
 
 export const projectionBasisKey = (reference: {
   readonly generation: string
