@@ -5,6 +5,8 @@ export interface Benchmark {
   readonly limit: number
   /** Both numbers come from the same run. A fixed budget is its own yardstick, with a limit of 1. */
   readonly measure: () => Promise<Measurement>
+  /** Why it is not measured again in an installation with a year of work. */
+  readonly notAfterYear?: string
 }
 
 export interface Measurement {

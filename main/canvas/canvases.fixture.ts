@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { Effect, Layer, ManagedRuntime } from 'effect'
+import { givePast } from '../../test/harness/past.ts'
 import { StateEngine, makeStateEngineLive } from '../state/state-engine.ts'
 import { WorkRepository } from '../records/work-repository.ts'
 import type { WorkChangeListener } from '../records/work-repository.ts'
@@ -18,6 +19,7 @@ export async function openCanvases(home = mkdtempSync('/tmp/cv-')) {
     },
   })
   const path = join(home, 'state', 'orlend.db')
+  givePast(path)
   const runtime = ManagedRuntime.make(
     CanvasesLive.pipe(Layer.provide(work), Layer.provideMerge(makeStateEngineLive(path))),
   )

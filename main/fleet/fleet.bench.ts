@@ -48,7 +48,8 @@ async function measure() {
   const center = await startStation(join(folder, 'center'))
   await becomeCenter(center)
   const script = join(import.meta.dirname, 'remotes.fixture.ts')
-  const remotes = fork(script, [folder, center.id, ...HOSTS], { execArgv: process.execArgv })
+  const env = { ...process.env, ORLEND_BENCH_PAST: '' }
+  const remotes = fork(script, [folder, center.id, ...HOSTS], { execArgv: process.execArgv, env })
   const broken = createServer(() => {}).listen(join(folder, 'broken.sock'))
   try {
     const [ids] = (await once(remotes, 'message')) as [[string, InstallationId][]]

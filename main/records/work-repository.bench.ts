@@ -68,33 +68,6 @@ function recordedInserts(path: string, tasks: number): readonly (readonly Statem
   return transactions
 }
 
-/** Repeats the first record and its rows, much faster than so many commits would. */
-function repeatFirstRecord(db: StateWriter, records: number): void {
-  const renumbered: Record<string, string> = {
-    seq: 'CAST(n AS TEXT)',
-    fact_seq: 'CAST(n AS TEXT)',
-    item_id: `item_id || '-' || n`,
-    task_id: `task_id || '-' || n`,
-    message_id: `message_id || '-' || n`,
-  }
-  for (const table of [
-    'work_events',
-    'work_facts',
-    'work_tasks',
-    'work_task_messages',
-    'work_task_transitions',
-  ]) {
-    const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
-    db.run(
-      `WITH RECURSIVE numbers (n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?)
-       INSERT INTO ${table} SELECT ${columns.map(({ name }) => renumbered[name] ?? name).join(', ')}
-       FROM numbers, ${table}`,
-      [records],
-    )
-  }
-  db.run('UPDATE work_event_sequences SET last_seq = ?', [String(records)])
-}
-
 function inTemporaryHome(measure: (home: string) => Measurement): Promise<Measurement> {
   const home = mkdtempSync(join(tmpdir(), 'orlend-bench-'))
   try {
@@ -128,24 +101,6 @@ export default [
         })
         ours.close()
         bare.close()
-        return result
-      }),
-  },
-  {
-    name: 'a task commit beside 100,000 records against one beside 100',
-    limit: 1.2,
-    measure: () =>
-      inTemporaryHome((home) => {
-        const [many, few] = [100_000, 100].map((records) => {
-          const installation = openWork(join(home, String(records), 'orlend.db'))
-          const create = taskCreator(installation)
-          create()
-          installation.run(installation.state.transaction('fill', (db) => repeatFirstRecord(db, records)))
-          return { create, close: installation.close }
-        })
-        const result = compare(many!.create, few!.create)
-        many!.close()
-        few!.close()
         return result
       }),
   },

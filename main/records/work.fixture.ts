@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { canvas, note } from '../../shared/canvas/fixtures.ts'
 import type { InstallationId, SinkRef, Task } from '../../shared/work/types.ts'
+import { givePast } from '../../test/harness/past.ts'
 import { commitFullGeneration, normalizeCanvas, readStoredAuthority } from '../canvas/generations.ts'
 import { openStateEngine } from '../state/state-engine.ts'
 import type { StateWriter } from '../state/state-engine.ts'
@@ -26,6 +27,7 @@ export const newTask = (id: string, text = `Do ${id}`): Task => ({
  * its projection. Each knows the other.
  */
 export function openWork(path: string, local: typeof CENTER | typeof REMOTE = CENTER) {
+  if (local === CENTER) givePast(path)
   const { engine: state, close } = Effect.runSync(openStateEngine(path))
   const isKnown = Effect.runSync(
     state.read('known', (db) => db.get('SELECT 1 FROM station_installation') !== undefined),
@@ -78,7 +80,11 @@ function configure(db: StateWriter, local: InstallationId): void {
     NOW,
   ])
   if (local === CENTER) {
-    writeStationConfiguration(db, { role: 'command-center', hostId: 'desk', supervisedPreferred: false }, NOW)
+    writeStationConfiguration(
+      db,
+      { role: 'command-center', hostId: 'local', supervisedPreferred: false },
+      NOW,
+    )
     saveCanvas(db)
   } else {
     db.run('INSERT INTO station_projection_head VALUES (1, ?, ?)', PROJECTION)

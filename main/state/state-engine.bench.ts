@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { median } from '../../test/benchmark.ts'
 import type { Benchmark, Measurement } from '../../test/benchmark.ts'
+import { givePast } from '../../test/harness/past.ts'
 import { openConnection } from './connection.ts'
 import { openStateEngine } from './state-engine.ts'
 
@@ -46,8 +47,10 @@ async function compare(
 
 function open() {
   const home = mkdtempSync(join(tmpdir(), 'orlend-bench-'))
-  const state = Effect.runSync(openStateEngine(join(home, 'ours', 'orlend.db')))
+  const path = join(home, 'ours', 'orlend.db')
   const barePath = join(home, 'bare', 'orlend.db')
+  for (const database of [path, barePath]) givePast(database)
+  const state = Effect.runSync(openStateEngine(path))
   Effect.runSync(openStateEngine(barePath)).close()
   const bareFile = openConnection(barePath)
   bareFile.exec('PRAGMA synchronous = NORMAL')

@@ -4,6 +4,7 @@ import { agent, canvas, edge, inbox, note, queue } from '../../shared/canvas/fix
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
 import type { ActorRef, Message } from '../../shared/work/types.ts'
+import { givePast } from '../../test/harness/past.ts'
 import { CanvasesLive } from '../canvas/canvases-live.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import { makeStateEngineLive, StateEngine } from '../state/state-engine.ts'
@@ -37,6 +38,7 @@ export const factory: CanvasDoc = canvas(
 
 /** The work service of a Ruvoded Center over a real database, with a canvas "factory". */
 export async function openFactory(home: string, peers?: LivePeers) {
+  givePast(join(home, 'orlend.db'))
   const runtime = ManagedRuntime.make(
     WorkLive.pipe(
       Layer.provide(peers ? Layer.succeed(StationLivePeerRegistry)(peers) : Layer.empty),

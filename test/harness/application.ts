@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { testPort } from '../../platform/index.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import { givePast } from './past.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -59,6 +60,7 @@ export class RunningApplication implements AsyncDisposable {
   constructor({ home, args = [], env = {}, program }: Options) {
     this.#ownsHome = home === undefined
     this.home = home ?? mkdtempSync('/tmp/or-')
+    if (!args.includes('--orlend-headless')) givePast(join(this.home, '.orlend/state/orlend.db'))
     const command = program ?? process.execPath
     const main = program === undefined ? [join(root, 'main', 'main.ts')] : []
     this.process = spawn(command, [...main, `--user-data-dir=${this.userData}`, ...args], {

@@ -1,11 +1,13 @@
 import type { Locator, Page } from 'playwright-core'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+import { startsWithYear } from './past.ts'
 
 declare const orlend: OrlendRendererApi
 
 /** Answers the question of the first start. */
 export async function becomeCenter(page: Page): Promise<void> {
+  if (startsWithYear()) return
   const choice = page.getByRole('button', { name: 'Set up as Ruvoded Center' })
   await choice.click()
   await choice.waitFor({ state: 'detached' })

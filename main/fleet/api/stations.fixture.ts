@@ -4,6 +4,7 @@ import { Effect, Layer, ManagedRuntime } from 'effect'
 import { onTestFinished } from 'vitest'
 import { decoded } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
+import { givePast } from '../../../test/harness/past.ts'
 import { CanvasesLive } from '../../canvas/canvases-live.ts'
 import { CanvasesService } from '../../canvas/canvases-service.ts'
 import { compileStationPortfolioBody } from '../../canvas/station-portfolio.ts'
@@ -78,6 +79,7 @@ export async function backupOf({ run, state }: OpenStation) {
 
 /** One installation with all that its station API stands on, over a real database. */
 export async function startStation(home: string) {
+  givePast(join(home, 'orlend.db'))
   const runtime = ManagedRuntime.make(services(join(home, 'orlend.db')))
   const run = runtime.runPromise.bind(runtime)
   const admission = admitOwnerLocalStationHandoff()
