@@ -42,4 +42,9 @@ test('one changed word in the database costs one canvas its newest edit, and the
   const digest = page.getByRole('dialog', { name: 'Canvas digest' })
   await digest.getByText('canvas :: factory').waitFor()
   expect(readFileSync(`${home}/.orlend/canvases/factory.digest.txt`, 'utf8')).toContain('canvas :: factory')
+  await page.keyboard.press('Escape')
+  await digest.waitFor({ state: 'detached' })
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label')))
+    .toBe('Export digest')
 })

@@ -4,8 +4,8 @@ let decided: boolean | undefined
 export const isDemoMode = (): boolean =>
   (decided ??= process.argv.includes('--orlend-demo') || process.env.ORLEND_DEMO === '1')
 
-const ASK_OTHERS: readonly string[] = ['usage', 'updates']
+const NOT_IN_FILMS: readonly string[] = ['usage', 'updates', 'backups']
 
-/** What would ask other machines has no part in a film. */
+/** What would ask other machines has no part in a film, and nobody needs a backup of it. */
 export const startsInThisRun = ({ name }: { readonly name: string }): boolean =>
-  !(isDemoMode() && ASK_OTHERS.includes(name))
+  !(isDemoMode() && NOT_IN_FILMS.includes(name))

@@ -16,6 +16,7 @@ export function DigestExport({ canvasName, disabled }: { canvasName: string; dis
   const [exported, setExported] = useState<CanvasDigest>()
   const [busy, setBusy] = useState(false)
   const exportDigest = async () => {
+    if (busy) return
     setBusy(true)
     try {
       // It tells of the stored canvas.
@@ -31,7 +32,7 @@ export function DigestExport({ canvasName, disabled }: { canvasName: string; dis
       <IconButton
         title="Export digest"
         aria-label="Export digest"
-        disabled={disabled || busy}
+        disabled={disabled}
         onClick={() => void exportDigest()}
       >
         <FileText />

@@ -101,6 +101,7 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
   'remote-hosts': {
     name: 'Machines and tools',
     troubles: [
+      [/OpenSSH client/, 'Without ssh no other machine can be reached.', 'Install the OpenSSH client.'],
       [
         /missing herdr[^]*missing hermes/,
         'herdr and Hermes are not installed here.',
