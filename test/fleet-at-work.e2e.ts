@@ -156,6 +156,8 @@ test('what is meant for a machine out of reach waits in sight, and arrives', asy
   await page.getByText('Your answer is on its way to Box.').waitFor()
   expect(await answer.inputValue()).toBe('Oak.')
   expect(await answer.isEditable()).toBe(false)
+  // Nothing is left for the operator to do.
+  await page.getByRole('list', { name: 'Held up' }).getByText('Which wood?').waitFor({ state: 'detached' })
 
   stations.server.line.mend()
   await page.getByText('0 need you · 1 resolved').waitFor()

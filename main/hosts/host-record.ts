@@ -27,13 +27,15 @@ export const CAPABILITIES_IN_STORAGE_ORDER: readonly HostCapability[] = [
   'hermes',
 ]
 
-const hostId = matching(STATION_HOST_ID_PATTERN, 'a host id')
+const hostId = matching(STATION_HOST_ID_PATTERN, 'letters, digits, “.”, “_” and “-”, at most 64')
 
 export const remoteHost = record<RemoteHost>({
   id: hostId,
   label: boundedText(1, 64),
   kind: oneOf('local', 'remote'),
-  sshEndpoint: optional(matching(/^(?!-)[A-Za-z0-9._:@%+[\]-]{1,255}$/, 'an SSH destination')),
+  sshEndpoint: optional(
+    matching(/^(?!-)[A-Za-z0-9._:@%+[\]-]{1,255}$/, 'an SSH destination such as ada@studio'),
+  ),
   sshIdentityFile: optional(
     matching(/^\/[^\0\r\n]{0,1023}$/, 'SSH identity file must be a bounded absolute path'),
   ),

@@ -12,7 +12,9 @@ import { SettingsError } from './settings-error.ts'
 
 const between = (minimum: number, maximum: number) => Schema.Int.check(Schema.isBetween({ minimum, maximum }))
 const volume = Schema.Finite.check(Schema.isBetween({ minimum: 0, maximum: 1 }))
-const hostId = Schema.String.check(Schema.makeFilter(isStationHostId, { expected: 'a station host id' }))
+const hostId = Schema.String.check(
+  Schema.makeFilter(isStationHostId, { expected: 'letters, digits, “.”, “_” and “-”, at most 64' }),
+)
 
 const AppearanceSettings = Schema.Struct({
   theme: Schema.Literals(['deep-field', 'system']),
@@ -21,7 +23,7 @@ const AppearanceSettings = Schema.Struct({
 })
 const CanvasSettings = Schema.Struct({
   defaultCanvas: Schema.String.check(
-    Schema.makeFilter(isCanvasPreference, { expected: 'a canvas name or the empty text' }),
+    Schema.makeFilter(isCanvasPreference, { expected: 'the name of a canvas, or nothing' }),
   ),
   showMinimap: Schema.Boolean,
   fitOnOpen: Schema.Boolean,

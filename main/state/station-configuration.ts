@@ -28,7 +28,9 @@ export interface StoredStationConfiguration {
   readonly configuredAt: string
 }
 
-const hostId = Schema.String.check(Schema.makeFilter(isStationHostId, { expected: 'a station host id' }))
+const hostId = Schema.String.check(
+  Schema.makeFilter(isStationHostId, { expected: 'letters, digits, “.”, “_” and “-”, at most 64' }),
+)
 const decode = Schema.decodeUnknownResult(
   Schema.Union([
     Schema.Struct({

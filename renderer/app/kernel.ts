@@ -13,6 +13,7 @@ import type {
 import { getOrlendApi } from './bridge.ts'
 import { flushCanvasEdits } from './document/flush-edits.ts'
 import { nodeTitle } from './document/node-text.ts'
+import { isOnItsWay, onSentWork } from './sent-work.ts'
 import { state$ } from './state.ts'
 import type { PageState } from './state.ts'
 
@@ -64,7 +65,7 @@ export function startKernelBridge(): () => void {
     if (now.canvasName !== before.canvasName) project(now.canvasName)
     else if (now.doc !== before.doc) rememberDeleted(now, before)
   })
-  stops = [() => unsubscribe?.(), follow]
+  stops = [() => unsubscribe?.(), follow, onSentWork(() => project(state$.getState().canvasName))]
   project(state$.getState().canvasName)
   api.getKernelState?.().then(take, () => undefined)
   return stopKernelBridge
@@ -102,7 +103,8 @@ function project(canvasName: string): void {
   const entry = ownValue(last.canvases, canvasName) ?? EMPTY_CANVAS_ENTRY
   const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
   const { outlooks = {} } = entry
-  const { fault = '', heldUp, orphanedArming: orphaned = [] } = last
+  const { fault = '', orphanedArming: orphaned = [] } = last
+  const heldUp = last.heldUp?.filter(({ itemId }) => !isOnItsWay(itemId))
   const now = kernel$.getState()
   const executionChanged = textOf(entry.execution) !== textOf(now.execution)
   const next: Partial<KernelState> = {

@@ -37,5 +37,7 @@ function unsentTexts(name: string) {
 
 /** About tasks and requests. */
 export const unsentWork = unsentTexts('drafts')
+/** What stands in the form of a machine, by its id. */
+export const unsentMachine = unsentTexts('machine drafts')
 /** To an agent, by its key. */
 export const unsentChat = unsentTexts('chat drafts')

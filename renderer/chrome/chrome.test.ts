@@ -181,7 +181,7 @@ describe('the settings', () => {
     expect(await confirm.count()).toBe(0)
   })
 
-  test('add a machine and keep its draft while it is refused', async () => {
+  test('add a machine and keep its draft until it is stored', async () => {
     await section('Hosts').click()
     const add = settings().getByRole('group', { name: 'Add remote host' })
     await add.getByRole('textbox', { name: 'Host id' }).fill('studio')
@@ -189,6 +189,10 @@ describe('the settings', () => {
     await page.keyboard.press('Enter')
     await add.getByRole('button', { name: 'Add host' }).click()
     await settings().getByRole('alert').getByText('SSH endpoint are required').waitFor()
+    // Whoever looks something up elsewhere finds it again.
+    await section('Canvas').click()
+    await section('Hosts').click()
+    expect(await add.getByRole('textbox', { name: 'Host id' }).inputValue()).toBe('studio')
 
     await add.getByRole('textbox', { name: 'SSH endpoint' }).fill('ada@studio')
     await page.keyboard.press('Enter')

@@ -1,4 +1,9 @@
-import type { Artifact, Task } from './types.ts'
+import type { Artifact, Part, Task } from './types.ts'
+
+export const textsOf = (parts: readonly Part[]): readonly string[] =>
+  parts.flatMap((part) => (part.kind === 'text' ? part.text : []))
+
+export const textOf = (parts: readonly Part[]): string => textsOf(parts).join('\n')
 
 const briefs = new WeakMap<Task, string>()
 

@@ -19,6 +19,7 @@ export function questions({ factory }: Known): readonly HeldUp[] {
             kind: 'asks',
             canvasName,
             nodeId: sink.id,
+            itemId: item.id,
             ...(agent && { agentId: agent.id }),
             who: agent ? cardTitle(agent) : 'An agent',
             what: sink.devev?.requests ? `asks: ${taskBrief(item)}` : `needs input for “${taskBrief(item)}”`,

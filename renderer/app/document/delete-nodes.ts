@@ -38,7 +38,7 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   const { canvasName, doc: shown } = state$.getState()
   const meant = shown.nodes.filter((node) => wanted.has(node.id))
   const queues = queuesIn(canvasName, meant)
-  const [programs, tasks] = await Promise.all([runningPrograms(meant), fateOfTasks(queues)])
+  const [programs, tasks] = await Promise.all([runningPrograms(meant), fateOfTasks(queues, meant)])
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
   const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))

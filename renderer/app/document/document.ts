@@ -82,7 +82,7 @@ async function step(direction: 'back' | 'forward'): Promise<void> {
   if (leaving.length > 0) {
     const isSame = () => next.doc() === restored && !canvasMutationsQuiesced()
     const queues = queuesIn(canvasName, leaving)
-    const [programs, tasks] = await Promise.all([runningPrograms(leaving), fateOfTasks(queues)])
+    const [programs, tasks] = await Promise.all([runningPrograms(leaving), fateOfTasks(queues, leaving)])
     const runs = programs.ending + programs.staying > 0 || tasks !== ''
     if (!isSame() || (runs && !confirmDeletion(state$.getState().doc, leaving, programs, tasks))) return
     const refusal = await endTasks(queues)

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { ActorSeatId } from '../../../shared/work/types.ts'
 import { canvas, note, startPage, taskQueue } from './test-page.ts'
 
 const queue = taskQueue('q', 'Fix the login', 'Write docs')
@@ -47,6 +48,16 @@ it.each<[string, (page: Page) => unknown]>([
   await remove(page)
   await vi.waitFor(() => expect(page.ids()).not.toContain('q'))
   expect(page.workEndTasks.mock.calls[1]).toEqual([{ canvas: 'factory', nodeIds: ['q'] }])
+})
+
+it('an agent that is deleted leaves its tasks in work, and the question names them', async () => {
+  const page = await start()
+  const actorRefs = [{ seatId: 'seat' as ActorSeatId, canvasName: 'factory', nodeId: 'note' }]
+  page.state$.setState({ actorRefs })
+  await page.deleteNodesInternal(['note'])
+  expect(page.confirm).toHaveBeenCalledWith(
+    'Delete this node? “Fix the login”, “Write docs” stay in work until you settle them.',
+  )
 })
 
 it('a canvas stays until its tasks in work are canceled', async () => {

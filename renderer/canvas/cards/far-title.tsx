@@ -1,9 +1,11 @@
 import { useViewportStore } from '@xyflow/react'
 import { useMemo } from 'react'
-import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
+import type { Task } from '../../../shared/work/types.ts'
+import { isAttentionState } from '../../../shared/work/task-states.ts'
+import { useUnanswered } from '../../app/sent-work.ts'
 import { shortTitle } from '../../cards/card-body.tsx'
 import { useHeldUp } from '../../cards/held-up.tsx'
 import css from './far-title.module.css'
@@ -29,7 +31,7 @@ interface FarTitleProps {
 export function FarTitle({ node, distance, seatWaits }: FarTitleProps) {
   const name = useMemo(() => farName(node), [node])
   const heldUp = useHeldUp(node.id)
-  const asked = itemsThatAsk(node)
+  const asked = useUnanswered(itemsThatAsk(node)).length
   const waits = seatWaits || (heldUp !== undefined && heldUp.kind !== 'rests')
   const title = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
   return (
@@ -44,8 +46,9 @@ export function FarTitle({ node, distance, seatWaits }: FarTitleProps) {
 }
 
 /** Questions without an answer, or tasks that need input. */
-function itemsThatAsk({ devev }: CanvasNode): number {
-  return sinkGlance([...(devev?.requests?.items ?? []), ...(devev?.tasks?.items ?? [])]).needsInput
+function itemsThatAsk({ devev }: CanvasNode): readonly Task[] {
+  const items = devev?.requests?.items ?? devev?.tasks?.items ?? []
+  return items.filter(({ state }) => isAttentionState(state))
 }
 
 function farName(node: CanvasNode): string {

@@ -3,10 +3,8 @@ import css from './notes.module.css'
 
 export const Note = ({ children }: { children: ReactNode }) => <p className={css.note}>{children}</p>
 
-/** Under settings that are kept for later. */
-export const Unused = () => (
-  <Note>Orlend keeps this for later. The present version does not act on it yet.</Note>
-)
+/** Under settings that only a later version will act on. */
+export const Unused = () => <Note>This is stored, but has no effect yet.</Note>
 
 export interface SectionNotice {
   readonly kind: 'error' | 'success' | 'status'

@@ -6,7 +6,7 @@ import { Kbd } from '../../ui/captions.tsx'
 import { FieldLabel, Textarea } from '../../ui/fields.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import css from './answer-form.module.css'
-import { useOnItsWay } from './sent-work.ts'
+import { useOnItsWay } from '../../app/sent-work.ts'
 import { enterPanel, FIRST_FIELD, useGoOn } from './side-panel.tsx'
 
 interface AnswerFormProps {

@@ -1,5 +1,5 @@
 import { taskBrief } from '../../../shared/work/item-text.ts'
-import type { WorkMetadata, Part, Task } from '../../../shared/work/types.ts'
+import type { WorkMetadata, Task } from '../../../shared/work/types.ts'
 
 export function metadataText(metadata: WorkMetadata | undefined, key: string): string | undefined {
   const value = metadata?.[key]
@@ -18,8 +18,3 @@ export function currentTitle(task: Task): string {
 export const taskDetails = (task: Task): string | undefined => metadataText(task.metadata, 'details')
 export const requestDetails = taskDetails
 export const taskRole = (task: Task): string | undefined => metadataText(task.metadata, 'workRole')
-
-export const textsOf = (parts: readonly Part[]): readonly string[] =>
-  parts.flatMap((part) => (part.kind === 'text' ? part.text : []))
-
-export const textOf = (parts: readonly Part[]): string => textsOf(parts).join('\n')

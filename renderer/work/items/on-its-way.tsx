@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { Chip } from '../../ui/captions.tsx'
-import { useOnItsWay } from './sent-work.ts'
+import { useOnItsWay } from '../../app/sent-work.ts'
 
 /** Says of an item that its machine has not heard of the last change yet; otherwise what it is in. */
 export function OnItsWayChip({ itemId, children }: { itemId: string; children: ReactNode }) {

@@ -4,7 +4,7 @@ import { runCanvasAuthoringOperation } from '../../app/document/admission.ts'
 import { canvasExternalReload } from '../../app/document/external-reload.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
 import { state$ } from '../../app/state.ts'
-import { lookForSentWork } from './sent-work.ts'
+import { lookForSentWork } from '../../app/sent-work.ts'
 
 export const canvasName = (): string => state$.getState().canvasName
 

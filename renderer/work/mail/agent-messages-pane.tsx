@@ -2,7 +2,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { Message } from '../../../shared/work/types.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
-import { textsOf } from '../items/item-text.ts'
+import { textsOf } from '../../../shared/work/item-text.ts'
 import css from './agent-messages-pane.module.css'
 
 /** The mail of an agent, and whether it was typed to it. */

@@ -2,7 +2,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
 import { Asker } from '../items/claimant.tsx'
 import { stateHue } from '../items/lanes.ts'
-import { useUnanswered } from '../items/sent-work.ts'
+import { useUnanswered } from '../../app/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { isPending, WHAT_COMES } from './request-states.ts'
 

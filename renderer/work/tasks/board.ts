@@ -9,7 +9,7 @@ import type { PageBridge } from '../../app/bridge.ts'
 import { currentTitle } from '../items/item-text.ts'
 import { stateLabel } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
-import { useOnItsWay } from '../items/sent-work.ts'
+import { useOnItsWay } from '../../app/sent-work.ts'
 import { canvasName, runWorkCanvasMutation } from '../items/work-calls.ts'
 
 /** What one open board shows beside the tasks themselves. It goes when the board closes. */

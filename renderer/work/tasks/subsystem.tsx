@@ -1,6 +1,6 @@
 import { later } from '../../app/later.tsx'
 import type { PageSubsystem } from '../../app/subsystem.ts'
-import { followSentWork } from '../items/sent-work.ts'
+import { followSentWork } from '../../app/sent-work.ts'
 import { TasksCard } from './tasks-card.tsx'
 
 /** Queues of tasks, which the operator fills and agents empty. */

@@ -25,6 +25,8 @@ export interface HeldUp {
   readonly nodeId: string
   /** The agent that waits, when there is a card of one. */
   readonly agentId?: string
+  /** The task or request that waits for an answer, when it was asked in writing. */
+  readonly itemId?: string
   readonly who: string
   readonly what: string
   readonly todo: string

@@ -7,12 +7,14 @@ import type {
 import { getOrlendApi } from '../../../app/bridge.ts'
 import { patchSettings } from '../../../app/settings.ts'
 import { usePageState } from '../../../app/state.ts'
+import { unsentMachine } from '../../../app/unsent-text.ts'
 import { Note, Notice } from '../notes.tsx'
 import { ToggleSetting } from '../setting-rows.tsx'
 import { DeployAuthorization } from './deploy-authorization.tsx'
 import type { DeployPresentation } from './deploy-answer.ts'
 import { HostCard } from './host-card.tsx'
 import { draftOf, emptyHostDraft, hostFrom } from './host-draft.ts'
+import type { HostDraft } from './host-draft.ts'
 import { HostEditor } from './host-editor.tsx'
 import css from './hosts-section.module.css'
 import { useHosts } from './use-hosts.ts'
@@ -28,21 +30,22 @@ export function HostsSection() {
   const { hosts, busy } = registry
   // A Remote stands in its own list twice: as this machine, and as its Ruvoded Center calls it.
   const shown = role === 'remote' ? hosts.filter(({ id }) => id !== hostId) : hosts
-  const [draft, setDraft] = useState(emptyHostDraft)
   const [edited, setEdited] = useState<RemoteHost>()
+  const [typed, setTyped] = unsentMachine.useText(edited?.id ?? '')
+  const draft: HostDraft = typed ? JSON.parse(typed) : edited ? draftOf(edited) : emptyHostDraft()
   const [request, setRequest] = useState<LinuxAdministratorAuthorizationRequest>()
 
-  const edit = (host?: RemoteHost) => {
-    setEdited(host)
-    setDraft(host ? draftOf(host) : emptyHostDraft())
+  const finish = () => {
+    setTyped()
+    setEdited(undefined)
   }
   const save = async () => {
     const host = hostFrom(draft, hosts, edited)
     if (typeof host === 'string') registry.fail(host)
-    else if (await registry.save(host, edited !== undefined)) edit()
+    else if (await registry.save(host, edited !== undefined)) finish()
   }
   const remove = async (id: string) => {
-    if ((await registry.remove(id)) && edited?.id === id) edit()
+    if ((await registry.remove(id)) && edited?.id === id) finish()
   }
   const present = (id: string, { line, notice, request: next }: DeployPresentation) => {
     registry.say(id, line)
@@ -74,7 +77,7 @@ export function HostsSection() {
               onTest={() => registry.test(host.id)}
               onEnroll={() => registry.enroll(host.id)}
               onDeploy={canDeploy ? () => void deploy(host.id) : undefined}
-              onEdit={() => edit(host)}
+              onEdit={() => setEdited(host)}
               onRemove={() => void remove(host.id)}
             />
           ))}
@@ -84,9 +87,9 @@ export function HostsSection() {
         draft={draft}
         editingId={edited?.id}
         busy={busy}
-        onChange={setDraft}
+        onChange={(next) => setTyped(JSON.stringify(next))}
         onSave={() => void save()}
-        onCancel={() => edit()}
+        onCancel={finish}
       />
       <Notice notice={registry.notice} />
       {request && (

@@ -70,7 +70,8 @@ export function useHosts() {
       const failure = detail || message || 'failed'
       say(id, ok ? detail || done : failure)
       if (ok) succeed(`${id}: ${success}`)
-      else fail(`${id}: ${failure}`)
+      // Most of them begin with the name of the machine.
+      else fail(failure.startsWith(`${id}:`) ? failure : `${id}: ${failure}`)
     } catch (cause) {
       say(id, messageOf(cause))
       fail(messageOf(cause))

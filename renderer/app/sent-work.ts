@@ -1,18 +1,24 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import type { SentWork } from '../../../shared/ipc/records/canvas.ts'
-import type { Task } from '../../../shared/work/types.ts'
-import { getOrlendApi } from '../../app/bridge.ts'
-import { setError } from '../../app/navigation.ts'
-import { state$, usePageState } from '../../app/state.ts'
-import type { PageState } from '../../app/state.ts'
-import { unsentWork } from '../../app/unsent-text.ts'
-import { textOf } from './item-text.ts'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import type { SentWork } from '../../shared/ipc/records/canvas.ts'
+import { textOf } from '../../shared/work/item-text.ts'
+import type { Task } from '../../shared/work/types.ts'
+import { getOrlendApi } from './bridge.ts'
+import { setError } from './navigation.ts'
+import { state$, usePageState } from './state.ts'
+import type { PageState } from './state.ts'
+import { unsentWork } from './unsent-text.ts'
 
 /** What other machines have to do on the open canvas, and have not answered yet. */
 const sent$ = createStore<readonly SentWork[]>()(() => [])
+
+export const onSentWork = (listener: () => void): (() => void) => sent$.subscribe(listener)
+
+/** Whether the operator has done his part, and the machine of the item has only not heard of it. */
+export const isOnItsWay = (itemId: string | undefined): boolean =>
+  sent$.getState().some((one) => one.itemId === itemId)
 
 let looks = 0
 
