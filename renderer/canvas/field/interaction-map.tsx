@@ -58,6 +58,7 @@ const KEYBOARD_HELP = [
   { keys: 'Tab', action: 'go from card to card, and on to the bar below' },
   { keys: 'Enter', action: 'select a card · once more: open it' },
   { keys: 'arrow keys', action: 'move the selected card, or go along a row of buttons' },
+  { keys: 'Shift+F10', action: 'the menu of a right-click: in a region it adds items there' },
   { keys: 'Connect', action: 'in the bar below: connect the selected card with another one' },
   { keys: '/ name Enter', action: 'go to the first card that has this name' },
   { keys: 'Ctrl+F6', action: 'leave a terminal or a page: all other keys are theirs' },

@@ -61,7 +61,7 @@ export function CanvasEmpty({ reason, searchQuery, filterLabel }: CanvasEmptyPro
 function FirstSteps() {
   return (
     <ol aria-label="How an agent gets its first task" className={css.steps}>
-      <li>Add an agent, and tasks for it. Inside a region it works in the folder of the region.</li>
+      <li>Add an agent, and tasks for it. Right-click a region to add an agent that works in its folder.</li>
       <li>Connect them: point at one card, and drag from a ring on its edge to the other.</li>
       <li>Double-click the tasks card and write a task.</li>
       <li>Press “paused” at the top to play: the agent takes the task.</li>
