@@ -147,6 +147,10 @@ const sameList = <Item>(a: readonly Item[], b: readonly Item[], key: (item: Item
 
 const textOf = (value: object | null | undefined): string => (value ? JSON.stringify(value) : '')
 
+/** A text about something that is held up, and what to do. Questions have their mark already. */
+export const withAdvice = (text: string, { todo }: Pick<HeldUp, 'todo'>): string =>
+  /[.?!…]$/.test(text) ? `${text} ${todo}` : `${text}. ${todo}`
+
 type ArmResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
 
 export async function armRegion(regionId: string, armed: boolean): Promise<ArmResult> {

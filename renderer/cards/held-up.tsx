@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { HeldUp } from '../../shared/ipc/records/factory.ts'
-import { kernel$ } from '../app/kernel.ts'
+import { kernel$, withAdvice } from '../app/kernel.ts'
 import { usePageState } from '../app/state.ts'
 import { CardLine, oneLine } from './card-body.tsx'
 
@@ -24,7 +24,7 @@ export function StatusLine({ nodeId, children }: { nodeId: string; children: Rea
   if (!heldUp || heldUp.kind === 'rests') return children
   const text = sentenceOn(nodeId, heldUp)
   return (
-    <CardLine needsYou lines={2} tip={`${text}. ${heldUp.todo}`}>
+    <CardLine needsYou lines={2} tip={withAdvice(text, heldUp)}>
       {text}
     </CardLine>
   )

@@ -5,6 +5,7 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { areConnected } from '../../../shared/canvas/work-target.ts'
 import type { HeldUp, PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { Task } from '../../../shared/work/types.ts'
+import { withAdvice } from '../../app/kernel.ts'
 
 /**
  * What the operator does next, so that an agent takes a task. Nothing while the canvas goes on by itself. `heldUp` is
@@ -45,12 +46,12 @@ export function nextStep(
     const paused = pauseOfQueue(pause, doc, queue.id)
     if (paused) return `${tasksWaitAt([queue])}: resume ${paused}.`
     const own = stoppages.find(({ nodeId, agentId }) => nodeId === queue.id && !agentId)
-    if (own) return `${own.who} ${own.what}. ${own.todo}`
+    if (own) return withAdvice(`${own.who} ${own.what}`, own)
     const theirs = agentsAt(queue).map(({ id }) => stoppages.find(({ agentId }) => agentId === id))
     const [first] = theirs
     // As long as one of them is well, it comes some time.
     if (first && !theirs.includes(undefined)) {
-      return `${tasksWaitAt([queue])}: ${first.who} ${first.what}. ${first.todo}`
+      return withAdvice(`${tasksWaitAt([queue])}: ${first.who} ${first.what}`, first)
     }
   }
   return undefined

@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { withAdvice } from '../../app/kernel.ts'
 import { followNodeRef } from '../../app/node-ref-navigation.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
@@ -38,7 +39,7 @@ function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
         type="button"
         className={css.row}
         data-kind={kind}
-        data-tooltip={`${who} ${what}. ${todo}`}
+        data-tooltip={withAdvice(`${who} ${what}`, heldUp)}
         onClick={() => void goTo(heldUp)}
       >
         <span>

@@ -16,6 +16,7 @@ import { deleteNode } from '../../app/document/delete-nodes.ts'
 import { nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
 import { setNodeColor, toggleFlag } from '../../app/document/setters.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
+import { withAdvice } from '../../app/kernel.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { focusNode, selectionOf } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
@@ -137,7 +138,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
 function Stoppage({ nodeId }: { nodeId: string }) {
   const heldUp = useHeldUp(nodeId)
   if (!heldUp) return null
-  const text = `${sentenceOn(nodeId, heldUp)}. ${heldUp.todo}`
+  const text = withAdvice(sentenceOn(nodeId, heldUp), heldUp)
   return (
     <p className={css.stoppage} data-tooltip={text}>
       {text}
