@@ -10,6 +10,7 @@ import { createQuit } from './app/quit/quit.ts'
 import { createSignalQuitState } from './app/quit/signal-state.ts'
 import { createTeardown } from './app/quit/teardown.ts'
 import { ENROLMENT_START } from './base/order.ts'
+import { BUNDLE_LABEL, PRODUCT_NAME } from './base/product.ts'
 import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
@@ -42,7 +43,11 @@ const { isPackaged } = installation
 // It owns nothing: the running version keeps its lock, its sockets and its state.
 if (process.argv.includes(STATE_UPDATE_PREFLIGHT_SWITCH)) await provePreflight(isPackaged)
 if (isDemoMode()) isolateDemo()
-const platform = createPlatform({ name: 'Orlend Ruvoded', ...installation })
+const platform = createPlatform({
+  name: PRODUCT_NAME,
+  ...installation,
+  ...(isPackaged && { label: BUNDLE_LABEL }),
+})
 const { app } = platform
 app.appendSwitch('no-proxy-server')
 registerTrustedRendererScheme(app)
@@ -96,7 +101,7 @@ const teardown = createTeardown({
   arbiter,
   onAdmissionClosed: nodeRefs.close,
   onDetach: parts.detach,
-  disposeServices: () => runtime.dispose(),
+  disposeServices: parts.endServices,
   exit: app.exit.bind(app),
   onExitBlocked: () => {
     quit.forgetConfirmation()

@@ -1,5 +1,6 @@
 export type * from './types.ts'
 export type * from './views/types.ts'
+export { launchAgent } from './application/launch-agent.ts'
 export { findBrowser } from './browser/find-browser.ts'
 export { Destinations } from './views/destinations.ts'
 export { createPlatform, testPort, type PlatformOptions } from './platform.ts'

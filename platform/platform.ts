@@ -24,6 +24,8 @@ export interface PlatformOptions {
   readonly appPath: string
   readonly resourcesPath?: string
   readonly isPackaged: boolean
+  /** What macOS knows the installed application by. */
+  readonly label?: string
   /** By default the argument "--user-data-dir=…", then the system's place for application data. */
   readonly userDataPath?: string
 }
@@ -217,7 +219,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     },
     dialogs,
     views,
-    loginItems: createLoginItems(options.name),
+    loginItems: createLoginItems(options),
     power: watchPower(),
     openWindow,
     // Whoever opens a window gets the failure.

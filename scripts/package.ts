@@ -1,12 +1,23 @@
-import { dirname, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
+import { ensureBrowser } from './browser.ts'
 import { packageForDebian } from './package/debian.ts'
 import { packageApplication } from './package/folder.ts'
+import { packageForMac } from './package/macos.ts'
 
 const shown = (path: string) => relative(process.cwd(), path)
 
-const launcher = await packageApplication()
-console.log(`The folder ${shown(dirname(launcher))} runs by itself; start it with ${shown(launcher)}`)
-if (process.platform === 'linux') {
+if (process.platform === 'darwin' || process.argv[2] === 'macos') {
+  ensureBrowser()
+  for (const kind of ['arm64', 'x64']) {
+    const zip = await packageForMac(
+      `darwin-${kind}`,
+      join(import.meta.dirname, '..', 'release', `mac-${kind}`),
+    )
+    console.log(`For Macs of the kind ${kind}: ${shown(zip)}`)
+  }
+} else {
+  const launcher = await packageApplication()
+  console.log(`The folder ${shown(dirname(launcher))} runs by itself; start it with ${shown(launcher)}`)
   const installer = packageForDebian(launcher)
   console.log(
     installer === undefined

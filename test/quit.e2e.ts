@@ -5,6 +5,8 @@ import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
 import { addNote, becomeCenter } from './harness/canvas.ts'
 
+declare const orlend: OrlendRendererApi
+
 const CLEAN = { code: 0, signal: null }
 
 /** The notes in the database, as a start without a window finds them. */
@@ -15,7 +17,7 @@ async function notesAfterwards(home: string): Promise<string[]> {
   return (await app.canvas()).nodes.map((node) => ('text' in node ? node.text : node.id))
 }
 
-test('every way out saves what was drawn a moment before, and leaves nothing behind', async () => {
+test('every way out saves what was drawn a moment before, ends soon, and leaves nothing behind', async () => {
   const began = performance.now()
   await using first = await startApplication()
   // A quit takes less than a start, however slow the machine is; what it does beside this test comes and goes.
@@ -39,10 +41,14 @@ test('every way out saves what was drawn a moment before, and leaves nothing beh
     await using later = way === 'closed' ? undefined : await startApplication({ home })
     const app = later ?? first
     await addNote(app.page, way, { leaveOpen: true })
+    await app.page.evaluate(() => {
+      for (let n = 0; n < 100; n++) void orlend.stateBackupsList()
+    })
     const asked = performance.now()
     await leave(app)
     expect(await app.exited).toEqual(CLEAN)
     expect(performance.now() - asked).toBeLessThan(longestQuit)
+    expect(app.complaints()).not.toContain('\n    at ')
     await expect.poll(() => app.processes()).toEqual([])
     expect(existsSync(join(home, '.orlend/canvas/control.sock'))).toBe(false)
   }
@@ -58,7 +64,7 @@ test('a quit asks before it ends live work, and can be called off', async () => 
   await using app = await startApplication({ env: { ORLEND_DIALOGS: answers } })
   await becomeCenter(app.page)
   const { pid } = await app.page.evaluate(() =>
-    (globalThis as unknown as { orlend: OrlendRendererApi }).orlend.terminalCreate({
+    orlend.terminalCreate({
       bindingId: 'live-work',
       launch: { kind: 'command', argv: ['/bin/sleep', '600'] },
     }),

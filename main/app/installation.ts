@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Installation } from '../base/subsystem.ts'
 
 export function locateInstallation(mainScript: string): Installation {
   const isPackaged = mainScript.endsWith('.js')
   const appPath = join(mainScript, '..', '..')
   const built = isPackaged ? appPath : join(appPath, 'dist')
-  const resourcesPath = isPackaged ? join(appPath, '..', 'resources') : undefined
+  const resourcesPath = isPackaged ? resourcesBeside(appPath) : undefined
   const { version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8')) as { version: string }
   return {
     isPackaged,
@@ -17,4 +17,10 @@ export function locateInstallation(mainScript: string): Installation {
     bridgeScript: join(built, 'bridge.js'),
     peerHelperRoots: [resourcesPath === undefined ? join(appPath, 'scripts') : join(resourcesPath, 'bin')],
   }
+}
+
+/** A Mac has all of an application in its resources; elsewhere they stand beside it. */
+function resourcesBeside(appPath: string): string {
+  const around = join(appPath, '..')
+  return basename(around) === 'Resources' ? around : join(around, 'resources')
 }

@@ -109,6 +109,7 @@ export function openSubsystems({
   quitTo,
 }: Options) {
   const channels = trustedRendererIpc(platform.channels)
+  let servicesEnd = false
   const shell: Shell<Services> = {
     platform,
     installation,
@@ -118,7 +119,12 @@ export function openSubsystems({
     quitTo,
     messages: channels,
     push: createPush(platform),
-    run: (operation) => runtime.runPromise(operation),
+    run: (operation) =>
+      runtime.runPromise(operation).catch((error: unknown) => {
+        // Whoever still waits ends together with them, and has nothing to report.
+        if (servicesEnd) return new Promise<never>(() => {})
+        throw error
+      }),
     checkAll: () =>
       runChecks(
         inOrder(
@@ -137,6 +143,10 @@ export function openSubsystems({
       END_ORDER,
       parts.flatMap(({ end = [] }) => end),
     ),
+    endServices: () => {
+      servicesEnd = true
+      return runtime.dispose()
+    },
     detach: () => parts.forEach(({ detach }) => detach?.()),
     liveWork: () => assessLiveWork(parts.map(({ liveWork }) => liveWork?.() ?? {})),
     browserHost: parts.find(({ browserHost }) => browserHost)?.browserHost,

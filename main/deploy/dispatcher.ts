@@ -7,6 +7,8 @@ import {
 import { oneShot, parseHostSshRoute, remoteUname } from '../ssh/index.ts'
 import type { SshTransport } from '../ssh/index.ts'
 import type { LinuxAdministratorCredential } from './credential.ts'
+import { darwinRemoteDeploymentProvider } from './darwin/provider.ts'
+import { linuxRemoteDeploymentProvider } from './linux/provider.ts'
 import type {
   DeployErrorCode,
   DeploymentTarget,
@@ -77,9 +79,9 @@ export type RemoteDeploymentDispatcher = ReturnType<typeof makeRemoteDeploymentD
 export const remoteDeploymentDispatcher = makeRemoteDeploymentDispatcher({
   commandCenterPlatform: process.platform,
   loadProvider: async (platform) => {
-    if (platform === 'linux') return (await import('./linux/provider.ts')).linuxRemoteDeploymentProvider
+    if (platform === 'linux') return linuxRemoteDeploymentProvider
     if (!RELEASE_CAPABILITIES.darwinRemoteDeploy) throw new Error(DARWIN_REMOTE_DEPLOY_DISABLED_DETAIL)
-    return (await import('./darwin/provider.ts')).darwinRemoteDeploymentProvider
+    return darwinRemoteDeploymentProvider
   },
 })
 

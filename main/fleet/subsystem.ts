@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CanvasesService } from '../canvas/index.ts'
 import { tailscalePeerCache } from '../herdr/index.ts'
-import { hostsSnapshot, subscribeHostsSnapshot } from '../hosts/index.ts'
+import { hostsSnapshot, RELEASE_CAPABILITIES, subscribeHostsSnapshot } from '../hosts/index.ts'
 import type { HostsService } from '../hosts/index.ts'
 import { appProcessPlane, resolvedSpawnEnv } from '../process/index.ts'
 import type { WorkRepository } from '../records/index.ts'
@@ -162,6 +162,10 @@ type Services =
   | StationStatusService
   | WorkRepository
 
+/** For releases that open this road. A new package takes its files away while this version runs. */
+const deployment = () => import('../deploy/index.ts')
+const keepDeployment = () => void (RELEASE_CAPABILITIES.managedRemoteDeploy && deployment())
+
 /** What the operator does with machines: lists, tries, enrols and rents them. */
 export const machines = {
   open: ({ run, push, installation }: Shell<Services>): OpenSubsystem => {
@@ -201,14 +205,14 @@ export const machines = {
             return configured
           },
           deploy: async (request, ways) => {
-            // Most installations never need it.
-            const { deployRemote } = await import('../deploy/index.ts')
+            const { deployRemote } = await deployment()
             const status = await run(StationStatusService)
             const recordDeployment = (receipt: StationDeployRecord) => run(status.recordDeployment(receipt))
             return deployRemote(request, { ...ways, ssh: await run(Ssh), recordDeployment })
           },
         }),
       },
+      start: [{ name: 'fleet', run: keepDeployment }],
       end: [
         {
           name: 'hosts',

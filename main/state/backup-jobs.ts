@@ -2,6 +2,8 @@ import type { BackupJobs } from './backup-worker.ts'
 import { runInThread } from './run-in-thread.ts'
 
 let last: Promise<unknown> = Promise.resolve()
+/** Those that have not begun yet. Each serves all who ask for the same until then. */
+const waiting = new Map<string, Promise<unknown>>()
 
 /** Half an export looks like a backup: the application ends after it. */
 export const backupJobsEnded = (): Promise<unknown> => last
@@ -11,8 +13,18 @@ export function runBackupJob<Name extends keyof BackupJobs>(
   name: Name,
   ...args: Parameters<BackupJobs[Name]>
 ): Promise<ReturnType<BackupJobs[Name]>> {
-  const script = new URL('./backup-worker.ts', import.meta.url)
-  const job = last.then(() => runInThread(script, [name, ...args]))
+  const key = JSON.stringify([name, ...args])
+  return (waiting.get(key) ?? queue(key)) as Promise<ReturnType<BackupJobs[Name]>>
+}
+
+function queue(key: string): Promise<unknown> {
+  const job = last.then(() => begin(key))
+  waiting.set(key, job)
   last = job.catch(() => undefined)
-  return job as Promise<ReturnType<BackupJobs[Name]>>
+  return job
+}
+
+function begin(key: string): Promise<unknown> {
+  waiting.delete(key)
+  return runInThread(new URL('./backup-worker.ts', import.meta.url), JSON.parse(key))
 }

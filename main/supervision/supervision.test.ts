@@ -3,7 +3,7 @@ import { ensureSupervised } from './ensure-supervised.ts'
 import { launchAgentState, createDarwinStationSupervisor } from './launchd.ts'
 import { assessSupervisedRuntime, probeSupervisedRuntime } from './supervised-runtime.ts'
 import type { StationSupervisorObservation } from './supervisor.ts'
-import { createSystemdUserStationSupervisor, classifySystemdShow } from './systemd-user.ts'
+import { createSystemdUserStationSupervisor, classifySystemdShow, isInGroup } from './systemd-user.ts'
 
 const target = 'gui/501/brannoc.orlendcommand'
 const printed = (state: string) => `${target} = {
@@ -70,6 +70,14 @@ test.each([
   ['Failed to connect to bus: No medium found\n', 'unknown'],
 ])('systemctl shows %#', (text, state) => {
   expect(classifySystemdShow(text, (id) => id === running.InvocationID)).toBe(state)
+})
+
+test.each([
+  [`0::${running.ControlGroup}\n`, true],
+  [`9:name=systemd:${running.ControlGroup}\n8:pids:/\n0::/\n`, true],
+  [`8:pids:${running.ControlGroup}\n0::/user.slice/user-1000.slice/session-3.scope\n`, false],
+])('a run knows whether it is in the group of the service, %#', (ownGroups, isIn) => {
+  expect(isInGroup(ownGroups, running.ControlGroup)).toBe(isIn)
 })
 
 test('a tool that is missing or refuses tells nothing; only launchd has a status for what it does not know', async () => {

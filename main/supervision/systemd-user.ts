@@ -51,9 +51,12 @@ export function classifySystemdShow(
 
 function isThisRun(invocationId: string, controlGroup: string): boolean {
   if (invocationId === '' || invocationId !== process.env.INVOCATION_ID) return false
-  const ownGroups = readFileSync('/proc/self/cgroup', 'utf8').split('\n')
-  return ownGroups.some((line) => line.split('::', 2)[1] === controlGroup)
+  return isInGroup(readFileSync('/proc/self/cgroup', 'utf8'), controlGroup)
 }
+
+/** Older machines, and containers on them, keep the groups of systemd in a list of their own. */
+export const isInGroup = (ownGroups: string, controlGroup: string): boolean =>
+  ownGroups.split('\n').some((line) => line.replace(/^\d+:(name=systemd)?:/, '') === controlGroup)
 
 const plainEnvironment = (): NodeJS.ProcessEnv => ({
   LANG: 'C',

@@ -1,15 +1,12 @@
 import { spawn } from 'node:child_process'
+import { ownCommand } from './own-command.ts'
 
 /** An address asks for something to be opened, which has been done. */
 const isAddress = (arg: string) => /^(--open-url=)?[a-z][a-z\d+.-]*:\/\//i.test(arg)
 
 /** For the exit event: a shell waits until this process has let go of its pipe, and becomes the next one. */
 export function startAgainAfterExit(environment: Readonly<Record<string, string>>): void {
-  const command = [
-    process.execPath,
-    ...process.execArgv,
-    ...process.argv.slice(1).filter((arg) => !isAddress(arg)),
-  ]
+  const command = ownCommand(process.argv.slice(2).filter((arg) => !isAddress(arg)))
   spawn('/bin/sh', ['-c', 'read -r _; exec "$@" </dev/null', 'sh', ...command], {
     stdio: ['pipe', 'inherit', 'inherit'],
     env: { ...process.env, ...environment },

@@ -10,15 +10,15 @@ const folder = mkdtempSync(join(tmpdir(), 'system-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 test('a login item is a launch agent that starts this very command', () => {
-  const items = createLoginItems('My <App>', 'darwin', join(folder, 'agents'))
+  const items = createLoginItems({ name: 'My <App>', os: 'darwin', library: folder })
   expect(items.get()).toMatchObject({ openAtLogin: false, wasOpenedAtLogin: false })
   items.set({ openAtLogin: true, openAsHidden: false })
   expect(items.get().openAtLogin).toBe(true)
-  const agent = readFileSync(join(folder, 'agents/my-app-.plist'), 'utf8')
+  const agent = readFileSync(join(folder, 'LaunchAgents/my-app-.plist'), 'utf8')
   expect(agent).toContain(`<string>${process.execPath}</string>`)
   items.set({ openAtLogin: false, openAsHidden: false })
   expect(items.get().openAtLogin).toBe(false)
-  expect(() => createLoginItems('My App', 'linux').get()).toThrow(/Only macOS/)
+  expect(() => createLoginItems({ name: 'My App', os: 'linux' }).get()).toThrow(/Only macOS/)
 })
 
 test('an address goes to the system as one argument, and a refusal is told', async () => {

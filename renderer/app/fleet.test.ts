@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HostConnectionResult } from '../../shared/ipc/records/hosts.ts'
 import { replaceOrlendApi } from './bridge.ts'
-import { probeHost, probeHostsAgain, refreshFleet } from './fleet.ts'
+import { addHost, probeHost, probeHostsAgain, refreshFleet } from './fleet.ts'
 import { state$ } from './state.ts'
 
 test.each<[string, () => Promise<HostConnectionResult>, object]>([
@@ -38,6 +38,17 @@ test('a machine that is looked at again shows its last state until it answers', 
   answer.resolve({ ok: false, detail: 'gone', reachability: 'unreachable' })
   await looking
   expect(state$.getState().fleetProbe.a).toEqual({ status: 'unreachable', detail: 'gone' })
+})
+
+test('a new machine is tested as soon as it was added', async () => {
+  const studio = { id: 'new', label: 'new', kind: 'remote', capabilities: [] } as const
+  replaceOrlendApi({
+    hostsList: async () => ({ ok: true, hosts: [] }),
+    hostsUpsert: async (host) => ({ ok: true, hosts: [host] }),
+    hostsTest: async () => ({ ok: false, detail: '', reachability: 'reachable', next: 'configure' }),
+  })
+  expect(await addHost(studio)).toMatchObject({ ok: true })
+  await expect.poll(() => state$.getState().fleetProbe.new).toMatchObject({ next: 'configure' })
 })
 
 test('machines stay known when the registry cannot be read', async () => {

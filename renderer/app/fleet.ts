@@ -31,16 +31,20 @@ export async function refreshFleet(): Promise<void> {
 export const remotesOf = ({ fleetHosts, settings }: Pick<PageState, 'fleetHosts' | 'settings'>) =>
   settings.station.role === 'remote' ? [] : fleetHosts.filter(({ kind }) => kind === 'remote')
 
-/** For a new machine. The registry would put it in the place of another one that has its id. */
+/**
+ * For a new machine, which is tested at once: what can be done with it depends on that. The registry would put it in the
+ * place of another one that has its id.
+ */
 export async function addHost(host: RemoteHost): Promise<HostsResult> {
   const { hostsList, hostsUpsert } = getOrlendApi() ?? {}
   if (!hostsList || !hostsUpsert) throw new Error('Hosts API unavailable.')
   const known = await hostsList()
   if (!known.ok) return known
   const isTaken = known.hosts.some(({ id }) => id === host.id)
-  return isTaken
-    ? { ok: false, code: 'conflict', message: `duplicate host id: ${host.id}` }
-    : hostsUpsert(host)
+  if (isTaken) return { ok: false, code: 'conflict', message: `duplicate host id: ${host.id}` }
+  const answer = await hostsUpsert(host)
+  if (answer.ok) void probeHost(host.id)
+  return answer
 }
 
 /** Makes the machine a Remote. When something would be given up for it, the operator is asked first. */

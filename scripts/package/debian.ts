@@ -13,6 +13,7 @@ import {
 import { dirname, join } from 'node:path'
 import { packageFileName } from '../../main/release/bundle-files.ts'
 import { PROGRAM, VERSION } from './application.ts'
+import { run } from './run.ts'
 
 const files = join(import.meta.dirname, 'debian')
 /** Other machines look for the application there. */
@@ -37,15 +38,15 @@ export function packageForDebian(launcher: string): string | undefined {
   symlinkSync(`/${INSTALLED}/${PROGRAM}`, join(tree, 'usr/bin', PROGRAM))
 
   const installed = globSync('**', { cwd: tree }).filter((path) => lstatSync(join(tree, path)).isFile())
-  add(join(files, 'prerm'), 'DEBIAN/prerm')
+  for (const script of ['postinst', 'prerm']) add(join(files, script), `DEBIAN/${script}`)
   writeFileSync(join(tree, 'DEBIAN/md5sums'), installed.map((path) => checksum(tree, path)).join(''))
   writeFileSync(
     join(tree, 'DEBIAN/control'),
     control(installed.map((path) => lstatSync(join(tree, path)).size)),
   )
   // Whoever builds may keep his files to himself; those of a package are for everybody to read.
-  run('chmod', '-R', 'u=rwX,go=rX', tree)
-  run('dpkg-deb', '--root-owner-group', '-Zxz', '-z1', '--build', tree, result)
+  run('chmod', ['-R', 'u=rwX,go=rX', tree])
+  run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', tree, result])
   rmSync(tree, { recursive: true })
   return result
 }
@@ -68,8 +69,3 @@ Description: Runs and steers a fleet of command-line coding agents
  One canvas for agents, terminals, web pages and task queues, on this machine
  and on those that it reaches by ssh.
 `
-
-function run(program: string, ...args: string[]): void {
-  const { status, error, stderr } = spawnSync(program, args, { encoding: 'utf8' })
-  if (status !== 0) throw new Error(`${program} failed: ${error?.message ?? stderr}`)
-}

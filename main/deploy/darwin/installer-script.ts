@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { launchAgent } from '../../../platform/index.ts'
 import { SshInputError, makeRemoteCommand, quoteRemoteToken } from '../../ssh/index.ts'
 import type { RemoteCommand } from '../../ssh/index.ts'
 import { BUNDLE_LABEL, designatedRequirement, INSTALLED_APP, PRODUCT_NAME } from '../../base/product.ts'
 import type { Maker } from '../../base/product.ts'
+
+const SCRIPT = readFileSync(join(import.meta.dirname, 'install.sh'), 'utf8')
 
 export type DeployTransfer =
   | { readonly kind: 'app-tar' }
@@ -55,7 +58,11 @@ export function buildRemoteDeployScript({
   maker,
   runtime: { appPath, lockPath, tools } = PRODUCTION_DEPLOY_SCRIPT_RUNTIME,
 }: Installation): string {
-  const plist = launchAgent(`${appPath}/Contents/MacOS/${PRODUCT_NAME}`, remoteHome)
+  const plist = launchAgent({
+    label: BUNDLE_LABEL,
+    command: [`${appPath}/Contents/MacOS/${PRODUCT_NAME}`],
+    logs: `${remoteHome}/Library/Logs/${PRODUCT_NAME}`,
+  })
   const values = {
     home: remoteHome,
     app: appPath,
@@ -72,7 +79,7 @@ export function buildRemoteDeployScript({
   }
   return [
     ...Object.entries(values).map(([name, value]) => `${name}=${quoteRemoteToken(value)}`),
-    readFileSync(join(import.meta.dirname, 'install.sh'), 'utf8'),
+    SCRIPT,
   ].join('\n')
 }
 
@@ -95,44 +102,3 @@ export function compileDarwinRemoteDeployScript(script: string): RemoteCommand {
   }
   return makeRemoteCommand('/bin/bash', ['-lc', script])
 }
-
-/** Has macOS start the application with the operator's session, and again whenever it fails. */
-export function launchAgent(executable: string, home: string): string {
-  const logs = `${home}/Library/Logs/${PRODUCT_NAME}`
-  const text = (value: string) => `<string>${escapeXml(value)}</string>`
-  return `<?xml version="1.0" encoding="UTF-8"?>
-<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
-<plist version="1.0">
-<dict>
-  <key>Label</key>
-  ${text(BUNDLE_LABEL)}
-  <key>ProgramArguments</key>
-  <array>
-    ${text(executable)}
-  </array>
-  <key>RunAtLoad</key>
-  <true/>
-  <key>KeepAlive</key>
-  <dict>
-    <key>SuccessfulExit</key>
-    <false/>
-  </dict>
-  <key>ProcessType</key>
-  <string>Interactive</string>
-  <key>StandardOutPath</key>
-  ${text(`${logs}/orlend.out.log`)}
-  <key>StandardErrorPath</key>
-  ${text(`${logs}/orlend.err.log`)}
-</dict>
-</plist>
-`
-}
-
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&apos;',
-}
-const escapeXml = (value: string) => value.replace(/[&<>"']/g, (character) => ENTITIES[character]!)

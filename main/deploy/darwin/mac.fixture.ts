@@ -4,7 +4,8 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
-import { buildRemoteDeployScript, launchAgent } from './installer-script.ts'
+import { launchAgent } from '../../../platform/index.ts'
+import { buildRemoteDeployScript } from './installer-script.ts'
 import type { DeployTransfer } from './installer-script.ts'
 
 export const MAKER = {
@@ -147,7 +148,11 @@ export function makeMac(build = 'b'.repeat(40)) {
 
   if (build !== '') {
     makeMacBundle(file('Applications'), build)
-    const plist = launchAgent(`${appPath}/Contents/MacOS/Orlend Ruvoded`, file('home'))
+    const plist = launchAgent({
+      label: 'brannoc.orlendcommand',
+      command: [`${appPath}/Contents/MacOS/Orlend Ruvoded`],
+      logs: file('home/Library/Logs'),
+    })
     write(file('home/Library/LaunchAgents/brannoc.orlendcommand.plist'), plist)
     write(file('job'), '')
     execFileSync(tools.LAUNCHCTL!, ['kickstart'])

@@ -76,12 +76,14 @@ export const compileLinuxRemotePreflight = (remoteFiles: string): RemoteCommand 
     'orlend-plan:linux-remote-preflight',
   ])
 
+const SCRIPT = readFileSync(join(import.meta.dirname, 'preflight.sh'), 'utf8')
+
 export const compileLinuxRemotePreflightSource = (remoteFiles: string): string =>
   [
     `files=${quoteRemoteToken(remoteFiles)}`,
     `installer=${quoteRemoteToken(remoteFiles + LINUX_RELEASE_INSTALLER_PATH)}`,
     `bridge=${quoteRemoteToken(remoteFiles + LINUX_RELEASE_BRIDGE_PATH)}`,
-    readFileSync(join(import.meta.dirname, 'preflight.sh'), 'utf8'),
+    SCRIPT,
   ].join('\n')
 
 const REPORT = new RegExp(
