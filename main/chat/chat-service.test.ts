@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import { agent, canvas } from '../../shared/canvas/fixtures.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
+import { endChatsWithCards } from './chats-of-cards.ts'
 
 // With the stand-in for the agents' program, which is told how to behave by what it is asked.
 
@@ -229,4 +231,25 @@ test('agents of other machines are not kept for ever, nor too many of them', asy
   expect(await chat.prompt(KEY, 'hello')).toMatchObject({ ok: true })
   await chat.close('near:d')
   await waiting
+})
+
+test('a conversation ends with the last card of its agent, also when somebody else deletes it', async () => {
+  const card = canvas([agent('default')])
+  let kept = [{ canvasName: 'other', doc: card }]
+  const canvases = vi.fn(async () => kept)
+  const changed = endChatsWithCards(chat, canvases)
+  await opened()
+
+  changed('factory', { previous: card, next: card })
+  expect(canvases).not.toHaveBeenCalled()
+  changed('factory', { previous: card, next: canvas([]) })
+  await canvases.mock.results[0]!.value
+  await chat.agentMessage(KEY, 'still there')
+  expect(said()).toContain('still there')
+
+  kept = []
+  changed('other', { previous: card })
+  await vi.waitFor(() => expect(chat.activity().size).toBe(0), 10_000)
+  expect(events.at(-1)).toMatchObject({ agentKey: KEY, kind: 'status', payload: { status: 'closed' } })
+  expect(await chat.close(KEY)).toEqual({ ok: true, clean: true })
 })

@@ -55,8 +55,8 @@ export interface ChatService {
   readonly setModel: (agentKey: string, modelId: string) => Promise<ChatResult>
   /** Clean: the agent's program was seen to end. */
   readonly close: (agentKey: string) => Promise<{ readonly ok: boolean; readonly clean: boolean }>
-  /** Closes the conversations with agents on these hosts, and tells the page why. */
-  readonly closeOn: (concerns: (host: string) => boolean, why: string) => void
+  /** Closes the conversations with these agents, and tells the page why. */
+  readonly closeOn: (concerns: (host: string, agentKey: string) => boolean, why: string) => void
   /** By agent key. */
   readonly activity: () => ReadonlyMap<string, AgentActivity>
   readonly nodeDeletes: NodeDeleteService
@@ -346,8 +346,9 @@ export function createChatService({
     events.tell({ agentKey, kind: 'status', payload: { status: 'closed' } })
   }
 
-  function closeOn(concerns: (host: string) => boolean, why: string): void {
-    for (const session of [...sessions.values()].filter(({ host }) => concerns(host))) dismiss(session, why)
+  function closeOn(concerns: (host: string, agentKey: string) => boolean, why: string): void {
+    const concerned = [...sessions.values()].filter(({ host, agentKey }) => concerns(host, agentKey))
+    for (const session of concerned) dismiss(session, why)
   }
 
   function dismiss(session: Session, why: string): void {

@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { Effect, Layer } from 'effect'
 import type { ChatApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { EntitySource } from '../kernel/index.ts'
 import { spawnEnvSettled } from '../process/index.ts'
@@ -11,6 +12,7 @@ import { spawnLocalAgent } from './agent-child.ts'
 import { resolveHermesStationIdentity } from './agent-keys.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
 import { forgetAvatars, fetchAgentAvatar } from './avatars.ts'
+import { endChatsWithCards } from './chats-of-cards.ts'
 import { subscribeAuthorities } from './hermes-hosts.ts'
 import { createHermesTransport } from './hermes-transport.ts'
 import { forgetHost, fetchAgentIdentity } from './identities.ts'
@@ -31,7 +33,7 @@ export const chats = {
     }),
   ),
 
-  open: ({ run, push }: Shell<SettingsService | Ssh>): OpenSubsystem => {
+  open: ({ run, push }: Shell<SettingsService | Ssh | CanvasesService>): OpenSubsystem => {
     let opening: Promise<ChatService> | undefined
     const chat = () =>
       (opening ??= openChats({ run, push }).catch((error: unknown) => {
@@ -82,7 +84,7 @@ export const chats = {
 async function openChats({
   run,
   push,
-}: Pick<Shell<SettingsService | Ssh>, 'run' | 'push'>): Promise<ChatService> {
+}: Pick<Shell<SettingsService | Ssh | CanvasesService>, 'run' | 'push'>): Promise<ChatService> {
   let { agentHostId } = await run(identityOf)
   const isRemote = (host: string) => host !== agentHostId
   const service = createChatService({
@@ -98,6 +100,8 @@ async function openChats({
       `remote chat closed because host ${key} routing changed`,
     ),
   )
+  const canvases = await run(CanvasesService)
+  canvases.subscribeChanges(endChatsWithCards(service, () => run(canvases.liveDocuments)))
   const settings = await run(SettingsService)
   settings.subscribe(({ station }) => {
     const [before, after] = [agentHostId, resolveHermesStationIdentity(station).agentHostId]
