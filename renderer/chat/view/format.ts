@@ -1,3 +1,4 @@
+import { readableJson } from '../../../shared/foreign-json.ts'
 import type { TokenUsage, TranscriptItem } from '../conversation.ts'
 
 export function formatUsage({ inputTokens, outputTokens, totalTokens }: TokenUsage): string | undefined {
@@ -37,7 +38,7 @@ const LONGEST_RAW = 50_000
 
 /** What a tool was given or gave. */
 export function formatRaw(value: unknown): string {
-  const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+  const text = typeof value === 'string' ? value : readableJson(value)
   const left = text.length - LONGEST_RAW
   return left > 0 ? `${text.slice(0, LONGEST_RAW)}\n⋯ ${left.toLocaleString()} more characters` : text
 }

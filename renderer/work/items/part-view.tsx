@@ -1,6 +1,7 @@
 import { Download, File, Link } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { ReactNode } from 'react'
+import { readableJson } from '../../../shared/foreign-json.ts'
 import { isDrawnPicture } from '../../../shared/work/drawn-pictures.ts'
 import type { Part } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
@@ -31,7 +32,7 @@ export function PartView({ part, filename }: PartViewProps) {
     case 'data':
       return (
         <div className={css.data}>
-          <AgentText>{JSON.stringify(part.data, null, 2)}</AgentText>
+          <Data value={part.data} />
         </div>
       )
     case 'url':
@@ -57,6 +58,11 @@ export function PartView({ part, filename }: PartViewProps) {
         </figure>
       )
   }
+}
+
+function Data({ value }: { value: unknown }) {
+  const text = useMemo(() => readableJson(value), [value])
+  return <AgentText>{text}</AgentText>
 }
 
 function Address({ url, children }: { url: string; children: ReactNode }) {
