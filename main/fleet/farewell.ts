@@ -1,6 +1,7 @@
 import { cardTitle } from '../../shared/canvas/node-title.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { oneLine } from '../../shared/one-line.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
@@ -61,7 +62,7 @@ async function workOf(run: Run<Services>, installation: InstallationId): Promise
       const { tasks, requests } = await run(repository.readSnapshot(sink.canvasName, sink.nodeId))
       const item = (lane === 'task' ? tasks : requests).items.find(({ id }) => id === itemId)
       const who = node ? cardTitle(node) : seatId === null ? 'nobody yet' : 'an agent'
-      return `${who} ${lane === 'task' ? 'on' : 'asking'} “${item ? taskBrief(item) : itemId}”`
+      return `${who} ${lane === 'task' ? 'on' : 'asking'} “${item ? oneLine(taskBrief(item)) : itemId}”`
     }),
   )
   const shown = told.slice(0, 5)

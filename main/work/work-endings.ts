@@ -5,6 +5,7 @@ import type { NodeRef } from '../../shared/canvas/types.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkEndResult, WorkPlace } from '../../shared/ipc/records/canvas.ts'
 import { messageOf } from '../../shared/message-of.ts'
+import { oneLine } from '../../shared/one-line.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
@@ -103,7 +104,8 @@ export function workEndings({ run, rest, isLive, patienceMs = PATIENCE_MS }: Opt
 
   return {
     /** Their titles. */
-    tasksAt: async (place: WorkPlace) => (await look(place)).tasks.map(({ task }) => taskBrief(task)),
+    tasksAt: async (place: WorkPlace) =>
+      (await look(place)).tasks.map(({ task }) => oneLine(taskBrief(task))),
     end,
   }
 }

@@ -1,19 +1,16 @@
 import type { ReactNode } from 'react'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { oneLine } from '../../shared/one-line.ts'
 import { nodeTitle } from '../app/document/node-text.ts'
 import { Eyebrow } from '../ui/captions.tsx'
 import css from './card-body.module.css'
 
-/** A line longer than this never fits; a text of any length may come in. */
-const LINE_LIMIT = 300
+export { oneLine }
 
 /** The first line of a text node. */
 export function nodeName(node: CanvasNode): string {
   return node.type === 'text' ? oneLine(node.text.split('\n', 1)[0]!) : ''
 }
-
-export const oneLine = (text: string): string =>
-  text.length > LINE_LIMIT ? `${text.slice(0, LINE_LIMIT)}…` : text
 
 /** What a node is called, for a single line. */
 export const shortTitle = (node: CanvasNode): string => oneLine(nodeTitle(node))

@@ -1,3 +1,4 @@
+import { oneLine } from '../one-line.ts'
 import { taskBrief } from '../work/item-text.ts'
 import { claimedByOf, isAttentionState } from '../work/task-states.ts'
 import type { ActorRef, ActorSeatId, Task } from '../work/types.ts'
@@ -70,7 +71,13 @@ export function evalTasksCriteria(
 
   const ofRequests = nodeKind(fromNode) === 'requests'
   const noun = ofRequests ? 'pending' : 'need input'
-  if (held.length > 0) return blocks(`${held.length} ${noun} · ${held.slice(0, 3).map(taskBrief).join(', ')}`)
+  if (held.length > 0)
+    return blocks(
+      `${held.length} ${noun} · ${held
+        .slice(0, 3)
+        .map((item) => oneLine(taskBrief(item)))
+        .join(', ')}`,
+    )
   if (scoped.length === 0) return softRelates(ofRequests ? 'no pending requests' : 'no open tasks')
   if (open.length > 0) {
     const why = toActorSeatId === undefined ? 'actor identity unresolved' : "not this actor's wait"

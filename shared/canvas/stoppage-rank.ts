@@ -1,3 +1,4 @@
+import { oneLine } from '../one-line.ts'
 import { taskBrief } from '../work/item-text.ts'
 import { isAttentionState } from '../work/task-states.ts'
 import type { Task } from '../work/types.ts'
@@ -56,7 +57,7 @@ export function seedBriefOf(node: CanvasNode, isManualSeed: boolean): string {
 export function clearActionOf(node: CanvasNode, cone: ImpactCone): string {
   const waiting = waitingItemsOn(node)[0]
   if (waiting !== undefined) {
-    return `${nodeKind(node) === 'requests' ? 'resolve' : 'settle'}: ${taskBrief(waiting)}`
+    return `${nodeKind(node) === 'requests' ? 'resolve' : 'settle'}: ${oneLine(taskBrief(waiting))}`
   }
   return `clear: ${cone.seedReasons[0]?.detail || (hasBlockerFlag(node) ? 'blocker flag' : 'stoppage')}`
 }

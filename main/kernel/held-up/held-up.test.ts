@@ -6,6 +6,7 @@ import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { ActiveActorRegistry } from '../active-actor-registry.ts'
 import { Factory } from '../factory.ts'
+import type { Task } from '../../../shared/work/types.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
 import { HeldUpWork } from './held-up.ts'
 
@@ -66,6 +67,13 @@ const beside = (nodes: CanvasDoc['nodes'], edges: CanvasDoc['edges'] = []) =>
 const served = (devev?: DevevNodeExtension, ...tasks: Parameters<typeof queue>[1] & object) =>
   beside([seat('Scout', devev), queue('q', tasks.length > 0 ? tasks : [waiting])], [edge('Scout', 'q')])
 
+/** The page would take minutes to draw it whole. */
+const endless = task('1', 'input-required', 'Scout')
+const marks: Task = {
+  ...endless,
+  history: [{ ...endless.history[0]!, parts: [{ kind: 'text', text: 'e'.padEnd(60_000, '\u0301') }] }],
+}
+
 test.each<[string, Case, readonly string[]]>([
   ['goes on by itself', { docs: { factory: besides } }, []],
   [
@@ -77,6 +85,11 @@ test.each<[string, Case, readonly string[]]>([
       },
     },
     ['Scout asks: Do 1 · Answer it.'],
+  ],
+  [
+    'is an endless question',
+    { docs: { factory: beside([seat('Scout'), inbox('ask', [marks])]) } },
+    [`Scout asks: ${'e'.padEnd(300, '\u0301')}… · Answer it.`],
   ],
   [
     'is a task that needs input, also while its canvas rests',

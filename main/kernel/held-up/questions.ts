@@ -1,4 +1,5 @@
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
+import { oneLine } from '../../../shared/one-line.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
@@ -22,7 +23,9 @@ export function questions({ factory }: Known): readonly HeldUp[] {
             itemId: item.id,
             ...(agent && { agentId: agent.id }),
             who: agent ? cardTitle(agent) : 'An agent',
-            what: sink.devev?.requests ? `asks: ${taskBrief(item)}` : `needs input for “${taskBrief(item)}”`,
+            what: sink.devev?.requests
+              ? `asks: ${oneLine(taskBrief(item))}`
+              : `needs input for “${oneLine(taskBrief(item))}”`,
             todo,
           }
         }),

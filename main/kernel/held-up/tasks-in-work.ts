@@ -3,6 +3,7 @@ import { nameOfPaused, pausedBy } from '../../../shared/canvas/factory-pause.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { oneLine } from '../../../shared/one-line.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { agentInSeat, itemsInWork } from './canvas-work.ts'
@@ -33,7 +34,7 @@ function whyAlone(
   sink: CanvasNode,
   task: Task,
 ): HeldUp | undefined {
-  const brief = `“${taskBrief(task)}”`
+  const brief = `“${oneLine(taskBrief(task))}”`
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
   const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
   if (!agent) {
