@@ -40,7 +40,7 @@ const WITHOUT_WINDOW = 'it runs without a window on this machine.'
 
 const installation = locateInstallation(import.meta.filename)
 const { isPackaged } = installation
-// It owns nothing: the running version keeps its lock, its sockets and its state.
+// This check takes neither the lock nor the sockets nor the state of the running version.
 if (process.argv.includes(STATE_UPDATE_PREFLIGHT_SWITCH)) await provePreflight(isPackaged)
 if (isDemoMode()) isolateDemo()
 const platform = createPlatform({
@@ -238,9 +238,9 @@ async function startMainProcess(): Promise<void> {
   if (!finished) return
   productStarted = true
   process.on('uncaughtException', (error) => {
-    // One forgotten error must not end a day's work of all agents.
+    // An error that nobody caught must not end the work of all agents.
     console.error('[runtime] unexpected error:', error)
-    // It may have broken off a quit that nobody could ask for again.
+    // The error may have broken off a quit, which could not be asked for again.
     if (teardown.detached()) setTimeout(() => app.exit(1), PROCESS_SIGNAL_EXIT_GRACE_MS).unref()
   })
   nodeRefs.open()

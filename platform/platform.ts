@@ -222,7 +222,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     loginItems: createLoginItems(options),
     power: watchPower(),
     openWindow,
-    // Whoever opens a window gets the failure.
+    // A failure is reported to the next call that opens a window.
     warmUp: () => void browser().catch(() => {}),
     windows: () => [...windows],
     openExternal,

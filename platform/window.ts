@@ -58,7 +58,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       options.bridgeScript,
     )
     this.#opened = this.#open()
-    // Whoever loads something into the window gets the failure.
+    // A failure is reported to the next call that loads something.
     this.#opened.catch(() => {})
   }
 
@@ -79,7 +79,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       await this.contents.attach(page)
     } catch (error) {
       if (!isCrash(error) || this.isDestroyed()) throw error
-      // It was lost before it could show anything.
+      // The page crashed before it could show anything.
       this.#page = undefined
       browser.session.post('Target.closeTarget', { targetId: page.id })
       return this.#open()
@@ -93,7 +93,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     try {
       await opened
     } catch (error) {
-      // Whoever has heard by then that the browser is gone may have asked for the page again.
+      // Listeners that have heard that the browser is gone may have asked for the page again.
       await setImmediate()
       if (this.#opened === opened) throw error
       return

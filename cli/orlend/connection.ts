@@ -12,7 +12,7 @@ export async function patiently<Answer>(tryOnce: () => Promise<Answer | undefine
   for (let pause = 10; performance.now() < end; pause = Math.min(2 * pause, 500)) {
     const answer = await tryOnce()
     if (answer !== undefined) return answer
-    // Those who found no place together should not come back together.
+    // Random, so that calls that were turned away together do not come back together.
     await new Promise((resolve) => setTimeout(resolve, pause * (0.5 + Math.random())))
   }
   return fail('RuntimeDown', 'Orlend Ruvoded has no time to answer', {

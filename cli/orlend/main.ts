@@ -22,7 +22,7 @@ function complain(error: unknown): void {
 }
 
 process.stdout.on('error', ({ code, message }: NodeJS.ErrnoException) => {
-  // Whoever reads the output may stop early, as `head` does.
+  // The reader of the output may stop early, as `head` does.
   if (code === 'EPIPE') return
   const next_step = 'what you asked for is done: do not repeat it, and look for room on the disk'
   complain(new Failure({ type: 'InternalError', message: `no answer: ${message}`, details: { next_step } }))

@@ -11,7 +11,7 @@ export interface Maker {
   readonly signingAuthority: string
 }
 
-/** Both are set when a release is built, and become part of it. Without them nothing is ours. */
+/** Both are set when a release is built. A build without them accepts no signature. */
 export const RELEASE_MAKER: Maker = {
   teamIdentifier: process.env.ORLEND_SIGNING_TEAM ?? '',
   signingAuthority: process.env.ORLEND_SIGNING_AUTHORITY ?? '',

@@ -16,7 +16,7 @@ export class Subscribers<Event> {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Who joins while the event is told hears only of the next one. */
+  /** A listener that is added meanwhile gets only the next event. */
   tell(event: Event): void {
     for (const listener of Array.from(this.#listeners)) {
       if (this.#listeners.has(listener)) this.tellLate(listener, event)

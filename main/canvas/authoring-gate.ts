@@ -254,7 +254,7 @@ export class MainAuthoringGate {
     const finalPermitsActive = this.#finalPermits.size
     const clean = activeLabels.length === 0 && finalPermitsActive === 0
     if (clean) this.#lastCleanDrain = { epoch, admissionVersion: this.#admissionVersion }
-    // Whoever asks again after this point wants a new drain.
+    // A call after this point starts a new drain.
     this.#drainFlight = undefined
     return Object.freeze({
       epoch,

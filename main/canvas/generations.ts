@@ -17,7 +17,7 @@ export interface StoredCanvas {
   /** The SHA-256 of the body. */
   readonly revision: string
   readonly modifiedAt: string
-  /** It cannot be read any more. The rest is then the newest state of it that can. */
+  /** Set when the canvas cannot be read: the other fields then show its newest readable state. */
   readonly damaged?: DamagedCanvas
 }
 
@@ -174,7 +174,7 @@ export function newestWholeState(
         canvas: decodeStoredCanvas(db.get<DocumentRow>(SELECT_STATE, [generation, name])!),
       }
     } catch {
-      // That one is damaged as well.
+      // This older state is damaged as well.
     }
   }
   return undefined

@@ -55,7 +55,7 @@ export class VerifiedPortfolio {
       const isWhole = damagedIn(stored.documents).length <= damagedIn(remembered.documents).length
       if (isWhole && !stored.isCompleted) return stored
     } catch {
-      // It cannot be read at all.
+      // The canvas cannot be read at all.
     }
     console.warn('[canvases] another program has damaged stored canvases; they are stored anew')
     this.#mend()

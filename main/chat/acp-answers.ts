@@ -36,7 +36,7 @@ export function modelChoiceOf(result: unknown): ModelChoice {
   if (listOf(availableModels).length > 0 || !setting) {
     return { models: modelsOf(availableModels, 'modelId'), currentModelId: textOf(currentModelId) }
   }
-  // They may come in groups.
+  // Options may come in groups.
   const options = listOf(setting.options).flatMap((option) => listOf(option.options ?? [option]))
   return {
     models: modelsOf(options, 'value'),

@@ -204,7 +204,7 @@ export class AcpClient {
     this.#fail(`ACP child ${how}`, `agent process ${how}`)
   }
 
-  /** Nothing can be asked any more, and whoever waits for an answer hears why there is none. */
+  /** Takes no more requests, and fails those that wait with the reason. */
   #shut(reason: string): Promise<TeardownReceipt> {
     this.#isClosed = true
     this.#rest = ''

@@ -289,7 +289,7 @@ export function createChatService({
     return { ok: clean, clean }
   }
 
-  /** Nothing that it still says or answers counts from now on. */
+  /** From now on everything that the agent still sends is ignored. */
   function end(session: Session): Promise<TeardownReceipt> {
     const { agentKey, client } = session
     if (sessions.get(agentKey) === session) sessions.delete(agentKey)
@@ -338,7 +338,7 @@ export function createChatService({
     events.tell({ agentKey, kind: 'permission_request', payload })
 
   function lose(session: Session, reason: string): void {
-    // Whoever opens it hears the reason as the answer.
+    // While the session opens, the reason is the answer to that call.
     if (!isCurrent(session) || session.opening) return
     void end(session)
     const { agentKey } = session

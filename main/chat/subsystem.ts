@@ -41,7 +41,7 @@ export const chats = {
         opening = undefined
         throw error
       }))
-    /** Nothing when nobody needs them yet, or when they could not begin. */
+    /** `undefined` when the chats have not been opened yet, or could not be. */
     const opened = async () => opening?.catch(() => undefined)
     /** The agents' program may be in a place that only the operator's shell knows. */
     const chatWithPrograms = async () => {

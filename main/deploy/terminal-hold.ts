@@ -2,7 +2,7 @@ import type { DeployRecoveryAction } from '../../shared/ipc/records/hosts.ts'
 import type { BootstrapAbsenceAuthority, RouteMaintenance } from '../terminal/index.ts'
 import { DeployFault, orFault } from './deploy-result.ts'
 
-/** Who keeps everybody away from the terminals of a machine. */
+/** What can close the terminals of a machine for everybody. */
 export interface TerminalRoutes {
   readonly acquireRemoteHostMaintenance: (hostId: string) => Promise<RouteMaintenance>
   readonly acquireRemoteHostBootstrapMaintenance: (

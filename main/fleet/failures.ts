@@ -69,7 +69,7 @@ export function describeFleetFailure(error: StationFleetPeerUnavailable): string
   return cause === error.message ? cause : `${error.message}: ${cause}`
 }
 
-/** It answers, and keeps nothing of what it is sent. */
+/** The machine answers, but cannot store what it is sent. */
 export const cannotWrite = ({ cause }: StationFleetPeerUnavailable): boolean =>
   cause instanceof StationPeerRejectedError && cause.code === 'unavailable'
 

@@ -90,7 +90,7 @@ export class FleetWorker {
     this.#wakeUp.resolve()
   }
 
-  /** There is another way to the machine. */
+  /** For a machine whose ssh address has changed. */
   reconnect(): void {
     this.#failures = 0
     void this.#session?.close()

@@ -57,7 +57,7 @@ export async function testHostConnection(
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
   const { status, detail, reachability, next, protocol } = await probeSshHost(ssh, fleet, host)
-  // Nobody has asked the machine itself.
+  // The fleet knows nothing of the machine: ask the machine itself.
   if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, ownInstallationId)
   return { ok: status === 'ok', detail, reachability, ...(next && { next }), ...(protocol && { protocol }) }
 }

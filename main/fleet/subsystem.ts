@@ -45,7 +45,7 @@ export const fleet = {
     let running: StationFleetPropagation['Service'] | undefined
     const start = async () => {
       const { supervisor } = (running = await run(StationFleetPropagation))
-      // Whoever looks after no Remotes has nothing to say of any.
+      // Only a Ruvoded Center has Remotes to report on.
       const tell = () =>
         supervisor.isRunning && machineLinks.tell(linksToRemotes(hostsSnapshot(), supervisor))
       supervisor.subscribe(tell)

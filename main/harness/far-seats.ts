@@ -19,7 +19,7 @@ export class FarSeats {
     }
   }
 
-  /** Nobody knows what they do until the machine is in reach again. */
+  /** The state of its agents is unknown until the machine is in reach again. */
   lose(machine: InstallationId): void {
     const known = this.#seatsOf(machine)
     for (const seat of known.values()) {

@@ -75,7 +75,7 @@ export function seatInputFor(seat: AgentSeatOpenInput, doc: CanvasDoc | undefine
   if (!doc || !nodeId) return seat
   const node = nodeById(doc, nodeId)
   const own = seat.launch?.cwd
-  // One whose folder is gone could start nowhere else.
+  // An agent whose own folder is gone starts in that of its region.
   const cwd = own && existsSync(fromHome(own)) ? own : ((node && regionFolderOf(doc, node)) ?? own)
   const launch = seat.launch && cwd ? { ...seat.launch, cwd } : seat.launch
   try {

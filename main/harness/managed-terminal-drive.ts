@@ -106,7 +106,7 @@ export class ManagedTerminalDrive {
     void this.#type(bindingId, next.text).then(next.settle)
   }
 
-  /** It works, or asks something. */
+  /** The agent works, or asks something. */
   onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
   }

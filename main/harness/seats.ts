@@ -45,7 +45,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     },
   })
 
-  /** One that finds its seat busy is not kept: whoever sends it tries again. */
+  /** A pulse for a busy agent is not queued here: the sender tries again. */
   const writePulse = (bindingId: string, text: string) =>
     drive.writePrompt(bindingId, text, { queueIfBusy: false })
 
@@ -94,7 +94,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   })
   setManagedPulseDeliver(
     async (bindingId, text) =>
-      // Nobody speaks to an agent before it has heard what it is.
+      // The first message, which tells the agent what it is, comes before all others.
       peekFirstTypedMessage(bindingId) === undefined && writePulse(bindingId, text),
   )
   return { writePrompt: (bindingId: string, text: string) => drive.writePrompt(bindingId, text) }

@@ -1,4 +1,4 @@
-/** One drain at a time. One that left nothing behind answers for ever after. */
+/** One drain at a time. After a clean one, its receipt answers all later calls. */
 export function drainOnce<Receipt extends { readonly clean: boolean }>(
   drain: () => Promise<Receipt>,
 ): () => Promise<Receipt> {

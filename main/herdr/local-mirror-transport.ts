@@ -89,7 +89,7 @@ export class LocalMirrorTransport implements MirrorTransport {
     return promise
   }
 
-  /** Nobody waits for a server that does not answer. */
+  /** Does not wait for a server that no longer answers. */
   readonly dispose = () => {
     for (const socket of this.#sockets) socket.destroy()
   }

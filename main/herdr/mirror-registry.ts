@@ -39,7 +39,7 @@ export class HerdrMirrorRegistry implements HerdrComponent {
     if (this.#state !== 'idle') return
     this.#state = 'started'
     this.#unsubscribeHosts = subscribeHostsSnapshot((hosts, previous) => this.#reconcile(hosts, previous))
-    // Somebody may have asked before.
+    // Mirrors may have been made before the start.
     for (const mirror of this.#mirrors.values()) mirror.start()
     this.#mirrorAll()
   }

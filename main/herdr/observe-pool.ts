@@ -84,7 +84,7 @@ export class HerdrObservePool implements HerdrComponent {
     return frames.length > 0 ? { frames, ...(fullSize ?? clientSize) } : { frames }
   }
 
-  /** Somebody has taken the terminal over, and is about to draw it anew. */
+  /** For a terminal that an operator takes over: it is drawn anew then. */
   pauseForControl(terminalId: string): void {
     const terminal = this.#terminals.get(terminalId)
     if (terminal) stopWatching(terminal)
@@ -102,7 +102,7 @@ export class HerdrObservePool implements HerdrComponent {
     this.#restWhenEmpty()
   }
 
-  /** Nobody sees the picture of a machine that was removed, or is another one now. */
+  /** Drops the pictures of a machine that was removed or replaced. */
   releaseByHost(hostId: string): void {
     for (const terminal of this.#terminals.values()) {
       if (terminal.hostId === hostId) this.releaseObserve(terminal.terminalId)

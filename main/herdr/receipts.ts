@@ -40,7 +40,7 @@ export async function awaitHerdrPromiseFixedPoint(
   for (let batch = pending(); batch.length > 0; batch = pending()) {
     const left = deadline - performance.now()
     if (left <= 0 || !(await settledWithin(Promise.allSettled(batch), left))) return false
-    // Whoever keeps the list takes out what has settled only after this has heard of it.
+    // The owner of the list removes settled entries one turn later.
     await Promise.resolve()
   }
   return true

@@ -23,7 +23,7 @@ export function openRemoteClient(
   })
   const closed = Promise.withResolvers<AppProcessExit>()
   const failed = Promise.withResolvers<Error>()
-  // Whoever listens may have left already, or not have come yet.
+  // Errors may come while nobody listens: without this they would end the process.
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const finish = (code: number | null) => {

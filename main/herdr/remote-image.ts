@@ -1,4 +1,4 @@
-/** One for all that use the machine: whoever comes second is refused rather than trusted. */
+/** Shared by all users of the machine: if another user has made the folder, the picture is refused. */
 export const HERDR_IMAGE_STAGE_DIR = '/tmp/orlend-herdr-images'
 
 const HERDR_STAGE_BASENAME = /^orlend-clip-[a-z0-9]{1,24}-[0-9a-f]{8}\.(png|jpg|gif|webp|bmp)$/

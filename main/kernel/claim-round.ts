@@ -13,7 +13,7 @@ import type { SeatHomes } from './seat-homes.ts'
 
 type Services = Pick<KernelServices, 'work' | 'repository' | 'seats' | 'remotes'>
 
-/** Somebody else was faster, and that is all. */
+/** Another agent or the operator was faster: no fault. */
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
 
 /** Some Remotes do not tell what their agents do. */

@@ -19,7 +19,7 @@ export interface FactoryClaimSelection {
 
 /** The part of a queue that the kernel acts on. Lists of work stay the same object until they change. */
 interface Board {
-  /** Nobody's yet, in the order in which they are given out. */
+  /** Unclaimed tasks, in the order in which they are given out. */
   readonly open: readonly Task[]
   readonly working: readonly Task[]
 }

@@ -49,7 +49,7 @@ export class Deliveries {
   /** The task that each seat was told of since the start. What was typed before that start, nobody remembers. */
   readonly #told = new Map<ActorSeatId, Told>()
 
-  /** Those that are being told something. */
+  /** Agents to whom something is being typed. */
   readonly #busy = new Set<ActorSeatId>()
   /** Where each agent has asked what it cannot go on without. */
   #questions: ReadonlyMap<ActorSeatId, SinkRef> = new Map()

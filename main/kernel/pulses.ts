@@ -63,7 +63,7 @@ export class Pulses {
   #log: readonly PulseRecord[] = []
   /** Scheduled pulses that no seat could take yet. */
   readonly #waiting = new Map<string, PulseRequest>()
-  /** Those whose wait is in the log. */
+  /** Requests whose waiting is in the log already. */
   readonly #noted = new WeakSet<PulseRequest>()
   readonly #queue: PulseRequest[] = []
   /** The scheduled pulses that are in the queue or being delivered. */
@@ -106,7 +106,7 @@ export class Pulses {
     const key = keyOf(request)
     if (key !== undefined && isPending) this.#waiting.set(key, request)
     else if (key !== undefined) this.#waiting.delete(key)
-    // It is tried in every cycle, and waits as it did before.
+    // The request is tried in every cycle: its waiting is logged once.
     if (isPending && this.#noted.has(request)) return
     if (isPending) this.#noted.add(request)
 

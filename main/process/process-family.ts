@@ -4,7 +4,7 @@ import type { ProcessRow, ProcessTable } from './process-table.ts'
 export interface Remains {
   /** "unverified": something runs under the family's id, and it may be a stranger. */
   readonly state: 'gone' | 'ours' | 'unverified'
-  /** Those who may be signalled. */
+  /** The processes that may be signalled. */
   readonly members: readonly ProcessRow[]
 }
 

@@ -239,7 +239,7 @@ class Intake {
     const { senderInstallationId: sender } = this.#report
     if (!answered || !isLostCommand(this.#db, this.#local, sender, answered)) return
     const moved = standInForCommand(this.#db, answered, this.#receivedAt)
-    // It has to be sent again.
+    // The command has to be sent again.
     if (moved) this.#markChanged(moved)
   }
 

@@ -83,7 +83,7 @@ export function standInForCommand(
   return moved
 }
 
-/** Nobody has seen it under its old number. */
+/** No other station has seen the command under its old number. */
 function moveCommand(db: StateWriter, command: WorkCommand, now: string): WorkCommand {
   const { id, item, predecessor, body, originAt } = command
   const key = keyOf(id)

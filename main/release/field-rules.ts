@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** Whoever cuts a release meets these messages, so each of them names the field by its label. */
+/** These messages are read by whoever makes a release, so each names its field. */
 export function must(holds: boolean, message: string): asserts holds {
   if (!holds) throw new Error(message)
 }

@@ -16,7 +16,7 @@ const DESTROY_GRACE_MS = 100
 /** A client that was let in, as its protocol knows it. */
 export interface ControlClient {
   readonly socket: Socket
-  /** It said nothing for too long. Without this it is cut off. */
+  /** Called when the client has sent nothing for too long. Without it the connection is closed. */
   onSilence?(): void
   /** The server ends. Without this the client still gets what was written to it, and nothing more. */
   onShutdown?(): void
@@ -36,7 +36,7 @@ export interface ControlServerOptions<Client, Kind> extends OwnedListenerOptions
   readonly admits?: (socket: Socket) => Promise<boolean>
   /** Serves a client that was let in. Once it has said what it must, `setTimeout(0)` lets it be silent. */
   readonly serve: (socket: Socket) => Client
-  /** Who is at the other end. With this nobody takes the places of all others. */
+  /** Tells the callers apart, so that one of them cannot take all connections. */
   readonly callerOf?: (socket: Socket) => Promise<string>
   /** Answers a client that was not let in. Without this it is cut off. */
   readonly refuse?: (socket: Socket, reason: 'full' | 'closing') => void
@@ -113,7 +113,7 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
   }
 
   async #askWhoItIs(socket: Socket, admits: (socket: Socket) => Promise<boolean>): Promise<void> {
-    // Whoever knocks without end must not use up the process's descriptors.
+    // A program that connects without end must not use up the process's descriptors.
     const isCrowded = this.#sockets.size - this.#clients.size > MOST_AT_THE_DOOR
     if (!isCrowded && (await admits(socket).catch(() => false))) return this.#serve(socket)
     socket.destroy()

@@ -125,7 +125,7 @@ export interface TermMaintenanceFencePayload {
   readonly fence: LinuxReleaseFence
 }
 
-/** Whoever wants to maintain the station says exactly what is meant, and nothing more. */
+/** A maintenance request must have exactly the known fields. */
 export function isTermMaintenanceRequest(value: unknown): boolean {
   const request = exactRecord(value, 'v', 'id', 'op')
   return typeof request?.id === 'string' && request.id.length >= 1 && request.id.length <= 128

@@ -2,7 +2,7 @@ import type { AppTerminalIo } from '../process/index.ts'
 
 /** Of all sessions together; a text may take two bytes for each. */
 export const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024
-/** Whoever has less than this waiting is not the one who floods. */
+/** A terminal with less unshown output than this is never held up because of others. */
 const FAIR_CHARS = 1024 * 1024
 
 let unshownOfAll = 0
@@ -39,7 +39,7 @@ export class OutputBrake {
       this.#unshownChars -= chars
       unshownOfAll -= chars
     }
-    // Whoever waits for others must not wait for ever: nobody calls again when all is shown.
+    // With little of its own waiting it goes on, whatever the others do: nobody calls it when they are done.
     const mayGoOn = unshownOfAll <= this.#limit || this.#unshownChars < FAIR_CHARS
     if (mayGoOn || !isAlive(this.#io.pidForDiagnostics)) this.release()
   }
@@ -49,7 +49,7 @@ export class OutputBrake {
     this.#isOn = false
   }
 
-  /** Nobody works out the screen any more. */
+  /** The screen is not computed any more. */
   forget(): void {
     unshownOfAll -= this.#unshownChars
     this.#unshownChars = 0

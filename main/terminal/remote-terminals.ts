@@ -88,7 +88,7 @@ export class RemoteTerminals {
     return this.maintenance.has(hostId) ? undefined : this.#open.get(hostId)
   }
 
-  /** There is another way to the machine, or none any more. */
+  /** The ssh address of the machine has changed, or the machine was removed. */
   drop(hostId: string): void {
     this.maintenance.routeChanged(hostId)
     this.#close(hostId)

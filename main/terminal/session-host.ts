@@ -67,7 +67,7 @@ interface RunKey {
 export interface EndedRun extends RunKey {
   /** False when another run has taken its place. */
   readonly isCurrent: boolean
-  /** Somebody wanted it to end. */
+  /** The program was stopped on purpose. */
   readonly wasStopped: boolean
   /** Missing when the program never started, for this reason. */
   readonly exit?: TerminalExit
@@ -173,7 +173,7 @@ export class LocalSessionHost {
     return this.#subscriptions.add(listener)
   }
 
-  /** Whoever gets the output over a slow road is served best by the journal. */
+  /** A client with a slow connection gets the output from the journal. */
   attach(
     { bindingId, mode, takeover }: Omit<TerminalAttachInput, 'hostId'>,
     view: 'screen' | 'journal' = 'screen',

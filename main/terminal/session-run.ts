@@ -205,7 +205,7 @@ export class SessionRun {
     if (!this.stopRequested) this.#passOn()
     this.stopRequested = true
     this.control = undefined
-    // Nobody can attach any more, and the host lists this run until its binding gets another.
+    // Nobody can attach any more, so the journal is emptied: the host still lists this run.
     this.journal = new Journal()
     this.#signal('term')
     this.#escalation ??= setTimeout(() => this.forceStop(), graceMs).unref()

@@ -49,7 +49,7 @@ export class TerminalStream {
     else this.#sendNext()
   }
 
-  /** Whoever interrupts a flood wants to see where it has stopped, and not all of it first. */
+  /** After an interrupt: drops the output that waits, so that the end shows at once. */
   skip(): void {
     if (this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY) this.#fallBehind()
   }

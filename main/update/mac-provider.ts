@@ -148,7 +148,7 @@ async function download(
   await pipeline(piecesOf(response, most), counted, createWriteStream(path, { flags: 'wx' }))
 }
 
-/** Whoever answers in the place of the feed may send without end. */
+/** The limit guards against a server that sends without end. */
 async function* piecesOf({ body }: Response, most: number): AsyncGenerator<Uint8Array> {
   let bytes = 0
   for await (const piece of Readable.fromWeb(body as never)) {

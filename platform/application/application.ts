@@ -119,7 +119,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     try {
       if (this.#lock.request()) return true
     } catch (error) {
-      // Nothing has started yet, and nothing can.
+      // The application cannot start at all.
       console.error((error as Error).message)
       process.exit(1)
     }

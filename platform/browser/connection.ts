@@ -53,7 +53,7 @@ export class Connection {
     return session
   }
 
-  /** Nobody answers for a page that is gone. */
+  /** The page is gone: its open calls get no answer. */
   forget({ id }: ProtocolSession): void {
     this.#sessions.delete(id)
     for (const [call, { sessionId, reject }] of this.#waiting) {

@@ -453,7 +453,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#dialogs++
       const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept })
       if (type !== 'beforeunload') {
-        // Nobody sees the question of a hidden browser; a test program has a moment to answer it.
+        // A hidden browser shows no questions, so they are answered here, after a moment for test programs.
         if (!hasBrowserHandler) setTimeout(answer, 1_000, false).unref()
         return
       }

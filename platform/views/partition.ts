@@ -123,7 +123,7 @@ export class PagePartition implements Partition {
       await open?.close()
       if (this.#folder) await afterwards(this.#folder)
     })
-    // Whoever asked for it gets the failure; the next page may open all the same.
+    // The caller gets the failure; the next page does not.
     this.#ended = ended.catch(() => {})
     return ended
   }

@@ -188,7 +188,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     this.#picture?.taken()
   }
 
-  /** Nobody could choose any for a page that is on no window. */
+  /** A page without a window cannot show a file dialog. */
   async #giveFiles(session: ProtocolSession, several: boolean, backendNodeId?: number): Promise<void> {
     if (!this.#surface || backendNodeId === undefined) return
     const { node } = await session.send('DOM.describeNode', { backendNodeId })

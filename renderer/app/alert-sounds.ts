@@ -40,12 +40,12 @@ const RING_S = 0.28
 let context: AudioContext | undefined
 let ringing = 0
 
-/** Some systems take seconds to open their sound device. For whoever could not wait then. */
+/** Some systems take seconds to open their sound device. Called early, so that the first cue sounds on time. */
 export function openSoundDevice(): void {
   try {
     context ??= new AudioContext()
   } catch {
-    // There is none.
+    // This system has no sound device.
   }
 }
 

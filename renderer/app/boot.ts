@@ -113,7 +113,7 @@ export async function openFirstCanvas(): Promise<void> {
 /** Asked for before the window closes, and also after a quit was given up: the page is in use again. */
 async function flush(): Promise<void> {
   reopenCanvasMutations()
-  // Nothing was taken in while the page was quitting.
+  // What others changed while the page was quitting was not taken in.
   void canvasExternalReload.changed(state$.getState().canvasName)
   await flushCanvasEdits(saveForTheEnd)
 }

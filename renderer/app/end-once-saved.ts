@@ -19,7 +19,7 @@ async function save(): Promise<void> {
   const goesOn = new AbortController()
   const { signal } = goesOn
   const onInput = ({ target }: Event) => {
-    // Whoever tries to save still waits for the end.
+    // A press on “Retry” in the message is no sign that the operator goes on working.
     if (!(target as Element).closest('[role=alert]')) goesOn.abort()
   }
   for (const type of ['pointerdown', 'keydown'])

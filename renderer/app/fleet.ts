@@ -55,7 +55,7 @@ export async function enrolHost(id: string): Promise<HostConfigureResult> {
   if (answer.ok || !answer.question) return answer
   if (!confirmDestructive(answer.question)) return { ok: false, detail: 'Nothing was changed.' }
   const renewed = await configure(id, true)
-  // Its cards went over to its new id.
+  // The machine has a new id, and its cards with it.
   if (renewed.hostId) await refreshFleet()
   return renewed
 }

@@ -26,7 +26,7 @@ export interface Place {
 
 type Known = Pick<PageState, 'machineLinks' | 'settings'>
 
-/** Nothing as long as there is no other machine than this one: then it goes without saying. */
+/** `undefined` as long as this machine is the only one: then no card names it. */
 export function placeOf({ machineLinks, settings }: Known, node: CanvasNode): Place | undefined {
   const { role, hostId: ownId } = settings.station
   const isRemote = role === 'remote'

@@ -35,7 +35,7 @@ export async function openCanvas(name: string): Promise<void> {
 export async function createCanvas(name: string): Promise<void> {
   await navigate(async (api) => {
     const created = await api.createCanvas(name)
-    // It is there and shows, whether the list can be read or not.
+    // The new canvas exists and opens, even if the list of canvases cannot be read.
     await refreshList().catch(() => undefined)
     return created
   }, `The canvas "${name}" was not created.`)

@@ -80,7 +80,7 @@ function refuse(reason: string): false {
 /** What is allowed, without the field of the record that it is about: the operator has it before him. */
 const withoutPlace = (reason: string) => reason.replace(/^settings patch invalid: |\n +at \[[^]*$/g, '')
 
-/** It concerns what the operator has just changed, and nothing that he turns to. */
+/** For a change of section: the refusal is about a setting of the old one. */
 export function forgetRefusal(): void {
   state$.setState({ settingsError: '' })
 }

@@ -69,7 +69,7 @@ function Gate() {
           type="button"
           autoFocus
           aria-label="Set up as Ruvoded Center"
-          // It has the focus from the start, and its tooltip would lie over the text above.
+          // It has the focus from the start, so its tooltip would always cover the text above it.
           data-tooltip=""
           disabled={waiting}
           className={css.choice}

@@ -78,7 +78,7 @@ export async function openDockBrowser(
     if (answer.data.ref === ref) cacheBrowserSessionIfUnchanged(answer.data, observed)
     return
   }
-  // There will never be anything to see: only the card says why.
+  // This machine can show no pages. The card says why, so the empty surface closes.
   if (answer.code === 'unsupported_capability') closeDockBrowser(ref)
   setStopError(ref, answer.message)
 }

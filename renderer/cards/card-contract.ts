@@ -49,7 +49,7 @@ export interface WorkDetailProps {
 
 /** What is known of the thing behind a node at this moment. */
 export interface NodeFacts {
-  /** Who sits there. Of several that know, the first in the list of subsystems counts. */
+  /** Who works behind the node. If several subsystems know it, the first in their list counts. */
   readonly clue?: OccupancyClue
   /** How the host of a herdr pane calls what its agent does. */
   readonly herdrAgentStatus?: string

@@ -1,4 +1,4 @@
-/** Nothing of this length holds anybody up. */
+/** A text of this length is always drawn at once. */
 const SHORT_CHARS = 2000
 /** Of each key, when the whole text is laid out anew for it. */
 const SLOW_MS = 40

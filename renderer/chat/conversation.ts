@@ -94,7 +94,7 @@ export interface PermissionItem extends ItemBase, ToolDetails {
   readonly toolKind?: string
   readonly options: readonly PermissionOption[]
   readonly answeredOptionId?: string
-  /** Nobody waits for the answer any more. */
+  /** The agent no longer waits for an answer. */
   readonly isOver?: true
 }
 

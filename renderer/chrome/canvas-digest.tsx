@@ -19,7 +19,7 @@ export function DigestExport({ canvasName, disabled }: { canvasName: string; dis
     if (busy) return
     setBusy(true)
     try {
-      // It tells of the stored canvas.
+      // The digest is made from the stored canvas.
       await flushCanvasEdits()
       setExported(await getOrlendApi()?.exportDigest?.(canvasName))
     } catch (error) {

@@ -17,7 +17,7 @@ interface FirstPlayConfirmProps {
   onCancel: () => void
 }
 
-/** Whoever plays a canvas for the first time hears what will begin to act on its own. */
+/** Before the first play of a canvas: says what will begin to act on its own. */
 export function FirstPlayConfirm({ canvasName, onConfirm, onCancel }: FirstPlayConfirmProps) {
   const question = `Play the factory on “${canvasName}”?`
   return (

@@ -11,7 +11,7 @@ interface HelpPopoverProps {
 export function HelpPopover({ group, onClose }: HelpPopoverProps) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape') return
-    // It lies on top: what is under it keeps its selection and its text.
+    // Escape closes the help alone: the selection and the search text stay.
     event.preventDefault()
     event.stopPropagation()
     onClose()

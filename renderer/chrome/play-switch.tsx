@@ -14,7 +14,7 @@ export function FactoryPauseControl({ canvasName }: { canvasName: string }) {
   const [asking, setAsking] = useState(false)
   const [busy, setBusy] = useState(false)
   const [refused, setRefused] = useState({ why: '', playing })
-  // Somebody else may have done it by now.
+  // The refusal counts only until somebody else has changed the state.
   const refusal = refused.playing === playing ? refused.why : ''
 
   useEffect(() => ensurePauseState(canvasName), [canvasName])

@@ -13,7 +13,7 @@ export function activateOnPointerUp(action: () => void) {
       pressed = undefined
     },
     onPointerUp: ({ button, currentTarget }: PointerEvent) => {
-      // Who marks a text and lets go over "New Box" wants no machine.
+      // Somebody who selects text and releases the mouse over "New Box" does not want a new machine.
       const isMeant = button === 0 && pressed === currentTarget
       pressed = undefined
       if (isMeant) action()

@@ -2,5 +2,5 @@ import { machinePainter } from './machines/painter-door.ts'
 
 export { FleetOverlay } from './fleet-overlay.tsx'
 
-// Whoever loads this is about to open the map.
+// This module is loaded when the map is about to open.
 machinePainter()

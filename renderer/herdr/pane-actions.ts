@@ -37,7 +37,7 @@ export async function killHerdrPane(nodeId: string, herdr: DevevHerdr): Promise<
   if (!kill) return setHerdrToast('Kill unavailable — herdr API missing')
   closeHerdrTerminal(nodeId)
   const answer = await kill(host, session, paneId)
-  // One that was gone before is as good: its card could never be deleted otherwise.
+  // A pane that was gone already counts as closed; otherwise its card could never be deleted.
   if (!answer.ok && answer.code !== 'not_found')
     return setHerdrToast(answer.message || 'Kill pane failed — card kept')
   setConnectionEvent(nodeId, { type: 'pane_closed' })

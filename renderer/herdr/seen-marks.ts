@@ -5,7 +5,7 @@ import { metaEntryOf, setMetaEntry } from './herdr-store.ts'
 /** A pane is "done" until somebody has looked at it. These words of the host say that it knows of the look. */
 export const CONFIRMED_AFTER_SEEN: readonly (string | undefined)[] = ['idle', 'working', 'blocked']
 
-/** Here at once, and on the pane's host as soon as it answers. */
+/** Marks the pane as seen here at once, and on its host as soon as that answers. */
 export function markHerdrPaneSeen(nodeId: string, herdr: DevevHerdr): void {
   markHerdrPaneSeenLocal(nodeId, herdr)
   void markHerdrPaneSeenRemote(herdr, nodeId)

@@ -69,7 +69,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     if (active?.target.isConnected && tooltipText(active.target)) show(active.target, true)
     else if (active) hide()
     else if (pressed?.hasAttribute('data-armed')) {
-      // It asks for a second press, and says so nowhere else.
+      // The tooltip is the only place that asks for the second press.
       show(pressed, true)
       pressed = undefined
     }
@@ -80,7 +80,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
   document.addEventListener(
     'pointerover',
     (event) => {
-      // Whoever holds a button drags something, and looks where it may go.
+      // No tooltips while something is dragged.
       if (event.pointerType !== 'touch' && event.buttons === 0) show(triggerOf(event.target), false)
     },
     { signal },
@@ -100,7 +100,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
     lastByPointer = false
     if (key === 'Escape') hide()
   }
-  // Whoever types has read it.
+  // Typing hides it.
   document.addEventListener('input', hide, { signal })
   window.addEventListener('pointerdown', onPointerDown, capture)
   window.addEventListener('scroll', hide, capture)
@@ -117,7 +117,7 @@ export function startTooltips(onChange: (active: ActiveTooltip | undefined) => v
 const triggerOf = (target: EventTarget | null): Element | undefined =>
   (target instanceof Element && target.closest(TRIGGERS)) || undefined
 
-/** Nobody reads more, and a text of any length may come in. */
+/** The text may be of any length. */
 const MAX_CHARS = 600
 
 /** The first attribute that is there decides, even when it is empty. */

@@ -108,7 +108,7 @@ function limitMarks(input: InputHandler): void {
 
 /** Each costs time with every line that scrolls. The oldest become plain text. */
 const MOST_LINKED_LINES = 1000
-/** One that is never ended costs time with every character. */
+/** A link that is never ended costs time with every character. */
 const MOST_LINES_OF_LINK = 100
 
 function limitLinks(core: Core): void {

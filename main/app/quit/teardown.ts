@@ -65,7 +65,7 @@ export function createTeardown(options: Options) {
 
   return {
     shutdownAdmissionClosed: () => admissionClosed,
-    /** There is no way back: the application ends, whatever happens. */
+    /** From here on the quit cannot be given up. */
     detached: () => detached,
     /** The services are gone, and the next quit of the platform may pass. */
     disposed: () => disposed,

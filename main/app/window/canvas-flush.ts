@@ -169,7 +169,7 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
       flushes.get(pageId)?.end(new CanvasFlushError('renderer crashed before canvas flush completed'))
       rejectPendingCanvasQuiesce(pageId, 'renderer crashed before canvas quiesce acknowledgement', false)
     },
-    /** Whoever waits for a page that hangs goes on without it: the next one could hang as well. */
+    /** A quit does not wait for a page that hangs, nor for the next one, which could hang as well. */
     pageHung(pageId: number): void {
       flushes.get(pageId)?.end()
       quiesces.get(pageId)?.end()

@@ -1,4 +1,4 @@
-/** Nothing of the application can be counted on here, so the page brings everything with it. */
+/** Shown when the application's own files cannot be loaded, so the page needs none of them. */
 const FAILURE_PAGE = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

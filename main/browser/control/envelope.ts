@@ -61,7 +61,7 @@ export function controlErr({ tag, message, status }: ControlRefusal): ControlRep
   return { status, text: JSON.stringify({ ok: false, error } satisfies ControlEnvelope) }
 }
 
-/** Whoever reads the answer can hold it: few enough values, not too deep within each other. */
+/** Whether the answer has few enough values, not nested too deeply, for a client to read it. */
 function isWithinBounds(root: unknown): boolean {
   const open: { readonly value: unknown; readonly depth: number }[] = [{ value: root, depth: 0 }]
   let seen = 0

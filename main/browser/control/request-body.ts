@@ -21,7 +21,7 @@ export async function readBoundedBody(request: IncomingMessage): Promise<unknown
     throw malformed('invalid Content-Length header')
   }
   if (Number(declared ?? 0) > BROWSER_CONTROL_MAX_REQUEST_BODY_BYTES) throw tooLong()
-  // Whoever went while it was found out who he is has said so before anybody listened.
+  // The client may have gone while its identity was looked up, before anybody listened for that.
   if (request.destroyed) throw malformed('request body was aborted')
   const text = await readText(request)
   if (text === '') return undefined

@@ -14,7 +14,7 @@ export interface BrowserReadinessReceipt {
   readonly hostId: string
   /** A page loads, runs a script and shows itself. */
   readonly transport: ComponentState
-  /** There is a place for pages. */
+  /** Whether this machine can open pages at all. */
   readonly composition: ComponentState
   readonly display: ComponentState
   readonly sandbox: ComponentState
@@ -65,7 +65,7 @@ export function makeBrowserProductPathProbe({ readFacts, adapter, timeoutMs = LO
   }
 
   return {
-    /** Whoever asks while it runs gets the same answer. */
+    /** Calls during a check share its answer. */
     probe: (signal?: AbortSignal): Promise<BrowserReadinessReceipt> =>
       (running ??= run(signal).finally(() => (running = undefined))),
   }

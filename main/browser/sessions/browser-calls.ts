@@ -13,7 +13,7 @@ import { refuse } from './failure.ts'
 import type { PageTargetResolver } from './page-target.ts'
 
 interface Options {
-  /** There from the end of the start, before any page can ask. */
+  /** Settles at the end of the start, before any page can call. */
   readonly sessions: Promise<BrowserSessionService>
   readonly resolveTarget: PageTargetResolver
   readonly dialogs: Pick<Dialogs, 'messageBox'>

@@ -181,7 +181,7 @@ export class LiveSessions {
     const message = `${kind} timed out after ${ms}ms`
     const late = () => {
       if (kind === 'navigation' && session.owner === BROWSER_UI_SESSION_OWNER) {
-        // Somebody may have begun to work in what is there of a slow page.
+        // The operator may already use what has loaded of a slow page: keep it, and only stop loading.
         quietly(() => session.view.stopLoading())
         this.finishNavigation(session, { type: 'load_fail', message })
       } else {

@@ -89,7 +89,7 @@ export class NavigationTracker {
     const active = this.#active
     const message = `navigation blocked by browser policy (${reason})`
     if (!active) {
-      // Perhaps the page's own wish. If it was the load that is expected, its call fails next.
+      // Perhaps the page itself wanted to go there. If it was the expected load, its call fails next.
       this.#refusal = message
       return
     }

@@ -69,7 +69,7 @@ export function assessStationDoctor({
       ...supervision.metadata,
       trouble: ownLines
         .filter(([, severity = 'ok']) => severity !== 'ok')
-        // Nobody calls on a Ruvoded Center.
+        // No other station connects to a Ruvoded Center, so the missing session is no fault.
         .filter((line) => line !== session || configuration?.role === 'remote')
         .map(([text]) => text)
         .join(' · '),

@@ -191,7 +191,7 @@ export class StationSession {
     }
   }
 
-  /** Who has nothing more to ask still waits for his answers. */
+  /** The other side has sent its last request, and still gets all answers. */
   async #answerAll(): Promise<void> {
     const { requestTimeoutMs = STATION_PEER_REQUEST_TIMEOUT_MS } = this.#options
     const late = () => failure('closed', 'Station session ended without all its answers')

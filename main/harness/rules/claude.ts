@@ -35,7 +35,7 @@ export const claudeRules: ScreenRulePack = {
       matchers: { contains: ['run a dynamic workflow?', 'esc to cancel'] },
     },
     {
-      // Whoever says yes is asked again at every start.
+      // For the home folder the answer is not kept: the question comes at every start.
       id: 'home_folder_trust',
       seen: [
         ' Trust this folder?',

@@ -28,14 +28,14 @@ export const PACKS: { readonly [Id in HarnessId]: ScreenRulePack } = {
   hermes: hermesRules,
 }
 
-/** Whoever waits for the operator counts before everything else; then the highest priority. */
+/** Rules that find a question to the operator come first, then those of the highest priority. */
 const inOrder = (rules: readonly ScreenRule[]) =>
   rules.toSorted(
     (a, b) => Number(b.state === 'attention') - Number(a.state === 'attention') || b.priority - a.priority,
   )
 const ORDERED = Object.fromEntries(HARNESS_IDS.map((id) => [id, inOrder(PACKS[id].rules)]))
 
-/** Nobody is idle who does not show where to type. */
+/** An agent counts as idle only while its input line shows. */
 export function evaluate(snapshot: ScreenSnapshot, harness: string): SeatEvaluation {
   if (!isHarnessId(harness)) return { state: 'unknown', reason: UNKNOWN_HARNESS_REASON }
   const field = fieldOn(snapshot, PACKS[harness])

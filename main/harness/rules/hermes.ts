@@ -6,7 +6,7 @@ const pattern = String.raw
 export const hermesRules: ScreenRulePack = {
   harness: 'hermes',
   version: RULES_VERSION,
-  // Its footer says when it is ready. Where its cursor is then is a guess.
+  // The footer says when Hermes is ready; the place of the cursor is not reliable.
   field: {
     empty: pattern`^(?!\s*❯\s*\S)`,
     filled: pattern`^\s*❯\s*\S`,

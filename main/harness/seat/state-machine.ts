@@ -64,7 +64,7 @@ export class SeatStateMachine {
     const slot = newSlot(harness, next, reason)
     this.#slots.set(bindingId, slot)
     this.#publish(bindingId, slot, slot.found)
-    // Its program may never show anything.
+    // The program may never draw anything.
     this.#watch(bindingId, slot, '', 'stands_still', STANDS_STILL_MS)
   }
 
@@ -77,7 +77,7 @@ export class SeatStateMachine {
     if (!slot || (epoch !== undefined && epoch !== slot.epoch)) return undefined
     clearTimeout(slot.standing?.timer)
     const event = this.#publish(bindingId, slot, { state: 'gone', reason, confidence: 'high' })
-    // Whoever heard of the end may have bound the next run already.
+    // A listener may have bound the next run already.
     if (this.#slots.get(bindingId) === slot) this.#slots.delete(bindingId)
     return event
   }

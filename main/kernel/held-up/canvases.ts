@@ -1,7 +1,7 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import type { Known } from './held-up.ts'
 
-/** Nobody knows what stands still there. */
+/** Canvases that cannot be read: what is held up there is unknown. */
 export const unreadCanvases = ({ unread }: Known): readonly HeldUp[] =>
   Array.from(unread, (canvasName) => ({
     id: `canvas:${canvasName}`,

@@ -34,7 +34,7 @@ const REASONS: readonly Reason[] = [
   { find: tasksLeftAlone, patienceMs: 60_000 },
   // A line that was cut comes back by itself, most of the time.
   { find: silentMachines, patienceMs: 20_000 },
-  // It takes that long to come up again, and to be reported.
+  // An agent needs that long to start again and to be reported.
   { find: agentsNotRunning, patienceMs: 60_000 },
   { find: tasksWithoutAgents, patienceMs: 0 },
   // An agent that has ended takes that long to come up again.

@@ -13,7 +13,7 @@ import type { Known } from './held-up.ts'
 export function tasksLeftAlone(known: Known): readonly HeldUp[] {
   const docs = [...known.factory.docs]
   const sinks = docs.flatMap(([canvasName, doc]) => doc.nodes.map((sink) => ({ canvasName, doc, sink })))
-  // Whoever has asked something waits for the answer.
+  // Agents that have asked something: they wait for the answer.
   const asking = new Set(
     sinks.flatMap(({ sink }) =>
       sink.devev?.requests ? itemsInWork(sink).map(({ claimedBy }) => claimedBy) : [],
@@ -38,7 +38,7 @@ function whyAlone(
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
   const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
   if (!agent) {
-    // Whoever has left the canvas may not change its tasks any more.
+    // An agent that has left the canvas may not change its tasks any more.
     const place = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
     const where = place ? `on “${place.canvasName}” now` : 'gone'
     const what = `is in work, and its agent is ${where}`
@@ -50,7 +50,7 @@ function whyAlone(
   if (!surface) return undefined
   const state = seats.stateOf(surface.bindingId)
   if (factory.isPaused(canvasName, agent.id)) {
-    // It ends the turn in which it was paused.
+    // An agent that is paused still ends its turn.
     if (state === 'working' || state === 'attention') return undefined
     const pause = factory.pauseOf(canvasName)
     const paused = pause.playing ? nameOfPaused(doc, pausedBy(pause, doc, agent.id)) : `“${canvasName}”`

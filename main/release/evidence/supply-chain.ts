@@ -102,7 +102,7 @@ export function validateSbom(sbom: Fields, manifest: LinuxReleaseManifest): void
 
 const MISMATCH = 'SBOM does not match dependency/license inventory'
 
-/** Both are valid by themselves. Together they must tell of the same packages. */
+/** Each is valid by itself; both must list the same packages. */
 export function validateSbomInventoryConsistency({ packages }: Fields, { components }: Fields): void {
   must(Array.isArray(packages) && Array.isArray(components), MISMATCH)
   const byPurl = new Map<unknown, Fields>()

@@ -91,7 +91,7 @@ export function decideProjectionInstall(
   return current.contentSha256 === incoming.contentSha256 ? 'idempotent' : 'conflict'
 }
 
-/** Nobody is to act on a body that is not the one that was declared. */
+/** Throws when the body is not the one that was declared. */
 export function assertWhole({ generation, contentSha256, body }: DeclaredProjection): void {
   const actualContentSha256 = hash('sha256', body)
   if (actualContentSha256 === contentSha256) return

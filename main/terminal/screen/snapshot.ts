@@ -9,7 +9,7 @@ export interface ScreenSnapshot {
   readonly text: string
   /** Counted from the first of the lines. */
   readonly cursorRow: number
-  /** That row without what the program only suggests there. */
+  /** The text of that row, without the suggestion that some programs show in it. */
   readonly cursorLine: string
   readonly signals: ScreenSignals
   /** The last output that the screen shows, by its number in the session's journal. */

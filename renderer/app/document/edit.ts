@@ -22,7 +22,7 @@ export function editEdge(id: string, edit: (edge: CanvasEdge) => CanvasEdge): vo
   if (edges) commitDoc({ ...doc, edges })
 }
 
-/** Nothing when all stays as it was: an undo of that would seem to do nothing. */
+/** `undefined` when nothing changes: an undo of such an edit would seem to do nothing. */
 function edited<Item extends { readonly id: string }>(
   items: readonly Item[],
   ids: ReadonlySet<string>,

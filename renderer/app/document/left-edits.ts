@@ -14,7 +14,7 @@ import { sameValue } from './values.ts'
  */
 export async function saveLeftEdits(): Promise<void> {
   const found = await findLeftEdits()
-  // They stay where they were found until they are repeated.
+  // The edits stay in the store until they are part of the canvas again.
   for (const left of found) setSave(left.name, { left })
   const api = getOrlendApi()
   const canvases = found.length > 0 ? await api?.listCanvases?.() : []
@@ -23,7 +23,7 @@ export async function saveLeftEdits(): Promise<void> {
     const { name } = left
     const isDeleted = !canvases?.some((canvas) => canvas.name === name)
     if (isDeleted) setSave(name, { left: undefined })
-    // One that cannot be read now gets them when it shows.
+    // A canvas that cannot be read now gets its edits when it is opened.
     const read = isDeleted ? undefined : await api?.readCanvas?.(name).catch(() => undefined)
     if (!read) continue
     const doc = repeatEdits(left, read.doc)

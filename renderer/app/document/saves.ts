@@ -17,7 +17,7 @@ export interface CanvasSave {
   readonly stored?: CanvasDoc
   /** What an earlier page had not saved, while the canvas cannot be read. */
   readonly left?: UnsavedEdits
-  /** It is being removed, and has nothing unsaved. */
+  /** The canvas is being removed: nothing of it is to be saved. */
   readonly abandoned?: boolean
 }
 

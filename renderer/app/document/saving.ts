@@ -52,7 +52,7 @@ export async function flushBeforeEnd(): Promise<void> {
 
 async function write(name: string): Promise<void> {
   const { unsaved, failed } = saveOf(name)
-  // It shows that this is another try.
+  // The old failure goes, so that the operator sees the new try.
   if (failed) setSave(name, { failed: undefined })
   await editsAreLeft()
   const { unsaved: newest, revision: expected } = saveOf(name)

@@ -152,7 +152,7 @@ export function setRegionPaths(id: string, paths: DevevRegionDefaults['paths']):
   editNodes(new Set(doc.nodes.map((node) => node.id)), (node) => {
     const terminal = node.devev?.terminal
     const [before, after] = [regionFolderOf(doc, node), regionFolderOf(next, node)]
-    // One that was given another folder keeps it.
+    // An agent that was given a folder of its own keeps it.
     if (!terminal?.launch || before === after || terminal.launch.cwd !== before) return edit(node)
     const launch = withField(terminal.launch, 'cwd', after)
     return withDevev(node, 'terminal', { ...terminal, launch })

@@ -75,7 +75,7 @@ export function AddMenu({ actions }: { actions: AddActions }) {
         onChange={(event) => {
           setQuery(event.target.value)
           setHighlight(0)
-          // Its row moves or goes.
+          // The row that the submenu belongs to may move or disappear.
           cascade.close()
         }}
       />

@@ -129,7 +129,7 @@ async function focus(rf: Camera, id: string): Promise<void> {
   const { focusNodeId, selectedNodeId } = state$.getState()
   if (focusNodeId !== id) return
   state$.setState({ focusNodeId: '', addedNodeId: '' })
-  // Whoever went on with the keyboard meanwhile is where he wants to be.
+  // If the focus has moved meanwhile, the operator has moved it, and it stays there.
   const wentOn = document.activeElement !== activeElement && document.activeElement !== document.body
   if (selectedNodeId === id && !wentOn) focusCard(id)
 }

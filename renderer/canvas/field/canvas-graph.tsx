@@ -162,7 +162,7 @@ function useAllCards(count: number): boolean {
 const SETTINGS = {
   connectionMode: ConnectionMode.Loose,
   connectionRadius: 42,
-  // Nothing shows that a click began an edge, and another click would end it much later.
+  // A click would begin an edge without a sign of it, and a much later click would end it.
   connectOnClick: false,
   panOnScroll: true,
   panOnScrollSpeed: 1.2,

@@ -157,7 +157,7 @@ function SmallMenu({ at, height, children }: { at: Point; height: number; childr
   const menu = useRef<HTMLDivElement>(null)
   useFocusReturn()
   useEffect(() => {
-    // Whoever came by keyboard goes on with Enter; under the mouse nothing is chosen yet.
+    // Opened by keyboard, the first row has the focus; opened by mouse, none has.
     const byKeyboard = document.activeElement?.matches(':focus-visible') === true
     const first = byKeyboard ? menu.current!.querySelector('button') : null
     const goal = first ?? menu.current!

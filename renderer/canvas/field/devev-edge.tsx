@@ -48,7 +48,7 @@ interface LineProps {
   readonly edge: FlowEdge
   readonly layers: EdgeLayers
   readonly path: string
-  /** Its middle. */
+  /** The middle of the edge. */
   readonly x: number
   readonly y: number
 }

@@ -50,7 +50,7 @@ export function ConnectPreviewChip() {
   const to = useConnection((connection) => {
     const { toNode, fromNode } = connection
     if (toNode) return (toNode.internals.userNode as FlowNode).data.node
-    // It may be dropped anywhere on a card.
+    // An edge may be dropped anywhere on a card, not only on a handle.
     return connection.to ? cardAround(connection.to, fromNode?.id) : undefined
   })
   if (!from || !to || from.id === to.id) return null

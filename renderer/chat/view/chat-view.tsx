@@ -53,7 +53,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
           ) : (
             <p className={css.empty}>Connected. Message {name} to begin.</p>
           )}
-          {/* Whoever is writing when the agent goes can write on. */}
+          {/* The field stays when the agent ends while the operator is writing. */}
           {hasBegun && (
             <ChatComposer
               agentKey={agentKey}

@@ -29,7 +29,7 @@ export function useFollowing() {
       top = element.scrollTop
     }
     const onClick = ({ target }: MouseEvent) => {
-      // Whoever opens something wants to read it from its start.
+      // An opened part is read from its start, so the view stops following the end.
       if ((target as Element).closest('summary')) follows.current = false
     }
     const onPress = () => (isPressed.current = true)

@@ -19,10 +19,10 @@ export function NextStepHint() {
   const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
   // What the edge would allow is said in the same place.
   const isConnecting = useConnection(({ inProgress }) => inProgress)
-  // Nobody can take such a step here: the canvases of a Remote are drawn elsewhere.
+  // On a Remote nobody can take these steps: its canvases are drawn on the Ruvoded Center.
   const isRemote = usePageState(({ settings }) => settings.station.role === 'remote')
   const isDamaged = usePageState((state) => damagedCanvas(state) !== undefined)
-  // Its last picture, too, shows tasks that nobody means to have done.
+  // The film shows tasks that no agent is to do, also after its end.
   const isFilm = useStore(demo$, ({ running, total }) => running || total > 0)
   const heldUp = useStore(kernel$, (kernel) => kernel.heldUp)
   const step = useMemo(() => {

@@ -47,7 +47,7 @@ export function useStored<Value>(stored: Value, store: (value: Value) => Promise
     const settle = () => (isDone ? setStored(false) : setWish(undefined))
     timer.current = setTimeout(settle, isDone ? SAID_FOR_MS : patienceMs)
   }
-  /** Whoever leaves a field is done with it. */
+  /** For a field that has lost the focus: a refused text goes at once. */
   const leave = () => {
     if (!isStoring.current) setWish(undefined)
   }

@@ -15,7 +15,7 @@ export function dither(light: Uint32Array, columns: number, picture: ImageData, 
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const found = light[y * columns + x]!
-      // Nothing stands there.
+      // An empty cell.
       if (found === 0) continue
       const sum = (77 * (found & 255) + 150 * ((found >> 8) & 255) + 29 * ((found >> 16) & 255)) >> 8
       if (sum >= NEEDED[(y & 3) * 4 + (x & 3)]!) pixels[(height - 1 - y) * width + x] = inks[sum]!

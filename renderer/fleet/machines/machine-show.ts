@@ -11,7 +11,7 @@ export interface ShownMachine {
   readonly model: FleetMachineModel
   readonly color: string
   readonly opacity: number
-  /** It stands still and a little larger. */
+  /** The selected machine does not move, and is drawn a little larger. */
   readonly isSelected: boolean
   readonly motionSeed: string
   readonly x: number
@@ -34,7 +34,7 @@ const MOST_ASKED = 2
 const MOVED_AT_ONCE = 4
 /** Without a graphics card more would keep the others waiting. */
 const MOST_AT_ONCE = 8
-/** Who says nothing for so long has ended. */
+/** After so long without an answer the worker counts as dead. */
 const PATIENCE_MS = 15_000
 const SELECTED_SCALE = 1.08
 
@@ -49,7 +49,7 @@ interface Picture {
   /** How wide the machine was then, and each cell, in device pixels. */
   width: number
   cellSize: number
-  /** Its file was no use; it is not asked for again. */
+  /** The model whose file could not be read; it is not loaded again. */
   unreadable: FleetMachineModel | undefined
   /** What it was last painted from, apart from the pose. */
   look: string
@@ -125,7 +125,7 @@ export class MachineShow {
       const batch = this.#asked.get(number!)
       this.#asked.delete(number!)
       if (this.#asked.size === 0) clearTimeout(this.#patience)
-      // Somebody else may have asked before.
+      // The answer may be for a map that was open before.
       if (!batch) return
       this.#take(batch, pictures)
       const missing = this.#placed().filter(({ picture }) => !picture.isPainted)

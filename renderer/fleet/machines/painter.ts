@@ -82,7 +82,7 @@ export class MachinePainter {
     })
   }
 
-  /** It only ever grows: another size would be made anew each time. */
+  /** The canvas never shrinks: each change of its size allocates it anew. */
   #makeRoom(width: number, height: number): void {
     const { width: wide, height: high } = this.#size
     if (width <= wide && height <= high) return

@@ -23,7 +23,7 @@ export function keyEventToPty({ key, ctrlKey, metaKey, altKey, isComposing }: Ke
   return ctrlKey ? controlCharacter(key) : key
 }
 
-/** Those from @ over the capital letters to _ have one. */
+/** The characters from “@” to “_”, capital letters among them, have a control character. */
 function controlCharacter(key: string): string | undefined {
   const code = key.toUpperCase().charCodeAt(0)
   return code >= 64 && code <= 95 ? String.fromCharCode(code - 64) : undefined

@@ -229,7 +229,7 @@ function moveAlongRows(event: KeyboardEvent<HTMLElement>): void {
   stops[stops.indexOf(document.activeElement as HTMLInputElement) + step]?.focus()
 }
 
-/** Nobody reads the next step faster. */
+/** A second press within this time was meant for the step before. */
 const DOUBLE_CLICK_MS = 300
 const DOUBLE_CLICK_PX = 6
 

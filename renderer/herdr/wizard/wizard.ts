@@ -49,7 +49,7 @@ export async function startWizard(): Promise<void> {
   const { wizardEpoch, wizardSeed } = herdr$.getState()
   epoch = wizardEpoch
   const [own, ownLoad] = [epoch, ++loads]
-  // Whoever picks a host meanwhile has chosen for himself.
+  // If the operator has picked a host meanwhile, this default is dropped.
   const isWanted = () => isCurrent(own) && ownLoad === loads
   const api = getOrlendApi()
   // The hosts of the last time stay until the new ones are there.

@@ -2,7 +2,7 @@
 const ALERT_KINDS = ['permission', 'blocked', 'herdr-done', 'orphan'] as const
 export type AlertKind = (typeof ALERT_KINDS)[number]
 
-/** One reason to look somewhere. It stands as long as the reason does. */
+/** One reason to look at a card. It is there as long as the reason is. */
 export interface AlertSignal {
   readonly id: string
   readonly kind: AlertKind

@@ -41,7 +41,7 @@ export function followRegionRollups(): () => void {
   const question = whenQuiet(ASK_AFTER_MS, async () => {
     const { canvasName, doc, saveState } = state$.getState()
     const ask = getOrlendApi()?.regionRollups
-    // It knows only what is saved, and the end of the save asks again.
+    // The main process knows only what is saved. The end of the save leads here again.
     if (!canvasName || !ask || saveState === 'saving') return
     const own = ++generation
     const rollups = await ask(canvasName).catch(() => undefined)

@@ -63,7 +63,7 @@ async function goTo({ kind, canvasName, nodeId, agentId }: HeldUp): Promise<void
     try {
       await followNodeRef({ ref, canvasName, nodeId })
     } catch {
-      // It is on show.
+      // The page shows the failure already.
       return
     }
   }

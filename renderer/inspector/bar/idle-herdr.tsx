@@ -34,7 +34,7 @@ export function onIdleHerdrKey({ key, metaKey, ctrlKey, altKey }: KeyboardEvent)
 }
 
 export function IdleHerdrButton() {
-  // It counts anew when either changes.
+  // The count depends on both: draw again when one changes.
   usePageState((state) => state.doc.nodes)
   useStore(herdrFacts$, (facts) => facts.byNodeId)
   const count = deriveIdleHerdrQueue().length

@@ -58,7 +58,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
   const flags = node.devev?.flags ?? []
   const edit = () => {
     if (isWorkStoreKind(nodeKind(node))) openWorkDetail(id)
-    // Its card has no editor.
+    // The card of a terminal has no editor: its name is edited here.
     else if (nativeBinding(node)) setEditing(true)
     else state$.setState({ editNodeId: id })
   }

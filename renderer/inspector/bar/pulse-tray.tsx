@@ -16,7 +16,7 @@ interface TrayToast {
   readonly id: string
   readonly hue?: string
   readonly isPulse?: boolean
-  /** Nobody was woken. */
+  /** The pulse was a trial: no agent was woken. */
   readonly dry?: boolean
   readonly text: string
   readonly tooltip?: string

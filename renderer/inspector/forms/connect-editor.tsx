@@ -25,7 +25,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
   const available = unlinkedNodes(doc, node.id)
   const wanted = query.trim().toLowerCase()
   const shown = available.filter((one) => searchText(one).includes(wanted))
-  // Whoever has typed a name that only one has need not choose as well.
+  // When only one node has the typed name, it is chosen.
   const chosen =
     shown.find(({ id }) => id === target) ?? (wanted && shown.length === 1 ? shown[0] : undefined)
   const kind = nodeKind(node)

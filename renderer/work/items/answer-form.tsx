@@ -21,7 +21,7 @@ interface AnswerFormProps {
   rows: number
   /** An answer is on its way. */
   isPending: boolean
-  /** Nothing can be sent for now. What is written goes on. */
+  /** Nothing can be sent for now; the operator can go on writing. */
   isHeld?: boolean
   accept: Way
   refuse?: Way

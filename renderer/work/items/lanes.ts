@@ -108,7 +108,7 @@ export function movesFrom(from: TaskState): readonly TaskMove[] {
   return [...toLanes, ...ENDINGS].filter(({ state }) => canTransitionTaskState(from, state))
 }
 
-/** Whoever holds the task is gone, and nobody goes on with it. */
+/** The agent that holds the task is gone. */
 export const isTaskClaimantRetired = (
   state: TaskState,
   claimedBy: ActorSeatId | undefined,

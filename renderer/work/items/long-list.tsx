@@ -63,7 +63,7 @@ function Stretch({ startsNear, isShown, height, className, children }: StretchPr
       const { isIntersecting, boundingClientRect, target } = entries.at(-1)!
       const leaves = !isIntersecting && target.hasChildNodes()
       if (leaves && isInUse(target)) return
-      // There is time until it comes into sight, and none to hold up a frame.
+      // These rows are out of sight: they are drawn when there is time.
       startTransition(() => {
         if (leaves) setSeenHeight(boundingClientRect.height)
         setNear(isIntersecting)

@@ -87,7 +87,7 @@ const PANEL = 'data-panel'
 const firstField = (within: ParentNode) => within.querySelector<HTMLElement>(`[${FIRST_FIELD}]`)
 const openPanel = () => document.querySelector<HTMLElement>(`[${PANEL}]`)
 
-/** Whoever picks the item again that is open already wants to go on there. */
+/** For an item that is picked while it is open: the focus goes to its panel. */
 export function enterPanel(): void {
   const panel = openPanel()
   if (panel) (firstField(panel) ?? panel).focus()

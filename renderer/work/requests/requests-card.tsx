@@ -17,7 +17,7 @@ export function RequestsCard({ node }: EntityBodyProps) {
       captionTip={WHAT_COMES}
       glance={`${unanswered} pending`}
       needsYou={unanswered > 0}
-      // There is room for a few: however many were answered, a new question is in sight.
+      // Open questions come first: there is room for a few rows only.
       rows={[...pending, ...settled].map((request) => ({
         id: request.id,
         from: isPending(request) && <Asker seatId={request.claimedBy} />,

@@ -81,7 +81,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     release: () => {
       attempt++
       clearTimeout(retry)
-      // It arrives after what is on its way.
+      // Written at once: it arrives after what was sent before.
       if (typed.text && !ended) void write(typed.text)
       typed = { text: '', sending: false }
       unsubscribe()
@@ -156,7 +156,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     view.output.write(event.data)
   }
 
-  /** Whoever types has control: another client has it only until then. */
+  /** Typing takes control back from another client. */
   async function sendTyped(): Promise<void> {
     const mine = typed
     if (mine.sending || attaching) return

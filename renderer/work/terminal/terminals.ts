@@ -73,7 +73,7 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
   // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
   const isStored = saveOf(canvasName).stored?.nodes.some(({ id }) => id === node.id)
   if (isStored) await flushPendingCanvasSave().catch(() => undefined)
-  // Nobody could stop the program of a card that is gone, or was refused.
+  // No program is started for a card that is gone or was refused: nobody could stop it.
   const isGone = () => canvasName !== '' && state$.getState().canvasName === canvasName && !isShown(node)
   const gone = { ok: false, message: 'its card is not on the canvas' } as const
   if (isGone()) return gone

@@ -62,7 +62,7 @@ export type TerminalAttachResult =
   | {
       readonly ok: false
       readonly message: string
-      /** Its machine did not answer, and may do so later. */
+      /** The machine did not answer, and may do so later. */
       readonly unreachable?: true
     }
 

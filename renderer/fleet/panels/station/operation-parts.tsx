@@ -24,7 +24,7 @@ export function OperationLine({ hostId, of }: { hostId: string; of: readonly Hos
   const { line, failed, about } = useHostWork(hostId)
   const shown = of.includes(about) ? line : ''
   const said = useRef<HTMLParagraphElement>(null)
-  // It may stand below what the panel shows.
+  // The answer may be below the visible part of the panel.
   useEffect(() => {
     if (shown) void said.current!.scrollIntoView({ block: 'nearest' })
   }, [shown])

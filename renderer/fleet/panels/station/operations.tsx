@@ -17,7 +17,7 @@ type Removal = 'unasked' | 'asked' | 'confirmable'
 interface OperationsProps {
   hostId: string
   deploy: DeployAnswer
-  /** It has a button of its own above. */
+  /** A new machine has its own button for this, above. */
   isNew: boolean
 }
 
@@ -28,7 +28,7 @@ export function Operations({ hostId, deploy, isNew }: OperationsProps) {
   const asked = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (removal !== 'asked') return undefined
-    // It may stand below what the panel shows, and nobody answers what he has not read.
+    // The question may be below the visible part of the panel.
     asked.current!.scrollIntoView({ block: 'nearest' })
     const timer = setTimeout(() => setRemoval('confirmable'), SECOND_THOUGHT_MS)
     return () => clearTimeout(timer)

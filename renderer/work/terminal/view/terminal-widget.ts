@@ -40,7 +40,7 @@ export function openTerminalWidget(
 ): TerminalWidget {
   const widget = new Terminal({
     allowProposedApi: true,
-    // It would report every odd byte of a binary file that somebody prints.
+    // Otherwise the terminal logs every odd byte when a binary file is printed.
     logLevel: 'off',
     cursorBlink: true,
     fontFamily: ORLEND_TERMINAL_FONT_FAMILY,
