@@ -1,6 +1,6 @@
 import { Effect, Layer } from 'effect'
 import { beforeEach, expect, test } from 'vitest'
-import { openTemporaryState } from '../state/home.fixture.ts'
+import { openTemporaryState, readAll } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { type Firing, type IntervalInput } from './interval-timer.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
@@ -42,6 +42,15 @@ test('a timer fires one interval after its start, keeps its beat, and makes up f
   const renewed = await claim(50, { everyMinutes: 15 })
   expect(renewed).toMatchObject({ _tag: 'Initialized', state: { nextDueSlot: '0' } })
   expect(await claim(50, { everyMinutes: 0.5 })).toMatchObject({ _tag: 'Initialized' })
+})
+
+test('the latest firings of a timer are kept', async () => {
+  await claim(0)
+  for (let firing = 1; firing <= 130; firing++) await claim(10 * firing)
+  const slots = readAll(state.engine, 'SELECT claim_slot AS slot FROM scheduler_interval_firings')
+  expect(slots.map(({ slot }) => Number(slot)).toSorted((a, b) => a - b)).toEqual(
+    Array.from({ length: 101 }, (_, index) => 29 + index),
+  )
 })
 
 test('a timer starts anew when the clock is set back, and does not wait for the old time', async () => {

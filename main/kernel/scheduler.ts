@@ -101,6 +101,9 @@ export const SchedulerRepositoryLive = Layer.effect(SchedulerRepository)(
   }),
 )
 
+/** A timer that fires each minute would write half a million rows in a year. */
+const KEPT_FIRINGS = 100
+
 interface CursorKey {
   readonly home: string
   readonly key: string
@@ -124,6 +127,7 @@ function claim(db: StateWriter, input: IntervalInput): IntervalDecision {
       throw corrupt(home, timerKey, 'interval cursor points at an already-claimed firing slot')
     }
     saveCursor(db, home, timerKey, decision.nextState, at())
+    db.run(DELETE_OLD_FIRINGS, [home, timerKey, decision.scheduledForEpochMs - KEPT_FIRINGS * interval])
   }
   return decision
 }
@@ -187,6 +191,12 @@ const SAVE_CURSOR = `INSERT INTO scheduler_interval_state (home_station, timer_k
     interval_milliseconds = excluded.interval_milliseconds, next_due_at_epoch_ms = excluded.next_due_at_epoch_ms,
     next_due_slot = excluded.next_due_slot, last_fired_slot = excluded.last_fired_slot,
     updated_at = excluded.updated_at`
+/** A few at a time: earlier versions kept them all. */
+const DELETE_OLD_FIRINGS = `DELETE FROM scheduler_interval_firings
+  WHERE (home_station, timer_key, schedule_id, claim_slot) IN (
+    SELECT home_station, timer_key, schedule_id, claim_slot FROM scheduler_interval_firings
+    WHERE home_station = ? AND timer_key = ? AND scheduled_for_epoch_ms < ? LIMIT 200
+  )`
 const INSERT_FIRING = `INSERT INTO scheduler_interval_firings (home_station, timer_key, schedule_id,
     catch_up_policy, claim_slot, due_slot, scheduled_for_epoch_ms, observed_at_epoch_ms, coalesced_missed_slots,
     claimed_at)

@@ -1,8 +1,10 @@
 import { describe, expect, it } from 'vitest'
 import { spawn } from 'node:child_process'
+import { makeDarwinTable } from './darwin-table.ts'
+import type { DarwinCalls } from './darwin-table.ts'
 import { parseStat, procTable } from './proc-table.ts'
 import { ProcessFamily } from './process-family.ts'
-import type { ProcessRow } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-table.ts'
 import { parsePsTable, psTable, resolveSystemPs } from './ps-table.ts'
 import type { PsAnswer } from './ps-table.ts'
 
@@ -44,6 +46,52 @@ describe('ps table', () => {
         parentPid: process.ppid,
         command: expect.stringContaining('node'),
       })
+  })
+})
+
+describe('the table of macOS', () => {
+  /** As the system lays it out. */
+  const info = (into: Buffer, parent: number, status = 2) => {
+    into.fill(0xff)
+    for (const [place, value] of [
+      [4, status],
+      [12, 812],
+      [16, parent],
+      [100, 800],
+    ] as const) {
+      into.writeUInt32LE(value, place)
+    }
+    into.writeBigUInt64LE(BigInt(Date.UTC(2027, 0, 1, 5, 6, 4) / 1000), 120)
+    return into.length
+  }
+  const told = Buffer.from('\x03\0\0\0/usr/bin/node\0\0\0node\0a b\0--run\0HOME=/root\0')
+  const calls: DarwinCalls = {
+    processInfo: (pid, into) => (pid === 1 ? 0 : info(into, pid === 812 ? 700 : 0, pid === 813 ? 5 : 2)),
+    processArguments: (pid, into) => (pid === 812 ? told.copy(into) : 0),
+  }
+  const others: ProcessTable = {
+    row: (pid) => ({ pid, processGroupId: 1, sessionId: 0, startKey: START }),
+    originOf: () => ({ command: '/sbin/launchd' }),
+    snapshot: async () => [],
+  }
+
+  it('says what ps says, without running it', () => {
+    const table = makeDarwinTable(() => calls, others)
+    const startKey = 'Fri Jan  1 05:06:04 2027'
+    const row = { pid: 812, processGroupId: 800, sessionId: 0, startKey, defunct: false }
+    expect(table.row(812)).toEqual(row)
+    expect(table.row(813)).toEqual({ ...row, pid: 813, defunct: true })
+    expect(table.originOf(812)).toEqual({ parentPid: 700, command: 'node a b --run' })
+    expect(table.originOf(813)).toEqual({ parentPid: undefined, command: '' })
+  })
+
+  it('leaves the processes of others to ps, and all when the library is broken', () => {
+    const table = makeDarwinTable(() => calls, others)
+    expect([table.row(1)?.startKey, table.originOf(1)?.command]).toEqual([START, '/sbin/launchd'])
+    const broken = makeDarwinTable(() => {
+      throw new Error('no library')
+    }, others)
+    expect(broken.row(812)?.startKey).toBe(START)
   })
 })
 

@@ -1,3 +1,4 @@
+import { darwinTable } from './darwin-table.ts'
 import { procTable } from './proc-table.ts'
 import { psTable } from './ps-table.ts'
 
@@ -25,4 +26,9 @@ export interface ProcessTable {
   readonly originOf: (pid: number) => ProcessOrigin | undefined
 }
 
-export const processTable: ProcessTable = process.platform === 'linux' ? procTable : psTable
+const tables: { readonly [platform in NodeJS.Platform]?: ProcessTable } = {
+  linux: procTable,
+  darwin: darwinTable,
+}
+
+export const processTable: ProcessTable = tables[process.platform] ?? psTable
