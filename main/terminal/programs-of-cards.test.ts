@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { SessionSummary } from '../../shared/ipc/records/terminal.ts'
-import { endProgramsWithCards } from './programs-of-cards.ts'
+import { endProgramsWithCards, KEPT_MS } from './programs-of-cards.ts'
 
 const card = (id: string, onDelete?: 'detach' | 'kill-session'): CanvasNode => ({
   id,
@@ -28,6 +28,7 @@ test('programs end with their own cards, unless these let them go', async () => 
     get: vi.fn(async (id: string) => (id in places ? (session(id) as SessionSummary) : undefined)),
     kill: vi.fn(async () => true),
     bindCanvas: vi.fn(async () => undefined),
+    forget: vi.fn(),
   }
   const changed = endProgramsWithCards(router)
   changed('plan')
@@ -44,4 +45,22 @@ test('programs end with their own cards, unless these let them go', async () => 
 
   changed('plan', { previous: doc(card('kept')) })
   await vi.waitFor(() => expect(router.kill).toHaveBeenLastCalledWith('kept', 'local'))
+})
+
+test('what the program of a deleted card has printed is forgotten, unless the card comes back', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const router = {
+    get: async () => undefined,
+    kill: async () => true,
+    bindCanvas: async () => undefined,
+    forget: vi.fn(),
+  }
+  const changed = endProgramsWithCards(router)
+  changed('plan', { previous: doc(card('gone'), card('back')), next: doc() })
+  changed('plan', { previous: doc(), next: doc(card('back')) })
+  vi.advanceTimersByTime(KEPT_MS - 1)
+  expect(router.forget).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  expect(router.forget.mock.calls).toEqual([['gone', { canvasName: 'plan', nodeId: 'gone' }]])
 })

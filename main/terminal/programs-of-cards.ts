@@ -4,13 +4,17 @@ import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { CanvasChangeListener } from '../canvas/index.ts'
 import type { TerminalRouter } from './router.ts'
 
-type Router = Pick<TerminalRouter, 'get' | 'kill' | 'bindCanvas'>
+type Router = Pick<TerminalRouter, 'get' | 'kill' | 'bindCanvas' | 'forget'>
+
+/** So long a deleted card that comes back still shows what its program has printed. */
+export const KEPT_MS = 10 * 60_000
 
 /**
  * A program ends with its card, since nothing on the screen could stop it any more. It does so when the canvas is
  * stored without the card: until then the card may come back, whatever happens to the page.
  */
 export function endProgramsWithCards(router: Router): CanvasChangeListener {
+  const forgetting = new Map<string, NodeJS.Timeout>()
   return (canvasName, { previous, next } = {}) => {
     const before = cardsByBinding(previous)
     const after = cardsByBinding(next)
@@ -18,8 +22,20 @@ export function endProgramsWithCards(router: Router): CanvasChangeListener {
       follow(router, bindingId, card, canvasName).catch((error: unknown) =>
         console.error(`[term] the program of ${canvasName}/${card.id} did not follow its card:`, error),
       )
-    for (const [bindingId, card] of before) if (!after.has(bindingId)) void tell(leave, bindingId, card)
-    for (const [bindingId, card] of after) if (!before.has(bindingId)) void tell(comeBack, bindingId, card)
+    for (const [bindingId, card] of before) {
+      if (after.has(bindingId)) continue
+      void tell(leave, bindingId, card)
+      const forget = () => {
+        forgetting.delete(bindingId)
+        router.forget(bindingId, { canvasName, nodeId: card.id })
+      }
+      forgetting.set(bindingId, setTimeout(forget, KEPT_MS).unref())
+    }
+    for (const [bindingId, card] of after) {
+      if (before.has(bindingId)) continue
+      clearTimeout(forgetting.get(bindingId))
+      void tell(comeBack, bindingId, card)
+    }
   }
 }
 

@@ -75,6 +75,11 @@ export class TerminalRouter {
     return host === undefined ? this.#local.get(bindingId) : this.#remote.get(host, bindingId)
   }
 
+  /** Other machines keep the output of their programs until their next start. */
+  forget(bindingId: string, card: CanvasPlace): void {
+    this.#local.forget(bindingId, card)
+  }
+
   async kill(bindingId: string, hostId?: string): Promise<boolean> {
     if (this.#stopping) return false
     const host = remoteId(hostId)

@@ -90,8 +90,11 @@ describe('a terminal', () => {
     await exited(epoch)
     expect(events.slice(-2)).toMatchObject([{ type: 'exit', code: 3 }, { status: 'exited' }])
     expect(host.get('b')).toMatchObject({ status: 'exited', epoch })
+    host.forget('b', { canvasName: 'other', nodeId: 'copy' })
     expect(outputOf(attach('observe').journal)).toContain('42-é')
     expect(getProcessIdentityMap().resolve(pid!)).toBeUndefined()
+    host.forget('b', { canvasName: 'main', nodeId: 'n' })
+    expect(host.get('b')).toBeUndefined()
   })
 
   it.each([

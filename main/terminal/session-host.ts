@@ -234,6 +234,16 @@ export class LocalSessionHost {
     return run !== undefined
   }
 
+  /** Lets go of what the program of a card has printed, if it has ended. */
+  forget(bindingId: string, card: CanvasPlace): void {
+    const run = this.#sessions.get(bindingId)
+    const { canvasName, nodeId } = run?.place ?? card
+    const isOwn = canvasName === card.canvasName && nodeId === card.nodeId
+    if (run?.status !== 'exited' || !isOwn) return
+    this.#sessions.delete(bindingId)
+    terminalObserverPlane.detach(bindingId)
+  }
+
   /** Without a place the session belongs to no node any more. */
   bindCanvas(bindingId: string, place?: CanvasPlace | null): void {
     const run = this.#sessions.get(bindingId)
