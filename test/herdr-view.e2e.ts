@@ -126,8 +126,10 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
     await herdr.ask('pane.close', pane)
     await all.getByText('The pane is gone from its host.').waitFor()
     // It was the last of its workspace.
-    await all.getByRole('button', { name: 'recreate' }).click()
-    await all.getByText('The pane is gone from its host.').waitFor({ state: 'detached' })
+    const recreate = all.getByRole('button', { name: 'recreate' })
+    await recreate.click()
+    // Until the new pane is there, the view looks for the old one now and then.
+    await recreate.waitFor({ state: 'detached' })
     await keyboard.type('pwd\r')
     await shows(home.path)
     expect(app.complaints()).toBe('')

@@ -13,7 +13,7 @@ export const MANAGED_REMOTE_DEPLOY_DISABLED_DETAIL =
   'Managed Remote package deployment is disabled in this release. Install the signed .deb on the target manually, then use Enroll fresh Remote.'
 export const DARWIN_REMOTE_DEPLOY_DISABLED_DETAIL = 'Darwin Remote deployment is disabled in this release.'
 const REMOTE_INSTALLS_OPERATOR_DISABLED_DETAIL =
-  'Remote installs are turned off in Settings → Fleet. Enable “Allow remote managed installs” to deploy Orlend to enrolled Remotes.'
+  'Remote installs are turned off in Settings → Hosts. Enable “Allow remote managed installs” to deploy Orlend to enrolled Remotes.'
 const NOT_COMMAND_CENTER_DETAIL = 'Only the Ruvoded Center may configure Remotes or deploy packages.'
 
 interface Asked {

@@ -2,7 +2,7 @@ import css from './fleet-links.module.css'
 import type { FleetLink } from './fleet-nodes.ts'
 import { ORBIT_BASE_RADIUS } from './layout.ts'
 import type { Box } from './layout.ts'
-import { EDGE_PHASE, boundaryPoint, linkBetween } from './links.ts'
+import { edgePhase, boundaryPoint, linkBetween } from './links.ts'
 
 interface FleetLinksProps {
   center: Box
@@ -31,7 +31,7 @@ export function FleetLinks({ center, links }: FleetLinksProps) {
         {links.map(({ id, remote, status, isEmphasized }) => {
           const { x: cx, y: cy } = boundaryPoint(remote, center)
           return (
-            <circle key={id} cx={cx} cy={cy} r={isEmphasized ? 4.2 : 3.2} fill={EDGE_PHASE[status].color} />
+            <circle key={id} cx={cx} cy={cy} r={isEmphasized ? 4.2 : 3.2} fill={edgePhase[status].color} />
           )
         })}
       </svg>
@@ -46,7 +46,7 @@ function Link({
   status,
   isEmphasized,
 }: FleetLink & { center: Box; routeIndex: number }) {
-  const { color, dash, moves, width } = EDGE_PHASE[status]
+  const { color, dash, moves, width } = edgePhase[status]
   const path = linkBetween(center, remote, routeIndex)
   const opacity = isEmphasized ? 1 : status === 'unknown' ? 0.48 : 0.82
   return (

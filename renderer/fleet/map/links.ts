@@ -5,7 +5,7 @@ import type { Box, Point } from './layout.ts'
 export type RouteStatus = FleetProbe['status'] | 'unknown'
 
 /** How the link to a machine is drawn, by what its last test said. */
-export const EDGE_PHASE = {
+export const edgePhase = {
   probing: { color: HUE.cyan, dash: '2 7', moves: true, width: 1.35 },
   reachable: { color: GREEN, dash: undefined, moves: false, width: 1.6 },
   unreachable: { color: HUE.crimson, dash: '7 5', moves: false, width: 1.4 },
