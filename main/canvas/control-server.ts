@@ -90,7 +90,7 @@ export async function startCanvasControlServer(
     spawnChild: options.spawnChild,
     maxClients: boundedRuntimeValue(limits.activeClients, MAX_ACTIVE_CLIENTS),
     silenceMs: ofConnections.requestTimeoutMs,
-    // Whoever has asked may wait for the answer as long as the server waits for it.
+    // A client may be silent for as long as the server itself may take to answer.
     shutdownGraceMs: shutdownDeadlineMs,
     shutdownDeadlineMs,
     operations: ['frames', 'dispatches'],

@@ -7,7 +7,7 @@ import type { InstallationId } from '../../shared/work/types.ts'
 export class ShownProjections {
   readonly #byRemote = new Map<InstallationId, Set<string>>()
   readonly #heardOf = new Set<InstallationId>()
-  /** Nobody remembers what was sent before this run of the application. */
+  /** The first projection of this run: which ones were sent before is not known. */
   #first: bigint | undefined
 
   sent(remote: InstallationId, generation: string): void {
@@ -15,7 +15,7 @@ export class ShownProjections {
     this.#byRemote.set(remote, new Set([...(this.#byRemote.get(remote) ?? []), generation]))
   }
 
-  /** It has told all that it did before it showed this one. */
+  /** The Remote has reported everything that it did before it showed this projection. */
   caughtUp(remote: InstallationId, generation: string): void {
     this.#heardOf.add(remote)
     this.#byRemote.set(remote, new Set([generation]))

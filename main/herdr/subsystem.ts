@@ -16,7 +16,7 @@ export const herdr = {
     platform.power.on('resume', () => void plane.warm())
     return {
       calls: herdrCalls(plane, owners),
-      // No window waits for machines that do not answer.
+      // The window opens without waiting for machines that do not answer.
       start: [{ name: 'herdr', run: () => void plane.start(), onQuit: plane.beginShutdown }],
       end: [
         {

@@ -77,7 +77,7 @@ export const kernel = {
       let pushed: KernelSnapshot | undefined
       started.subscribe((snapshot) => {
         record(snapshot).catch(() => undefined)
-        // Most cycles find nothing new, and a page with many canvases has better things to do.
+        // Most cycles find nothing new: the page is told only of changes.
         if (!isDeepStrictEqual(snapshot, pushed)) push('kernelChanged', (pushed = snapshot))
       })
       // Where the agents' tools are, and what they know, takes a while to find out. No agent works on a database that is not

@@ -46,7 +46,7 @@ export class ProcessFamily {
     if (isOurs) present.forEach((row) => this.#remember(row))
     this.#surelyOursUntil = isOurs && present.length > 0 ? now + ID_REST_MS : 0
     const members = present.filter((row) => this.#knows(row) && isKillablePid(row.pid))
-    // Someone who moved to another group is no longer ours to signal, but still somebody that we started.
+    // A process that has moved to another group may not be signalled any more, but we have started it.
     if (rows.some((row) => !row.defunct && this.#knows(row))) return { state: 'ours', members }
     return { state: present.length === 0 || idWasReused ? 'gone' : 'unverified', members }
   }

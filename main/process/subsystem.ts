@@ -8,7 +8,7 @@ import { configurePeerPidHelperRoots } from './unix-peer.ts'
 export const processes = {
   open: ({ installation }: Shell<never>): OpenSubsystem => ({
     start: [
-      // No window waits for a shell; whoever starts a program does.
+      // The window opens without waiting for the login shell; starting a program waits for it.
       { name: 'login environment', run: () => void resolvedSpawnEnv() },
       { name: 'peer helper', run: () => configurePeerPidHelperRoots(installation.peerHelperRoots) },
     ],

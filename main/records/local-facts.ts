@@ -21,7 +21,7 @@ export interface LocalFact {
   readonly body: WorkResult
   /** The canvases on which the change was decided. */
   readonly basis: IntentFactBasis
-  /** They are older ones: the newest no longer have the place of the item. */
+  /** These canvases are older ones: the newest no longer have the node of the item. */
   readonly isLeftBehind?: boolean
   readonly originAt: string
   readonly receivedAt: string

@@ -33,7 +33,7 @@ function isHeldByThisUser(name: string): boolean {
     .split('\n')
     .filter((line) => line.split('@', 2)[1] === name)
     .map((line) => `socket:[${line.split(/\s+/)[6]}]`)
-  // One that has just been let go was most likely ours.
+  // A name that has just become free was most likely ours.
   return sockets.length === 0 || ownDescriptors().some((descriptor) => sockets.includes(descriptor))
 }
 

@@ -65,7 +65,7 @@ export interface StateEngineShape {
   readonly isLocked: Effect.Effect<boolean, StateEngineError>
   /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
   readonly flush: Effect.Effect<void, StateEngineError>
-  /** Fails when a row names another one that is not there. Nobody may act by himself on such a database. */
+  /** Fails when a row names another one that is not there: agents must not work on such a database. */
   readonly checked: Effect.Effect<void, StateEngineError>
 }
 

@@ -16,7 +16,7 @@ export function followPlace(box: HTMLElement, tell: (place: BrowserBounds) => vo
     told = place
     tell({ x, y, width: w, height: h })
 
-    // It sees no more than the very place of the box, so it notices when a part of the box leaves that.
+    // It watches exactly the place of the box, so it reports as soon as the box moves away from there.
     const margins = [top, innerWidth - right, innerHeight - bottom, left]
     moves?.disconnect()
     moves = new IntersectionObserver(([seen]) => seen!.intersectionRatio < 1 && lookSoon(), {

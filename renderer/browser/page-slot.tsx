@@ -60,7 +60,7 @@ function BoundSlot({
   const isPinned = zone === 'pinned'
   const isMissing = session !== undefined && isWithoutPage(session)
   const error = stopError || (!isMissing && lastError)
-  // A page that was refused is not on its way.
+  // A page that was refused is not loading.
   const status = state ?? (error ? '' : 'waiting for session…')
   const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (

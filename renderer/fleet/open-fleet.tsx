@@ -7,7 +7,7 @@ import css from './open-fleet.module.css'
 
 type Surface = ComponentType<{ onClose: () => void }>
 
-/** Whoever cannot be reached any more is to be seen within two minutes, and the test takes its time, too. */
+/** A machine that is out of reach shows within two minutes, with the time of the test. */
 const LOOK_AGAIN_MS = 60_000
 
 let surface: Surface | undefined
@@ -17,14 +17,14 @@ function load(): Promise<unknown> {
   return (loading ??= import('./map-with-machines.ts').then(
     ({ FleetOverlay }) => (surface = FleetOverlay),
     (cause) => {
-      // The next one who comes tries again.
+      // The next opening tries again.
       loading = undefined
       throw cause
     },
   ))
 }
 
-/** For whoever points at the door: inside is ready when he comes in. */
+/** Loads the map while the pointer is still on its way to the button. */
 export function prefetchFleetChunk(): void {
   load().catch(() => undefined)
 }

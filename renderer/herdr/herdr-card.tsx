@@ -185,7 +185,7 @@ function addPageBeside(card: CanvasNode, url: string): void {
   addNode(makePageNode(x, card.y, url, seed?.profile ? { profile: seed.profile } : {}, host))
 }
 
-/** Has somebody watch the pane already when the pointer comes near: its view can then paint at once. */
+/** Watches the pane as soon as the pointer comes near, so that its view can paint at once. */
 function usePrewarm({ host, session = null, terminalId }: DevevHerdr): () => void {
   const last = useRef({ terminalId: '', at: 0 })
   return () => {

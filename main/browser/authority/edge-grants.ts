@@ -177,7 +177,7 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
     return { ...about, status: 'confirmed', detail: `${what} on host ${hostId}` }
   }
 
-  /** A page without a sign of its end is nobody's all the same. */
+  /** A page that gave no sign of its end is taken from the agent all the same. */
   const endSessions = (owner: string, ref: string) => {
     try {
       return sessions.destroyOwnerTargetSessions(owner, ref, 'browser edge revoked')

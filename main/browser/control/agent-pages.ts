@@ -83,7 +83,7 @@ export class AgentPages {
     const before = this.#sessions.sessionIdForRefForOwner(lease.auditId, ref)
     const opened = await this.#sessions.openForOwner(lease.auditId, target, use.signal, resolve)
     if (!opened.ok) {
-      // Without room for one more, the pages that there are do nobody harm.
+      // If only the room for another page is missing, the agent keeps the one that it has.
       if (opened.code !== 'resource_exhausted') this.#end(lease, ref, 'browser open failed closed')
       return taken(opened)
     }

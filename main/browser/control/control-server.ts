@@ -185,7 +185,7 @@ async function answerDoctor(body: unknown): Promise<unknown> {
   return { status: 'ok' }
 }
 
-/** Whoever is not listed here is known, but has no right to any page. */
+/** With any other denial the caller is known, but has no right to any page. */
 const DENIALS: { readonly [denial in EdgeGrantDenial]?: 'unauthorized' | 'resource_exhausted' } = {
   capacity: 'resource_exhausted',
   peer_pid_unavailable: 'unauthorized',
@@ -206,7 +206,7 @@ const late = () =>
   new ControlRefusal('timeout', `browser control handler exceeded ${BROWSER_CONTROL_HANDLER_TIMEOUT_MS}ms`)
 
 function send(response: ServerResponse, { status, text }: ControlReply, isLast: boolean): void {
-  // Who does not read the answer loses the connection.
+  // A client that does not read the answer is cut off.
   response.socket?.setTimeout(BROWSER_CONTROL_UNREAD_TIMEOUT_MS)
   response
     .writeHead(status, {

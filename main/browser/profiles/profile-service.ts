@@ -168,7 +168,7 @@ export function makeBrowserProfileService({
   }
 }
 
-/** Nobody sees a profile whose wipe has begun. */
+/** Leaves out profiles whose wipe has begun. */
 function usable({ pendingWipe, ...registry }: BrowserProfileRegistryState): BrowserProfileOperationalState {
   const profiles = registry.profiles.filter(({ id }) => id !== pendingWipe?.profileId)
   const isDefaultGone = registry.defaultProfile === pendingWipe?.profileId

@@ -157,7 +157,7 @@ export function decodeRemoteHomeDirectoryOutput(output: string): string | undefi
   return isSafe ? home : undefined
 }
 
-/** Only a clear no counts. Whoever does not answer may be at work. */
+/** Only a clear “no” counts: a machine that does not answer may be at work. */
 const isAbsent = (ssh: SshTransport, route: SshRoute, path: string): Promise<boolean> =>
   ssh.run(oneShot(route, makeRemoteCommand('/bin/test', ['-f', path]), { budget: 'short' })).then(
     () => false,

@@ -41,7 +41,7 @@ function parseEvidenceJson(text: string, label: string): Fields {
   try {
     value = JSON.parse(text)
   } catch {
-    // Nothing is no record either.
+    // The check below refuses it, as it does every value that is no record.
   }
   return requireRecord(value, label)
 }

@@ -29,7 +29,7 @@ export function saveNote(node: TextNode, text: string): void {
   const { doc } = state$.getState()
   if (text === node.text) return
   if (nodeById(doc, node.id)) editText(node.id, text)
-  // Somebody else has deleted it meanwhile. What was written is not lost with it.
+  // The note was deleted meanwhile: it comes back, with the new text.
   else commitDoc({ ...doc, nodes: [...doc.nodes, { ...node, text }] })
 }
 

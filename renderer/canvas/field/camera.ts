@@ -110,7 +110,7 @@ export function useCanvasFocus(rf: Camera): void {
     }
     serve(state$.getState())
     const unsubscribe = state$.subscribe((now, before) => {
-      // A request for a card that was just added may turn into one to come close.
+      // A card that was just added may be asked for again, to be shown closely.
       if (now.focusNodeId !== before.focusNodeId || now.addedNodeId !== before.addedNodeId) serve(now)
     })
     return () => {

@@ -23,7 +23,7 @@ export function ChatSurface({ surface: { id }, zone, visible, onActivate }: Surf
       aria-hidden={!visible || undefined}
       onMouseDown={onActivate}
       onKeyDown={(event) => {
-        // Behind it lies the canvas, which nobody sees.
+        // Tab stays inside: the chat covers the canvas.
         if (event.key === 'Tab' && !isPinned) keepFocusInside(event.currentTarget, event)
       }}
     >

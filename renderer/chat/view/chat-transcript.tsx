@@ -7,7 +7,7 @@ import { TranscriptRow } from './rows.tsx'
 import type { AnswerPermission } from './rows.tsx'
 import { useFollowing } from './use-following.ts'
 
-/** Of a short one, until it was seen. */
+/** The height of a short item, which counts until the item is drawn. */
 const ROW_HEIGHT = 76
 
 interface ChatTranscriptProps {

@@ -16,12 +16,12 @@ export function nextStep(
   pause: PauseState,
   heldUp: readonly HeldUp[] = [],
 ): string | undefined {
-  // Regions are ground: whoever begins with one has all steps before him.
+  // Regions do not count: a canvas with nothing but a region is still empty.
   const nodes = doc.nodes.filter((node) => !isGroup(node))
   const queues = nodes.filter((node) => nodeKind(node) === 'task')
   const agents = nodes.filter((node) => roleOfNode(node) === 'actor')
   if (queues.length === 0) {
-    // Several agents without tasks are how somebody wants it.
+    // With several agents, the missing queue is intended.
     return agents.length === 1 && nodes.length === 1 ? 'Add tasks, for the agent to work through.' : undefined
   }
   const isFirst = queues.length === 1
@@ -49,7 +49,7 @@ export function nextStep(
     if (own) return withAdvice(`${own.who} ${own.what}`, own)
     const theirs = agentsAt(queue).map(({ id }) => stoppages.find(({ agentId }) => agentId === id))
     const [first] = theirs
-    // As long as one of them is well, it comes some time.
+    // As long as one of these agents works, it takes the task sooner or later.
     if (first && !theirs.includes(undefined)) {
       return withAdvice(`${tasksWaitAt([queue])}: ${first.who} ${first.what}`, first)
     }

@@ -46,7 +46,7 @@ async function load(location: string): Promise<Group> {
   return new Group().add(machine, pool)
 }
 
-/** On the ground under a machine. It ends nowhere in particular. */
+/** A soft pool of light on the ground under a machine. */
 function poolOfLight(): Mesh {
   const radius = 1.6
   const shape = new RingGeometry(0, radius, 12, 3).rotateX(-Math.PI / 2)

@@ -7,9 +7,9 @@ import type { ShownMachine } from '../machines/machine-show.ts'
 type Field = RefObject<HTMLElement | null>
 
 /**
- * The machines are in sight until the operator moves the map, also beside a panel that opens. From then on he keeps his
- * place: whoever comes or goes moves others, but the machine that he looks at stays where it is on his screen. The answer
- * must hear of each move of the map.
+ * Keeps all machines in sight until the operator moves the map, also when a panel opens beside it. After that machines
+ * that come or go may move others, but the one that he looks at keeps its place on the screen. The function that this
+ * answers must be called with each move of the map.
  */
 export function useOwnPlace(
   field: Field,
@@ -49,7 +49,7 @@ export function useOwnPlace(
   useEffect(() => bringIntoSight(selectedId), [bringIntoSight, selectedId])
 
   return useCallback((event) => {
-    // Without one it was the page that moved the map.
+    // Without an event the page itself has moved the map.
     if (event) hasMoved.current = true
   }, [])
 }

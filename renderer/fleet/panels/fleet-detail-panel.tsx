@@ -39,7 +39,7 @@ function Detail({ selection, probe, ccHostId, onClose, onClaimPeer }: FleetDetai
   const panel = useRef<HTMLElement>(null)
   useFocusReturn()
   useEffect(() => {
-    // Whoever came by keyboard goes on in here; between him and the panel may lie thirty machines.
+    // Opened by keyboard, the panel takes the focus: Tab would first go through all other machines.
     if (document.activeElement?.matches(':focus-visible')) panel.current!.focus({ preventScroll: true })
   }, [])
   const { picture, color, kind, title, sub } = headOf(selection, probe, ccHostId)

@@ -8,7 +8,7 @@ const AHEAD = '500px'
 
 interface LongListProps<Item> {
   items: readonly Item[]
-  /** Of one item, roughly: until it was seen. */
+  /** The rough height of an item, which counts until the item is drawn. */
   itemHeight: number
   /** Where it is read first. */
   startsAt?: 'start' | 'end'
@@ -80,7 +80,7 @@ function Stretch({ startsNear, isShown, height, className, children }: StretchPr
   )
 }
 
-/** Whoever types there, drags something from there, opened or marked something there, finds it again. */
+/** Rows in which the operator types, drags, or has opened or selected something stay drawn. */
 const isInUse = (stretch: Element): boolean =>
   stretch.matches(':has(:focus, [data-in-hand], details[open])') ||
   (getSelection()?.containsNode(stretch, true) ?? false)

@@ -96,7 +96,7 @@ export function enterPanel(): void {
 /** On what stands for an item in a list, as long as the item waits for the operator. */
 export const WAITS = 'data-waits'
 
-/** When what calls this is done and gone, the keyboard is at the next item that waits, or else stays in the panel. */
+/** When the caller leaves the page, the next item that waits for the operator gets the focus, or else the panel. */
 export function useGoOn(): void {
   useEffect(
     () => () => {

@@ -56,7 +56,7 @@ export function CardDrag({ tasks, children }: { tasks: readonly Task[]; children
   )
 }
 
-/** A quick hand lets go before anybody has told where the card is. */
+/** The button may be released before the first report of where the card is. */
 function laneUnder({ clientX, clientY }: PointerEvent): LaneId | undefined {
   const lane = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('[data-lane]')
   return lane?.dataset['lane'] as LaneId | undefined
@@ -64,7 +64,7 @@ function laneUnder({ clientX, clientY }: PointerEvent): LaneId | undefined {
 
 const SENSORS = [PointerSensor]
 
-/** The board has its own, and its cards answer Enter. */
+/** The board announces moves itself, and Enter opens a card. */
 const withoutAnnouncements = <Plugin,>(plugins: readonly Plugin[]): Plugin[] =>
   plugins.filter((plugin) => plugin !== (Accessibility as unknown))
 

@@ -20,7 +20,7 @@ interface ShownLanes {
   readonly lanes: Lanes
 }
 
-/** What agents change comes to its lane at once, but never under a hand. */
+/** Changes by agents show at once, except in the lane in which the operator is busy. */
 export function useLanes(tasks: readonly Task[]): ShownLanes {
   const query = useBoardState((board) => board.query)
   const hands: Hands = useBoardState(

@@ -26,7 +26,7 @@ export const boxes$ = createStore<Boxes>()(() => ({ busy: [], message: '', faile
 
 let isShown = false
 
-/** Between these two calls the operator reads what is said here. */
+/** For a panel that shows the machines. Answers what to call when it closes. */
 export function showBoxes(): () => void {
   isShown = true
   void loadBoxes()

@@ -49,7 +49,7 @@ export function Operations({ hostId, deploy, isNew }: OperationsProps) {
     <DetailSection title="Operations">
       <div className={css.buttons}>
         {!isNew && <ConfigureButton hostId={hostId} />}
-        {/* A disabled button takes no pointer: its tooltip needs somebody else. */}
+        {/* A disabled button hears of no pointer, so an element around it has the tooltip. */}
         <span title={deploy.refusal}>
           <Button
             variant="primary"
