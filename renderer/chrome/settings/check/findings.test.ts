@@ -24,6 +24,11 @@ test.each([
     'Hermes is not installed here.',
   ],
   [
+    row('remote-hosts', 'local: herdr: it ended with 2 · local: hermes 0.9', ''),
+    'Machines and tools',
+    'herdr does not start.',
+  ],
+  [
     row('remote-hosts', 'local: missing hermes on PATH', 'box: no route'),
     'Machines and tools',
     'box: no route',

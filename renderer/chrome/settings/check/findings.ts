@@ -109,6 +109,8 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
       ],
       [/missing herdr/, 'herdr is not installed here.', 'Install it if you want its panes on a canvas.'],
       [/missing hermes/, 'Hermes is not installed here.', 'Install it if you want its agents on a canvas.'],
+      [/herdr: /, 'herdr does not start.', 'Run "herdr --version" in a terminal to see why.'],
+      [/hermes: /, 'Hermes does not start.', 'Run "hermes --version" in a terminal to see why.'],
     ],
   },
   terminal: {
@@ -149,7 +151,7 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
   },
 }
 
-/** Of two rows most is no trouble. What is stands apart. */
+/** Two rows tell much that is no trouble. What is one stands in a field of its own. */
 const troubleIn = ({ metadata }: DoctorResult) => metadata?.['trouble'] as string | undefined
 
 export function findingOf(row: DoctorResult): Finding {
