@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { addAgent, commandsOf, HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter, drag, rest, spotOf, typeText } from './harness/canvas.ts'
+
+declare const orlend: OrlendRendererApi
 
 test('whoever does what the canvas says has a task done by an agent', async () => {
   using home = new HomeWithAgents()
@@ -47,3 +51,84 @@ test('whoever does what the canvas says has a task done by an agent', async () =
   await button('Close').click()
   await page.getByText('1 of 1 completed').waitFor()
 })
+
+test('a factory is set up and a question answered by keyboard alone', async () => {
+  using home = new HomeWithAgents()
+  await using app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+  const { page } = app
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  const focused = (name: string | RegExp, role: 'button' | 'group' | 'menuitem' = 'button') =>
+    page.getByRole(role, { name }).and(page.locator(':focus'))
+  const add = async (kind: string) => {
+    await tabTo(page, 'Add canvas item')
+    await press('Enter')
+    await typeText(page, kind)
+    await press('Enter')
+  }
+  const leaveTerminal = async () => {
+    await expect.poll(() => screen(page)).toContain('❯')
+    await press('Control+F6', 'Enter')
+    await page.getByRole('textbox', { name: 'Terminal input' }).waitFor({ state: 'detached' })
+  }
+  const search = async (name: string, title: RegExp) => {
+    await press('/')
+    await typeText(page, name)
+    await press('Enter')
+    await focused(title, 'group').waitFor()
+  }
+  const connectWith = async (name: string) => {
+    await tabTo(page, 'Use default accent')
+    await press('Tab')
+    while ((await focused('Connect').count()) === 0) await press('ArrowRight')
+    await press('Enter')
+    await typeText(page, name)
+    await press('Enter')
+    await focused(/^Claude Code/, 'group').waitFor()
+  }
+
+  await focused('Set up as Ruvoded Center').waitFor()
+  await press('Enter')
+  await page.getByRole('button', { name: 'Set up as Ruvoded Center' }).waitFor({ state: 'detached' })
+  await add('claude')
+  await focused(/^Choose Claude Code/).waitFor()
+  await page.getByRole('menuitem', { name: 'opus', exact: true }).waitFor()
+  // Into the choices: the host, then the model.
+  await press('Enter')
+  await focused(/./, 'menuitem').waitFor()
+  await press('Enter', 'Enter')
+  await leaveTerminal()
+  await add('tasks')
+  await focused('tasks', 'group').waitFor()
+  await add('requests')
+  await focused('0 pending', 'group').waitFor()
+  for (const kind of ['tasks', 'requests']) {
+    await search('claude', /^Claude Code/)
+    await connectWith(kind)
+  }
+  await expect.poll(async () => (await app.canvas()).edges).toHaveLength(2)
+
+  await search('claude', /^Claude Code/)
+  await press('Enter')
+  const inbox = (await app.canvas()).nodes.find(({ devev }) => devev?.entity?.kind === 'requests')!
+  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  await commandsOf(app)(`orlend escalate --target ${inbox.id} --brief "Red or blue?"`)
+  await press('Control+F6', 'Enter')
+  await page.getByText('1 needs you').waitFor()
+  await press('Space')
+  await focused('1 pending', 'group').waitFor()
+  await press('Enter')
+  await typeText(page, 'Red.')
+  await press('Control+Enter')
+  await page.getByText('0 need you · 1 resolved').waitFor()
+})
+
+async function tabTo(page: Page, name: string): Promise<void> {
+  const goal = page.getByLabel(name, { exact: true }).and(page.locator(':focus'))
+  for (let stops = 0; stops < 60; stops++) {
+    if ((await goal.count()) > 0) return
+    await page.keyboard.press('Tab')
+  }
+  throw new Error(`Tab never reaches "${name}"`)
+}
