@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import type { PageBridge } from '../app/bridge.ts'
 import type { PageState } from '../app/state.ts'
 import type { FakeStation } from '../dev/fake-bridge.ts'
 import { openDevPage } from '../dev/open-page.ts'
+import { forAllTests } from '../../test/harness/for-all-tests.ts'
 
 declare const station: FakeStation
 declare const bridge: PageBridge
@@ -14,11 +15,11 @@ let page: Page
 let errors: string[]
 let close: () => Promise<void>
 
-beforeAll(async () => {
+forAllTests(async (things) => {
   ;({ page, errors, close } = await openDevPage({ name: 'shell', executablePath: findBrowser() }))
+  things.defer(close)
   await button('Play factory').waitFor()
 })
-afterAll(() => close())
 afterEach(async () => {
   await page.evaluate(() => station.failures.clear())
   expect(errors).toEqual([])

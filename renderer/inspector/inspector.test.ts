@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import type { CanvasDoc, CanvasEdge } from '../../shared/canvas/types.ts'
 import type { PageState } from '../app/state.ts'
 import { openDevPage } from '../dev/open-page.ts'
+import { forAllTests } from '../../test/harness/for-all-tests.ts'
 
 declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
 
@@ -17,12 +18,12 @@ const EDGES: readonly CanvasEdge[] = [
   { id: 'soft', fromNode: 'working', toNode: 'page' },
 ]
 
-beforeAll(async () => {
+forAllTests(async (things) => {
   ;({ page, errors, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  things.defer(close)
   await card('working').waitFor()
   start = { nodes: (await doc()).nodes, edges: EDGES }
 })
-afterAll(() => close())
 beforeEach(() =>
   page.evaluate((start) => {
     const { docVersion, docEpoch } = state$.getState()

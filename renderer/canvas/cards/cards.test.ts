@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import type { PageState } from '../../app/state.ts'
 import { openDevPage } from '../../dev/open-page.ts'
+import { forAllTests } from '../../../test/harness/for-all-tests.ts'
 
 declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
 declare const calls: unknown[][]
@@ -13,15 +14,15 @@ let page: Page
 let errors: string[]
 let close: () => Promise<void>
 
-beforeAll(async () => {
+forAllTests(async (things) => {
   ;({ page, errors, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  things.defer(close)
   // It has buttons of the same names.
   await page.goto('about:blank')
   await page.goto('http://page.localhost/dev/cards.html#without command bar')
   await card('working').waitFor()
   await viewAtRest()
 })
-afterAll(() => close())
 afterEach(async () => {
   expect(errors).toEqual([])
   await page.keyboard.press('Escape')

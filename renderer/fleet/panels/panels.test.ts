@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { BoxResourceRow, BoxResult } from '../../../shared/ipc/records/hosts.ts'
 import type { PageBridge } from '../../app/bridge.ts'
@@ -7,6 +7,7 @@ import type { FleetProbe } from '../../app/state.ts'
 import type { FakeStation } from '../../dev/fake-bridge.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 import { reachabilityLine } from '../probe-text.ts'
+import { forAllTests } from '../../../test/harness/for-all-tests.ts'
 
 declare const station: FakeStation
 declare const bridge: { -readonly [Name in keyof PageBridge]: PageBridge[Name] }
@@ -17,8 +18,9 @@ let page: Page
 let errors: string[]
 let close: () => Promise<void>
 
-beforeAll(async () => {
+forAllTests(async (things) => {
   ;({ page, errors, close } = await openDevPage({ name: 'shell', executablePath: findBrowser() }))
+  things.defer(close)
   await page.evaluate(() => {
     station.hosts = [
       ...station.hosts,
@@ -48,10 +50,7 @@ beforeAll(async () => {
   })
   await page.getByRole('button', { name: 'Open fleet manager' }).click()
 })
-afterAll(async () => {
-  await close()
-  expect(errors).toEqual([])
-})
+afterEach(() => expect(errors).toEqual([]))
 afterEach(async () => {
   while ((await page.getByRole('dialog').count()) > 1) await page.keyboard.press('Escape')
 })

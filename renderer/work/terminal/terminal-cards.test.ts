@@ -1,20 +1,21 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import { openDevPage } from '../../dev/open-page.ts'
+import { forAllTests } from '../../../test/harness/for-all-tests.ts'
 
 declare const calls: unknown[][]
 
 let page: Page
 let close: () => Promise<void>
 
-beforeAll(async () => {
+forAllTests(async (things) => {
   ;({ page, close } = await openDevPage({ name: 'cards', executablePath: findBrowser() }))
+  things.defer(close)
   await card('working').waitFor()
   // The field frames the canvas when it opens, and the page counts the time that this takes.
   await page.evaluate(() => new Promise((done) => setTimeout(done, 500)))
 })
-afterAll(() => close())
 
 const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
