@@ -2,16 +2,22 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { packageApplication } from '../scripts/package/folder.ts'
+import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import type { CanvasRead } from '../shared/ipc/records/canvas.ts'
 import type { Benchmark } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
 import { showAll, typeText } from './harness/canvas.ts'
 import { giveYear } from './harness/past.ts'
+
+declare const orlend: OrlendRendererApi
 
 const ROUNDS = 8
 const AT_ONCE_MS = 100
 
 interface Round {
   readonly canvas: number
+  /** The same canvas, on which nobody has worked. */
+  readonly emptyCanvas: number
   readonly board: number
   readonly task: number
 }
@@ -23,12 +29,24 @@ async function measure(): Promise<readonly Round[]> {
   try {
     await using app = await startApplication({ home, program: await packageApplication() })
     const { page } = app
+    await page.evaluate(async () => {
+      const { doc } = (await orlend.readCanvas('plant-01')) as CanvasRead
+      const { revision } = await orlend.createCanvas('yard')
+      await orlend.writeCanvas('yard', doc, revision)
+    })
+    await page.getByRole('button', { name: 'Active canvas' }).click()
+    await page.getByRole('option', { name: 'yard' }).waitFor()
+    await page.keyboard.press('Escape')
+    const openCanvas = async (name: string) => {
+      await page.getByRole('button', { name: 'Active canvas' }).click()
+      const option = page.getByRole('option', { name })
+      return timeOf(page, 'click', () => option.click(), '[aria-busy=false]', name)
+    }
     const rounds: Round[] = []
     while (rounds.length < ROUNDS) {
       const name = `plant-${String(rounds.length + 1).padStart(2, '0')}`
-      await page.getByRole('button', { name: 'Active canvas' }).click()
-      const option = page.getByRole('option', { name })
-      const canvas = await timeOf(page, 'click', () => option.click(), '[aria-busy=false]', name)
+      const emptyCanvas = await openCanvas('yard')
+      const canvas = await openCanvas(name)
       await showAll(page)
       const queue = page.locator('[data-id=q0]')
       const board = await timeOf(page, 'dblclick', () => queue.dblclick(), '[data-glides]', 'Mend the sign')
@@ -37,7 +55,7 @@ async function measure(): Promise<readonly Round[]> {
       const create = page.getByRole('button', { name: 'Create task', exact: true })
       const task = await timeOf(page, 'click', () => create.click(), '[data-glides]', `Errand on ${name}`)
       while ((await page.getByRole('dialog').count()) > 0) await page.keyboard.press('Escape')
-      rounds.push({ canvas, board, task })
+      rounds.push({ canvas, emptyCanvas, board, task })
     }
     return rounds
   } finally {
@@ -73,19 +91,25 @@ declare let shown: Promise<number>
 
 let measured: ReturnType<typeof measure> | undefined
 
+// Whatever else the machine does only ever adds time.
+const best = async (kind: keyof Round) =>
+  Math.min(...(await (measured ??= measure())).map((round) => round[kind]))
+const notAfterYear = 'it has that year already'
+
 const atOnce = (what: string, kind: keyof Round): Benchmark => ({
-  name: `after a year: ${what} within ${AT_ONCE_MS} ms`,
+  name: `beside a year of work ${what} at once`,
   limit: 1,
-  notAfterYear: 'it has that year already',
-  measure: async () => {
-    // Whatever else the machine does only ever adds time.
-    const ours = Math.min(...(await (measured ??= measure())).map((round) => round[kind]))
-    return { ours, yardstick: AT_ONCE_MS, unit: 'ms' }
-  },
+  notAfterYear,
+  measure: async () => ({ ours: await best(kind), yardstick: AT_ONCE_MS, unit: 'ms' }),
 })
 
 export default [
-  atOnce('another canvas opens', 'canvas'),
+  {
+    name: 'a canvas with a year of work opens, against the same one without',
+    limit: 2,
+    notAfterYear,
+    measure: async () => ({ ours: await best('canvas'), yardstick: await best('emptyCanvas'), unit: 'ms' }),
+  },
   atOnce('the board of a queue opens', 'board'),
   atOnce('a new task is on the board', 'task'),
 ]

@@ -110,15 +110,15 @@ export function createCodec() {
     return parts
   }
 
-  /** Calls back with each value whose last part has come. */
-  function createDecoder(receive: (value: unknown) => void): (part: string) => void {
+  /** Calls back with each value whose last part has come, and with its text when that says all. */
+  function createDecoder(receive: (value: unknown, json?: string) => void): (part: string) => void {
     let received = ''
     return (part) => {
       received += part.slice(1)
       if (part[0] === MORE) return
       const text = received
       received = ''
-      receive(unpack(JSON.parse(text)))
+      receive(unpack(JSON.parse(text)), text.includes(`"${TAG}"`) ? undefined : text)
     }
   }
 

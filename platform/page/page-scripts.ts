@@ -52,7 +52,7 @@ export function pageScripts(platform: string, schemes: readonly string[]): PageS
   }
 }
 
-type Lent = ['value' | 'function' | 'promise' | 'thrown', unknown]
+type Lent = ['value' | 'json' | 'function' | 'promise' | 'thrown', unknown]
 type Answer = Lent | undefined
 
 /**
@@ -63,6 +63,8 @@ function linkWorlds(here: string, there: string) {
   const dispatch = document.dispatchEvent.bind(document)
   const functions = new Map<number, (...args: unknown[]) => unknown>()
   const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>()
+  /** To copy a large value takes many times as long as to read its text again. */
+  const texts = new WeakMap<object, string>()
   const unused = new FinalizationRegistry<number>((id) => tell('drop', id))
   const requests: Record<string, (subject: never, details: never) => unknown> = {
     call: (id: number, args: Lent[]) => functions.get(id)!(...args.map(borrow)),
@@ -110,7 +112,10 @@ function linkWorlds(here: string, there: string) {
       functions.set(++last, value as () => unknown)
       return ['function', last]
     }
-    if (typeof (value as { then?: unknown } | undefined | null)?.then !== 'function') return ['value', value]
+    if (typeof (value as { then?: unknown } | undefined | null)?.then !== 'function') {
+      const text = texts.get(value as object)
+      return text === undefined ? ['value', value] : ['json', text]
+    }
     const id = ++last
     const tellOutcome = (outcome: string, result: unknown) => {
       try {
@@ -130,13 +135,14 @@ function linkWorlds(here: string, there: string) {
     if (kind === 'promise') {
       return new Promise((resolve, reject) => promises.set(value as number, { resolve, reject }))
     }
+    if (kind === 'json') return JSON.parse(value as string)
     if (kind !== 'function') return value
     const call = (...args: unknown[]) => tell('call', value, args.map(lend))
     unused.register(call, value as number)
     return Object.freeze(call)
   }
 
-  return { tell, lend, borrow, requests }
+  return { tell, lend, borrow, requests, texts }
 }
 
 type Link = ReturnType<typeof linkWorlds>
@@ -175,7 +181,7 @@ function servePage({ tell, borrow, requests }: Link, questionPath: string) {
 }
 
 function serveBridge(
-  { tell, lend, requests }: Link,
+  { tell, lend, requests, texts }: Link,
   { encode, createDecoder }: Codec,
   openTransport: typeof createTransport,
   facts: { platform: string; schemes: string[]; binding: string; receiver: string },
@@ -189,7 +195,7 @@ function serveBridge(
     for (const part of encode(message)) transport.send(part)
   }
 
-  const receive = createDecoder((message) => {
+  const receive = createDecoder((message, json) => {
     const [kind, subject, details] = message as [string, never, never]
     if (kind === 'connect') return connect(subject)
     if (kind === 'push') {
@@ -204,6 +210,9 @@ function serveBridge(
     }
     const call = calls.get(subject)
     calls.delete(subject)
+    // The text of the message is `["result",subject,details]`.
+    const isObject = typeof details === 'object' && details !== null
+    if (isObject && json) texts.set(details, json.slice(json.indexOf(',', '["result",'.length) + 1, -1))
     if (kind === 'result') call?.resolve(details)
     else call?.reject(details)
   })
