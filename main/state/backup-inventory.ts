@@ -13,6 +13,7 @@ import {
 import type { BigIntStats } from 'node:fs'
 import { dirname, isAbsolute, join, normalize } from 'node:path'
 import type { StateBackupInventoryEntry } from '../../shared/ipc/records/application.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import {
   identityOf,
   isSameFile,
@@ -42,8 +43,8 @@ export interface StateBackupExportReceipt {
 }
 
 /**
- * One that is no backup of ours makes the whole list fail: nothing doubtful is offered. Each was verified in full when it was
- * made, and is again when it is exported: after years of work that takes seconds.
+ * Nothing doubtful is offered, and nothing doubtful hides the others. Each was verified in full when it was made, and is
+ * again when it is exported: after years of work that takes seconds.
  */
 export const listBackups = (databasePath: string): StateBackupInventoryEntry[] =>
   inventory(backupDirectory(databasePath))
@@ -194,9 +195,20 @@ function inventory(directory: string): StateBackupInventoryEntry[] {
     throw new Error('state backup directory is not an owner-only real directory')
   }
   assertOwned(found, 'state backup directory')
-  return readdirSync(directory)
+  const doubts: unknown[] = []
+  const backups = readdirSync(directory)
     .toSorted()
-    .map((file) => inspectBackup(join(directory, file), file))
+    .flatMap((file) => {
+      try {
+        return [inspectBackup(join(directory, file), file)]
+      } catch (error) {
+        doubts.push(error)
+        console.warn('[orlend:state] a file among the backups is not offered:', file, messageOf(error))
+        return []
+      }
+    })
+  if (backups.length === 0 && doubts.length > 0) throw doubts[0]
+  return backups
 }
 
 function identityOfVersion(version: number, plan: StateSchemaMigrationPlan) {

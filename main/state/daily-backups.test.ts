@@ -41,6 +41,16 @@ test('one a day, of which the newest seven stay, and all of another schema', asy
   expect(checkBackups(path)).toMatchObject({ status: 'ok', detail: expect.stringContaining('newest 20') })
 })
 
+test('backups of a clock that was ahead for a week push out none that comes later', async () => {
+  const { engine, directory, backups } = openState()
+  for (let day = 0; day < 7; day++) await Effect.runPromise(engine.backup())
+  const ahead = backups()
+  ahead.forEach((name, day) => datedBack(directory, name, -24 * (365 + day)))
+  await backUpOnceADay(engine)
+  expect(backups()).toHaveLength(7)
+  expect(backups().filter((name) => !ahead.includes(name))).toHaveLength(1)
+})
+
 test('half a backup of a run that was killed spoils the list of the others no more', async () => {
   const { engine, path, directory } = openState()
   await Effect.runPromise(engine.backup())
@@ -63,7 +73,8 @@ test('a failure is told, and tried again an hour later', async () => {
   mkdirSync(directory, { mode: 0o700 })
   await backUpOnceADay(engine, Date.now() + HOUR / 2)
   expect(backups()).toEqual([])
-  await backUpOnceADay(engine, Date.now() + HOUR)
+  // Also by a clock that was set back meanwhile.
+  await backUpOnceADay(engine, Date.now() - 24 * HOUR)
   expect(backups()).toHaveLength(1)
   expect(checkBackups(path)).toMatchObject({ status: 'ok' })
   expect(log).toHaveBeenCalledOnce()

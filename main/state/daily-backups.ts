@@ -30,7 +30,7 @@ export function startDailyBackups(state: StateEngineShape): void {
 
 /** Never fails. What went wrong is tried again an hour later. */
 export async function backUpOnceADay(state: StateEngineShape, now = Date.now()): Promise<void> {
-  if (failure && now - failure.at < HOUR_MS) return
+  if (failure && Math.abs(now - failure.at) < HOUR_MS) return
   const { path } = state.info
   try {
     // A clock that was wrong for a while may have dated one to next year.

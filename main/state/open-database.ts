@@ -12,6 +12,7 @@ import {
 import { runBackupJob } from './backup-jobs.ts'
 import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
+import { retainedBackups } from './retained-backups.ts'
 
 export interface StateEngineInfo {
   readonly path: string
@@ -52,6 +53,15 @@ function prepareFile(path: string): void {
     if (look(present)?.isFile()) chmodSync(present, STATE_FILE_MODE)
   }
   refuseStrangeWrites(path)
+  // A new one would look as if all work were gone, and in a week its own backups would push out those of the work.
+  if (!look(path)?.size && retainedBackups(path).length > 0) {
+    throw new Error(`state database is ${file ? 'empty' : 'gone'}: ${path}${newestBackupInstead(path)}`)
+  }
+}
+
+function newestBackupInstead(path: string): string {
+  const [newest] = retainedBackups(path)
+  return newest ? `; put a copy of its newest backup in its place: ${newest.path}` : ''
 }
 
 /** Answers whether the schema has to change, for which there must be a backup. */
@@ -108,7 +118,8 @@ export function inPlainWords(error: unknown, path: string): unknown {
   if (!(error instanceof Error) || !('errcode' in error)) return error
   const code = Number(error.errcode) & 0xff
   if (code === SQLITE_CORRUPT || code === SQLITE_NOTADB) {
-    return new Error(`state database is damaged (${error.message}): ${path}`, { cause: error })
+    const fault = `state database is damaged (${error.message}): ${path}`
+    return new Error(fault + newestBackupInstead(path), { cause: error })
   }
   if (code === SQLITE_FULL || (code === SQLITE_IOERR && isDiskFull(dirname(path)))) {
     return new Error(`no space left for the state database (${error.message}): ${path}`, { cause: error })

@@ -34,6 +34,8 @@ const choose =
 
 function quietly() {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const doubts = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => doubts.mockRestore())
   onTestFinished(() => log.mockRestore())
   return log
 }
@@ -63,15 +65,28 @@ describe('the list of backups', () => {
     })
   })
 
+  test('leaves out what is damaged or no backup, and offers the others', async () => {
+    quietly()
+    const { path, directory, backup, id } = await stateWithBackup()
+    const damaged = backup.replace(id, '6f9619ff-8b86-4011-b42d-00c04fc964ff')
+    writeFileSync(damaged, readFileSync(backup).fill(0x5a, 0, 4096), { mode: 0o600 })
+    writeFileSync(join(directory, '.DS_Store'), 'left by a file manager')
+    expect(await Effect.runPromise(listStateBackups(path))).toMatchObject([{ id }])
+  })
+
   test.for<[string, (backup: string) => void, string]>([
     ['an open directory', (backup) => chmodSync(dirname(backup), 0o755), 'not an owner-only real directory'],
     ['an open file', (backup) => chmodSync(backup, 0o644), 'not an owner-only regular file'],
+    ['a stray file', (backup) => renameSync(backup, `${backup}.txt`), 'unexpected state backup entry'],
     [
-      'a stray file',
-      (backup) => writeFileSync(`${backup}.txt`, 'x', { mode: 0o600 }),
-      'identity table is missing',
+      'a link',
+      (backup) => {
+        const elsewhere = join(dirname(backup), '..', 'copy.db')
+        renameSync(backup, elsewhere)
+        symlinkSync(elsewhere, backup)
+      },
+      'not an owner-only regular file',
     ],
-    ['a link', (backup) => symlinkSync(backup, `${backup}.db`), 'not an owner-only regular file'],
     [
       'another schema',
       (backup) => tamper(backup, (database) => database.exec('CREATE TABLE stray (x)')),
@@ -90,7 +105,7 @@ describe('the list of backups', () => {
         ),
       'not a recognized Orlend version',
     ],
-  ])('fails over %s', async ([, spoil, message]) => {
+  ])('fails when there is nothing but %s', async ([, spoil, message]) => {
     const log = quietly()
     const { path, backup, handlers } = await stateWithBackup()
     spoil(backup)

@@ -132,6 +132,24 @@ describe('refuses and leaves untouched', () => {
     expect(readAll(openTemporaryState(killed).engine, 'SELECT * FROM kernel_armed_regions')).toHaveLength(1)
   })
 
+  test.for<[string, (path: string) => void, string]>([
+    ['is gone', (path) => rmSync(path), 'gone'],
+    ['is empty', (path) => truncateSync(path), 'empty'],
+    ['is damaged', (path) => truncateSync(path, 4096), 'damaged (database disk image is malformed)'],
+  ])('a database that %s, and names the backup that can take its place', async ([, spoil, fault]) => {
+    const { path, engine, close } = openTemporaryState()
+    const backup = (await Effect.runPromise(engine.backup())).path
+    close()
+    spoil(path)
+    const before = existsSync(path)
+    expect(await failure(openStateEngine(path))).toBe(
+      `state database is ${fault}: ${path}; put a copy of its newest backup in its place: ${backup}`,
+    )
+    expect(existsSync(path)).toBe(before)
+    copyFileSync(backup, path)
+    openTemporaryState(path)
+  })
+
   test('a place where nothing can be written, by its name', async () => {
     const path = join(temporaryHome(), 'orlend.db')
     mkdirSync(`${path}-journal`)

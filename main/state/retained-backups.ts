@@ -18,6 +18,9 @@ interface RetainedBackup {
 export function retainedBackups(databasePath: string): readonly RetainedBackup[] {
   const directory = join(dirname(databasePath), STATE_BACKUP_DIRECTORY)
   if (!look(directory)?.isDirectory()) return []
+  const now = Date.now()
+  // A clock that was ahead for a while dated some to the future: whatever came after that is newer.
+  const isOfFuture = ({ madeAt }: RetainedBackup) => Number(madeAt > now)
   return readdirSync(directory)
     .filter((name) => STATE_BACKUP_FILE_PATTERN.test(name))
     .flatMap((name) => {
@@ -25,7 +28,7 @@ export function retainedBackups(databasePath: string): readonly RetainedBackup[]
       const file = look(path)
       return file?.isFile() ? [{ path, identity: identityOf(file), madeAt: Number(file.mtimeMs) }] : []
     })
-    .toSorted((a, b) => b.madeAt - a.madeAt)
+    .toSorted((a, b) => isOfFuture(a) - isOfFuture(b) || b.madeAt - a.madeAt)
 }
 
 export function removeOldBackups(databasePath: string): void {
@@ -39,12 +42,10 @@ export function removeOldBackups(databasePath: string): void {
 
 /** What cannot be told counts as another one, and is left alone. */
 function schemaOf(path: string): string {
-  const database = openConnection(path, { readOnly: true })
   try {
+    using database = openConnection(path, { readOnly: true })
     return readIdentity(database).sourceSchemaSha256
   } catch {
     return path
-  } finally {
-    database.close()
   }
 }

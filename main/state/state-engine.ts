@@ -217,8 +217,8 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
 
 function findInBackups<A>(path: string, find: (db: StateReader) => A | undefined): A | undefined {
   for (const backup of retainedBackups(path)) {
-    const database = openConnection(backup.path, { readOnly: true })
     try {
+      using database = openConnection(backup.path, { readOnly: true })
       const found = find({
         get: (sql, bindings) => bound(database.prepare(sql), 'get', bindings),
         all: (sql, bindings) => bound(database.prepare(sql), 'all', bindings),
@@ -226,8 +226,6 @@ function findInBackups<A>(path: string, find: (db: StateReader) => A | undefined
       if (found !== undefined) return found
     } catch (error) {
       console.warn('[orlend:state] a backup cannot be read:', backup.path, messageOf(error))
-    } finally {
-      database.close()
     }
   }
   return undefined
