@@ -14,6 +14,14 @@ it.each([
   // node, on its card, for agents, in graph messages, in the digest
   [text('  Plan \nmore'), '  Plan ', 'Plan', 'Plan', 'Plan'],
   [text('## Plan'), 'Plan', '## Plan', '## Plan', '## Plan'],
+  // The lists of agents' work bring titles of any length, and the page cannot draw some of them.
+  [
+    text('e'.repeat(400)),
+    `${'e'.repeat(300)}…`,
+    'e'.repeat(400),
+    `${'e'.repeat(300)}…`,
+    `${'e'.repeat(300)}…`,
+  ],
   [text('\nmore'), 'untitled', 'x', 'fallback', ''],
   [text('#'), 'untitled', '#', '#', '#'],
   [file('notes/a\\b.md'), 'a\\b.md', 'notes/a\\b.md', 'b.md', 'b.md'],

@@ -1,3 +1,4 @@
+import { oneLine } from '../one-line.ts'
 import { firstLine } from '../work/item-text.ts'
 import type { CanvasNode } from './types.ts'
 
@@ -5,7 +6,9 @@ import type { CanvasNode } from './types.ts'
 // slash and regions without a label.
 
 /** On cards, in the inspector, the command bar and search results. */
-export function cardTitle(node: CanvasNode): string {
+export const cardTitle = (node: CanvasNode): string => oneLine(wholeTitle(node))
+
+function wholeTitle(node: CanvasNode): string {
   switch (node.type) {
     case 'text':
       return node.text.split('\n', 1)[0]!.replace(/^#+\s*/, '') || 'untitled'
@@ -42,7 +45,7 @@ export function titleOf(node: CanvasNode | undefined, fallback: string): string 
     case undefined:
       return fallback
     case 'text':
-      return firstLine(node.text) || fallback
+      return oneLine(firstLine(node.text)) || fallback
     case 'file':
       return lastSegment(node.file)
     case 'link':
