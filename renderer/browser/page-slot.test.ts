@@ -47,3 +47,12 @@ test('a page is told wherever its box goes, and when that is out of sight', asyn
   await page.evaluate(`closeWorkbenchSurface('${A}')`)
   await expect.poll(placeOf('a2')).toBe(NOWHERE)
 })
+
+test('a page that was refused says why, and Enter closes it', async () => {
+  await page.evaluate(`openPage('orlend://canvas/factory?node=refused', 'focus')`)
+  const slot = page.getByRole('region', { name: 'Web page' }).filter({ hasText: 'No page can be there.' })
+  await slot.getByRole('button', { name: 'Try again' }).waitFor()
+  await slot.getByRole('button', { name: 'Close' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Enter')
+  await slot.waitFor({ state: 'detached' })
+})

@@ -8,6 +8,7 @@ import { isTyping } from '../app/page-keys.ts'
 import type { SurfaceBodyProps } from '../app/subsystem.ts'
 import { visiblePanes } from '../app/workbench.ts'
 import { Button } from '../ui/button.tsx'
+import { Kbd } from '../ui/captions.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
@@ -38,6 +39,9 @@ function BoundSlot({
   const isUsedByAgents = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(ref))
   const { sessionId, state, lastError } = session ?? {}
   const hasEnded = state === 'destroyed'
+  /** It was never opened. */
+  const isRefused = session === undefined && stopError !== undefined
+  const isMissing = isRefused || (session !== undefined && isWithoutPage(session))
 
   useEffect(() => {
     if (!visible || !sessionId || hasEnded) return undefined
@@ -45,9 +49,11 @@ function BoundSlot({
   }, [visible, sessionId, hasEnded])
   useEffect(() => (visible ? () => void park(ref) : undefined), [visible, ref])
   useEffect(() => {
-    // Whoever opens a page can type in it at once.
-    if (isInFront && !hasEnded && !isTyping()) box.current!.focus({ preventScroll: true })
-  }, [isInFront, hasEnded])
+    if (!isInFront || hasEnded || isTyping()) return
+    // A page can be typed in as soon as it opens. Without one the keys are for the buttons.
+    const goal = isRefused ? closeButton.current : box.current
+    goal?.focus({ preventScroll: true })
+  }, [isInFront, hasEnded, isRefused])
 
   /** All other keys belong to the page. */
   const leaveByKey = (event: KeyboardEvent) => {
@@ -58,10 +64,8 @@ function BoundSlot({
   }
 
   const isPinned = zone === 'pinned'
-  const isMissing = session !== undefined && isWithoutPage(session)
-  const error = stopError || (!isMissing && lastError)
-  // A page that was refused is not loading.
-  const status = state ?? (error ? '' : 'waiting for session…')
+  const error = isRefused ? undefined : stopError || (!isMissing && lastError)
+  const status = state ?? (isRefused ? '' : 'waiting for session…')
   const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (
     <section
@@ -83,6 +87,9 @@ function BoundSlot({
             <>
               <span className={css.status}>
                 {[session?.url || payload.url, status].filter(Boolean).join(' · ')}
+              </span>
+              <span className={classNames(css.status, css.leave)}>
+                <Kbd>Ctrl+F6</Kbd> leaves the page
               </span>
               {isUsedByAgents && (
                 <span className={css.status}>
@@ -133,7 +140,7 @@ function BoundSlot({
           <div ref={box} className={css.page} data-embedded-view tabIndex={0} />
           {isMissing && (
             <div className={classNames(css.ended, css.failed)}>
-              <p>{inPlainWords(lastError!)}</p>
+              <p role="alert">{inPlainWords((isRefused ? stopError : lastError)!)}</p>
               <Button onClick={openAgain}>Try again</Button>
             </div>
           )}

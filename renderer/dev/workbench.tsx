@@ -91,7 +91,10 @@ const webPage = (ref: string, sessionId = `${ref}-1`): BrowserSessionInfo => ({
   title: ref.slice(-1),
 })
 const pageApi: Partial<OrlendRendererApi> = {
-  browserOpen: async ({ ref }) => ({ ok: true, data: webPage(ref) }),
+  browserOpen: async ({ ref }) =>
+    ref.endsWith('refused')
+      ? { ok: false, code: 'forbidden', message: 'No page can be there.' }
+      : { ok: true, data: webPage(ref) },
   browserSetBounds: async (sessionId, { x, y, width, height }) => {
     shownPages[sessionId] = [x, y, width, height].join(' ')
     return { ok: false, code: 'not_found', message: '' }
