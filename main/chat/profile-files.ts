@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { READ_WITHOUT_WAITING } from '../base/without-waiting.ts'
 import { isDefaultHermesProfile } from './agent-keys.ts'
 
 // What the agents' program keeps on this machine of each of its profiles.
@@ -12,7 +13,8 @@ export const profileFolder = (profile: string): string =>
 
 export const avatarFile = (folder: string): string => join(folder, 'assets/profile-picture.png')
 
-export const readText = (path: string): Promise<string> => readFile(path, 'utf8').catch(() => '')
+export const readText = (path: string): Promise<string> =>
+  readFile(path, { encoding: 'utf8', flag: READ_WITHOUT_WAITING }).catch(() => '')
 
 export const isThere = (path: string): Promise<boolean> =>
   stat(path).then(

@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -72,6 +73,16 @@ describe('the models of', () => {
     })
     expect(ids(list)).toEqual(['m1', 'm2', 'm3'])
     expect(list.models[0]).toEqual({ id: 'm1', label: 'm1', description: 'one' })
+  })
+
+  it('grok, when a named pipe stands in its place, without waiting for a writer', async () => {
+    mkdirSync(join(home, '.grok'))
+    const pipe = join(home, '.grok/models_cache.json')
+    execFileSync('mkfifo', [pipe])
+    // Whoever does wait reads this.
+    const writer = spawn('sh', ['-c', 'sleep 3; echo \'{"models":{"late":{}}}\' > "$0"', pipe])
+    expect(await enumerateManagedModels('grok')).toMatchObject({ models: [] })
+    writer.kill()
   })
 
   it.each([

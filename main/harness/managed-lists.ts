@@ -10,6 +10,7 @@ import type {
   ManagedProfileList,
 } from '../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../shared/message-of.ts'
+import { READ_WITHOUT_WAITING } from '../base/without-waiting.ts'
 import { runOwnedFile, spawnEnvSettled } from '../process/index.ts'
 
 export const CLAUDE_MODEL_ALIASES: readonly string[] = [
@@ -177,7 +178,7 @@ function cachedModels(path: string, parse: (text: string) => Parsed): ModelList 
 
 function homeFile(path: string): string | undefined {
   try {
-    return readFileSync(join(homedir(), path), 'utf8')
+    return readFileSync(join(homedir(), path), { encoding: 'utf8', flag: READ_WITHOUT_WAITING })
   } catch {
     return undefined
   }

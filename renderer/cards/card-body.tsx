@@ -1,19 +1,13 @@
 import type { ReactNode } from 'react'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { oneLine } from '../../shared/one-line.ts'
-import { nodeTitle } from '../app/document/node-text.ts'
 import { Eyebrow } from '../ui/captions.tsx'
 import css from './card-body.module.css'
-
-export { oneLine }
 
 /** The first line of a text node. */
 export function nodeName(node: CanvasNode): string {
   return node.type === 'text' ? oneLine(node.text.split('\n', 1)[0]!) : ''
 }
-
-/** What a node is called, for a single line. */
-export const shortTitle = (node: CanvasNode): string => oneLine(nodeTitle(node))
 
 interface CardBodyProps {
   /** The kind, in small capitals. */

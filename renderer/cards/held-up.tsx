@@ -3,7 +3,8 @@ import { useStore } from 'zustand'
 import type { HeldUp } from '../../shared/ipc/records/factory.ts'
 import { kernel$, withAdvice } from '../app/kernel.ts'
 import { usePageState } from '../app/state.ts'
-import { CardLine, oneLine } from './card-body.tsx'
+import { CardLine } from './card-body.tsx'
+import { oneLine } from '../../shared/one-line.ts'
 
 /** Why an agent of the open canvas, or the work on a card, stands still. */
 export function useHeldUp(nodeId: string): HeldUp | undefined {

@@ -6,7 +6,7 @@ import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import { useUnanswered } from '../../app/sent-work.ts'
-import { shortTitle } from '../../cards/card-body.tsx'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import { useHeldUp } from '../../cards/held-up.tsx'
 import css from './far-title.module.css'
 import { parseInline, plainText } from '../../cards/markdown.ts'
@@ -56,7 +56,7 @@ function farName(node: CanvasNode): string {
   // Its text lists what it keeps: the first line would name a task, not the queue.
   if (isWorkStoreKind(kind))
     return [kind === 'task' ? 'tasks' : kind, workRoleOf(node)].filter(Boolean).join(' · ')
-  const text = shortTitle(node)
+  const text = nodeTitle(node)
   return node.type === 'text' && !kind ? plainText(parseInline(text)) : text
 }
 

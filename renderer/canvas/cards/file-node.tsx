@@ -2,7 +2,7 @@ import { FileText } from 'lucide-react'
 import type { FileNode as FileNodeData } from '../../../shared/canvas/types.ts'
 import { editFile } from '../../app/document/setters.ts'
 import type { CardProps } from '../../cards/card-contract.ts'
-import { oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
 import { EditableCard } from './editable-card.tsx'
 import css from './editable-card.module.css'
 

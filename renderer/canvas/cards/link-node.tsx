@@ -7,7 +7,7 @@ import { nodePart } from '../../app/subsystem-parts.ts'
 import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import type { CardProps } from '../../cards/card-contract.ts'
-import { oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
 import { EditableCard } from './editable-card.tsx'
 import css from './editable-card.module.css'
 

@@ -5,7 +5,8 @@ import { kernel$ } from '../../app/kernel.ts'
 import { usePageState } from '../../app/state.ts'
 import { ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timerActivity, watcherActivity } from '../../ui/marks/activity.ts'
-import { CardBody, CardLine, CardName, nodeName, oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
+import { CardBody, CardLine, CardName, nodeName } from '../../cards/card-body.tsx'
 import { formatAgo, formatCountdown, useRelativeNow } from './relative-time.ts'
 
 const TICK_MS = 30_000

@@ -12,7 +12,7 @@ import { setFlagForNodes } from '../../app/document/setters.ts'
 import { state$ } from '../../app/state.ts'
 import { useFocusReturn } from '../../ui/focus-return.ts'
 import { PALETTE_SURFACE } from '../../cards/card-contract.ts'
-import { shortTitle } from '../../cards/card-body.tsx'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import { keepInPlace } from '../../ui/keep-in-place.ts'
 import { makeAddActions } from './add-actions.ts'
 import { AddMenu } from './add-menu.tsx'
@@ -70,7 +70,7 @@ interface TargetConnectMenuProps extends MenuProps {
 export function TargetConnectMenu({ at, targetId, sourceIds, onClose }: TargetConnectMenuProps) {
   useMenuDismiss(true, onClose)
   const target = state$.getState().doc.nodes.find(({ id }) => id === targetId)
-  const title = target ? shortTitle(target) : targetId
+  const title = target ? nodeTitle(target) : targetId
   const one = sourceIds.length === 1
   const label = one ? 'Connect → target' : 'Connect all → target'
   return (

@@ -2,7 +2,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { ActorRef, ActorSeatId } from '../../../shared/work/types.ts'
 import { placeOf } from '../../app/machines.ts'
 import type { PageState } from '../../app/state.ts'
-import { shortTitle } from '../../cards/card-body.tsx'
+import { nodeTitle } from '../../app/document/node-text.ts'
 
 // Each card of a board asks for these whenever the page changes.
 
@@ -31,7 +31,7 @@ export function seatName(state: PageState, seatId: ActorSeatId | undefined): str
     const nodes = new Map(doc.nodes.map((node) => [node.id, node]))
     const named = actorRefs.flatMap(({ seatId, nodeId }) => {
       const node = nodes.get(nodeId)
-      return node ? [[seatId, shortTitle(node) + elsewhere(state, node)] as const] : []
+      return node ? [[seatId, nodeTitle(node) + elsewhere(state, node)] as const] : []
     })
     names = { of, bySeat: new Map(named) }
   }

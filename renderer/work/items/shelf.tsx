@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react'
 import { useId } from 'react'
 import type { ReactNode } from 'react'
-import { oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'

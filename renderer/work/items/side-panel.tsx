@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef } from 'react'
 import type { KeyboardEvent, ReactNode } from 'react'
-import { oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { useFocusReturn } from '../../ui/focus-return.ts'

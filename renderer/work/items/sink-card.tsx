@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
-import { CardBody, CardLine, oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
+import { CardBody, CardLine } from '../../cards/card-body.tsx'
 import css from './sink-card.module.css'
 
 const ROWS = 4

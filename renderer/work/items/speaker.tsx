@@ -2,7 +2,7 @@ import { isOperator, mailSender } from '../../../shared/work/questions.ts'
 import type { Message, Task } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
 import type { PageState } from '../../app/state.ts'
-import { shortTitle } from '../../cards/card-body.tsx'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import { seatName } from './seats.ts'
 
 /** Who said something about a task or request. */
@@ -15,5 +15,5 @@ function speakerName(state: PageState, { claimedBy }: Task, message: Message): s
   const from = mailSender(message)
   if (from === undefined) return seatName(state, claimedBy) ?? claimedBy ?? 'Agent'
   const sender = state.doc.nodes.find(({ id }) => id === from)
-  return sender ? shortTitle(sender) : from
+  return sender ? nodeTitle(sender) : from
 }

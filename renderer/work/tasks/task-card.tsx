@@ -7,7 +7,7 @@ import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task
 import type { Task } from '../../../shared/work/types.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
-import { oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
 import { Button } from '../../ui/button.tsx'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'

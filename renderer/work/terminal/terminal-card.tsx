@@ -10,7 +10,8 @@ import type { NativeBinding } from '../../app/document/terminal-binding.ts'
 import { isLive, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { launchSummary } from '../../ui/card-helpers.ts'
-import { CardLine, oneLine } from '../../cards/card-body.tsx'
+import { oneLine } from '../../../shared/one-line.ts'
+import { CardLine } from '../../cards/card-body.tsx'
 import css from './terminal-card.module.css'
 
 const POLL_MS = 2500

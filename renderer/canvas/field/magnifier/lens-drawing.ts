@@ -3,7 +3,7 @@ import { nodeTypeLabel } from '../../../app/document/node-text.ts'
 import type { Point, Rectangle } from '../../../app/document/placement.ts'
 import { identityHue, signalMark } from '../../../ui/marks/signal-marks.ts'
 import { DIM, GROUND, HUE, INK, RAISE, STROKE_HI, withAlpha } from '../../../ui/palette.ts'
-import { shortTitle } from '../../../cards/card-body.tsx'
+import { nodeTitle } from '../../../app/document/node-text.ts'
 import { CONTENT_RADIUS, INSPECTION_SCALE, LENS_RADIUS, LENS_SIZE } from './lens-view.ts'
 import type { VisibleNode } from './lens-view.ts'
 
@@ -73,7 +73,7 @@ export function drawNode(ctx: Context, { node: flow, rect, severity }: VisibleNo
   if (isRegion) {
     ctx.font = `600 9px ${MONO}`
     ctx.fillStyle = faded(identityHue(node), 0.75)
-    ctx.fillText(fitText(ctx, shortTitle(node), Math.max(width - 14, 8)), x + 7, y + 14)
+    ctx.fillText(fitText(ctx, nodeTitle(node), Math.max(width - 14, 8)), x + 7, y + 14)
     return
   }
 
@@ -83,7 +83,7 @@ export function drawNode(ctx: Context, { node: flow, rect, severity }: VisibleNo
   ctx.font = `650 11px ${MONO}`
   ctx.fillStyle = INK
   ctx.fillText(
-    fitText(ctx, shortTitle(node), Math.max(width - 34, 8)),
+    fitText(ctx, nodeTitle(node), Math.max(width - 34, 8)),
     x + 11,
     y + Math.min(21, 0.45 * height),
   )

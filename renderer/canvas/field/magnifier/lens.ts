@@ -1,7 +1,7 @@
 import { nodeTypeLabel } from '../../../app/document/node-text.ts'
 import type { Point } from '../../../app/document/placement.ts'
 import { signalMark } from '../../../ui/marks/signal-marks.ts'
-import { shortTitle } from '../../../cards/card-body.tsx'
+import { nodeTitle } from '../../../app/document/node-text.ts'
 import type { FieldFeed } from '../field-feed.ts'
 import type { FieldInstance } from '../interactions.ts'
 import { drawEdges, drawField, drawHud, drawNode } from './lens-drawing.ts'
@@ -139,7 +139,7 @@ export class Lens {
     const named = subjectOf(visible)
     const mark = named && signalMark(named.severity)
     const node = named?.node.data.node
-    subject.textContent = node ? shortTitle(node) : 'open field'
+    subject.textContent = node ? nodeTitle(node) : 'open field'
     status.textContent = node ? `${nodeTypeLabel(node)} · ${mark!.label}` : 'no node in range'
     status.style.color = mark && mark.kind !== 'idle' ? mark.hue : ''
   }
