@@ -79,8 +79,11 @@ test('of twenty agents three ask, and are answered without the mouse', async () 
 
   const answered = new Set<string>()
   for (const _ of ASKING) {
-    await press('Space')
     const waiting = ASKING_IDS.filter((id) => !answered.has(id))
+    await bar()
+      .getByText(new RegExp(`^${waiting.length} needs? you`))
+      .waitFor()
+    await press('Space')
     await expect.poll(focused).toBeOneOf(waiting)
     await rest(page)
     const id = (await focused())!

@@ -20,7 +20,7 @@ async function callOnce({ op, changes }: WorkCommand, args: Given): Promise<Work
   const socket = await connect(path)
   if (socket === undefined) return undefined
   try {
-    // Whoever got an answer has a place. A change that gets none after that may have been made, and is not tried again.
+    // After its first answer a connection has its place: a later change without one may have been made.
     if (changes && !(await askForWork(socket, { token, op: 'ping' }))) return undefined
     const answer = await askForWork(socket, { token, op, args })
     if (answer || !changes) return answer

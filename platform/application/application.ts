@@ -23,7 +23,7 @@ export interface Shell {
   windows(): readonly DesktopWindow[]
   registerScheme(scheme: string): void
   closeBrowsers(): Promise<void>
-  /** The operator sits at another screen now: the windows come there. */
+  /** The operator has logged in at another screen: the windows open there. */
   changeScreen(): Promise<void>
 }
 

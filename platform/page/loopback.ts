@@ -6,7 +6,7 @@ import { isOwnConnection } from '../views/own-connections.ts'
 import { WebSocketConnection } from './web-socket.ts'
 
 const OFFER_MS = 10_000
-/** Strangers may knock as well, and each takes one of the process's descriptors while an offer is open. */
+/** Other programs may connect as well, and each takes one of the process's descriptors while an offer is open. */
 const CALLERS = 200
 
 /**

@@ -1,6 +1,6 @@
 /** Where a station serves other stations, as its server and the program that relays to it must both know. */
 export const STATION_CONTROL_HOME_ENV = 'ORLEND_STATION_HOME'
-/** That program. Who reaches the station in another way has come from nowhere else. */
+/** The name of that program. A connection that it did not make comes from this machine. */
 export const STATION_PROGRAM = 'orlend-station'
 /** Asks that program to begin with the choice of a protocol version. */
 export const STATION_PROTOCOL_NEGOTIATION_ARG = '--protocol-preface'

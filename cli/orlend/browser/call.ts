@@ -29,7 +29,7 @@ export function withPages(
     try {
       const pages = await request<readonly ControlPage[]>(socket, token, 'GET /pages')
       if (pages === undefined) return undefined
-      // Whoever got an answer has a place. What gets none after that may have been done, and is not tried again.
+      // After its first answer a connection has its place: what gets none later may have been done.
       return await perform(
         pages,
         async (route, body) => (await request(socket, token, route, body)) ?? lost(),

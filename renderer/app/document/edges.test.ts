@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
-import { dragHoldMemberIds, findOpenPosition } from './placement.ts'
+import { dragHoldMemberIds, findOpenPosition, findRoomIn } from './placement.ts'
 import { canvas, note, startPage, taskQueue } from './test-page.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -77,6 +77,18 @@ it('asks before it deletes edges', async () => {
   confirm.mockReturnValue(true)
   page.deleteEdges(['e'])
   expect(page.state()).toMatchObject({ selectedEdgeId: '', doc: { edges: [{ id: 'f' }] } })
+})
+
+it('fills a region row by row, until no card has room', () => {
+  const size = { width: 260, height: 110 }
+  const ground = { x: -120, y: -60, width: 560, height: 320 }
+  const nodes = [note('outside', { x: 900 })]
+  const places = Array.from({ length: 5 }, (_, index) => {
+    const at = findRoomIn(ground, nodes, size)
+    if (at) nodes.push(note(`n${index}`, { ...at, ...size }))
+    return at && [at.x, at.y]
+  })
+  expect(places).toEqual([[-108, -24], [168, -24], [-108, 102], [168, 102], undefined])
 })
 
 it('finds room ring by ring, and the members of a region', () => {

@@ -43,6 +43,33 @@ export function findOpenPosition(nodes: readonly CanvasNode[], center: Point, si
   return { x, y }
 }
 
+const EDGE = 12
+const REGION_HEAD = 36
+const CARD_GAP = 16
+
+/** The top left corner of the first free place in a region, row by row; nothing when there is none. */
+export function findRoomIn(region: Rectangle, nodes: readonly CanvasNode[], size: Size): Point | undefined {
+  const cards = nodes.filter((node) => node.type !== 'group' && overlaps(region, node))
+  const after = (start: number, ends: readonly number[]) =>
+    [start, ...ends.map((end) => end + CARD_GAP).filter((end) => end > start)].toSorted((a, b) => a - b)
+  const columns = after(
+    region.x + EDGE,
+    cards.map((card) => card.x + card.width),
+  )
+  const rows = after(
+    region.y + REGION_HEAD,
+    cards.map((card) => card.y + card.height),
+  )
+  for (const y of rows) {
+    for (const x of columns) {
+      const fits =
+        x + size.width + EDGE <= region.x + region.width && y + size.height + EDGE <= region.y + region.height
+      if (fits && !cards.some((card) => overlaps({ x, y, ...size }, card))) return { x, y }
+    }
+  }
+  return undefined
+}
+
 /** The nodes that go along when a region that holds its members is dragged. */
 export function dragHoldMemberIds(doc: CanvasDoc, region: CanvasNode): string[] {
   return doc.nodes

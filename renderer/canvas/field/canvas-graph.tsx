@@ -11,6 +11,7 @@ import { startTransition, useEffect, useMemo, useRef, useState } from 'react'
 import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { connectAllToTarget } from '../../app/document/edges.ts'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { FlowEdge, FlowNode } from '../../app/document/flow.ts'
 import type { Point } from '../../app/document/placement.ts'
 import { partsAt } from '../../app/subsystem-parts.ts'
@@ -44,7 +45,8 @@ import { markViewportBusy, releaseViewportBusy, viewportBusy$ } from './viewport
 
 /** At most one is open. */
 type Menu =
-  | { readonly kind: 'add' | 'selection'; readonly at: Point }
+  | { readonly kind: 'selection'; readonly at: Point }
+  | { readonly kind: 'add'; readonly at: Point; readonly region?: CanvasNode }
   | {
       readonly kind: 'connect'
       readonly at: Point
@@ -78,7 +80,8 @@ export function CanvasGraph() {
         } else if (selected.length > 1 && selected.some(({ id }) => id === node.id)) {
           open(event, { kind: 'selection' })
         } else if (node.type === 'group') {
-          open(event, { kind: 'add' })
+          const byKeyboard = event.button < 0
+          open(event, { kind: 'add', ...(byKeyboard && { region: node.data.node }) })
         }
       },
       onMoveStart: () => {
@@ -121,7 +124,7 @@ export function CanvasGraph() {
         <EdgeLayer edges={edges} />
         <CanvasMagnifier feed={feed} />
       </ReactFlow>
-      {menu?.kind === 'add' && <ContextAddMenu at={menu.at} onClose={closeMenus} />}
+      {menu?.kind === 'add' && <ContextAddMenu {...menu} onClose={closeMenus} />}
       {menu?.kind === 'selection' && <MultiSelectMenu at={menu.at} onClose={closeMenus} />}
       {menu?.kind === 'connect' && <TargetConnectMenu {...menu} onClose={closeMenus} />}
       {ON_FIELD}

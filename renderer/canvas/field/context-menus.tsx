@@ -7,6 +7,7 @@ import { addNode } from '../../app/document/document.ts'
 import { connectAllToTarget } from '../../app/document/edges.ts'
 import { makeGroupNode } from '../../app/document/factories.ts'
 import type { FlowEdge, FlowNode } from '../../app/document/flow.ts'
+import { findRoomIn } from '../../app/document/placement.ts'
 import type { Point, Rectangle } from '../../app/document/placement.ts'
 import { setFlagForNodes } from '../../app/document/setters.ts'
 import { state$ } from '../../app/state.ts'
@@ -28,8 +29,13 @@ interface MenuProps {
   readonly onClose: () => void
 }
 
+interface ContextAddMenuProps extends MenuProps {
+  /** Opened by keyboard on this region, whose middle says nothing about where the operator wants the card. */
+  readonly region?: Rectangle
+}
+
 /** The add palette at the pointer. What it adds is centred there. */
-export function ContextAddMenu({ at, onClose }: MenuProps) {
+export function ContextAddMenu({ at, region, onClose }: ContextAddMenuProps) {
   const rf = useReactFlow<FlowNode, FlowEdge>()
   const menu = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<MenuPlace>(() => ({
@@ -49,11 +55,11 @@ export function ContextAddMenu({ at, onClose }: MenuProps) {
   )
   const actions = useMemo(() => {
     const { x, y } = rf.screenToFlowPosition(at)
-    return makeAddActions(
-      ({ width, height }) => ({ x: Math.round(x - width / 2), y: Math.round(y - height / 2) }),
-      onClose,
-    )
-  }, [rf, at, onClose])
+    return makeAddActions((size) => {
+      const room = region && findRoomIn(region, state$.getState().doc.nodes, size)
+      return room ?? { x: Math.round(x - size.width / 2), y: Math.round(y - size.height / 2) }
+    }, onClose)
+  }, [rf, at, region, onClose])
 
   return (
     <div ref={menu} className={css.floating} style={place}>
