@@ -32,7 +32,12 @@ export function openWork(path: string, local: typeof CENTER | typeof REMOTE = CE
   const isKnown = Effect.runSync(
     state.read('known', (db) => db.get('SELECT 1 FROM station_installation') !== undefined),
   )
-  if (!isKnown) Effect.runSync(state.transaction('configure', (db) => configure(db, local)))
+  Effect.runSync(
+    state.transaction('configure', (db) => {
+      db.run(INSERT_PROJECTION, [...PROJECTION, PROJECTION[1]!, NOW, NOW])
+      if (!isKnown) configure(db, local)
+    }),
+  )
   return {
     state,
     close,
@@ -73,12 +78,6 @@ function configure(db: StateWriter, local: InstallationId): void {
   for (const id of [CENTER, REMOTE])
     db.run('INSERT INTO station_known_installations VALUES (?, ?)', [id, NOW])
   db.run('INSERT INTO station_installation VALUES (1, ?, ?)', [local, NOW])
-  db.run(`INSERT INTO station_projection_versions VALUES (?, ?, '1', ?, '{}', ?, ?)`, [
-    ...PROJECTION,
-    PROJECTION[1]!,
-    NOW,
-    NOW,
-  ])
   if (local === CENTER) {
     writeStationConfiguration(
       db,
@@ -101,6 +100,7 @@ function saveCanvas(db: StateWriter): void {
   commitFullGeneration(db, before, documents, 'write')
 }
 
+const INSERT_PROJECTION = `INSERT OR IGNORE INTO station_projection_versions VALUES (?, ?, '1', ?, '{}', ?, ?)`
 const SELECT_ROUTES = 'SELECT event_home AS eventHome, entity_home AS entityHome FROM work_event_sequences'
 const SELECT_BASIS = {
   [CENTER]: `SELECT 'authorial-intent' AS kind, generation, intent_sha256 AS contentSha256

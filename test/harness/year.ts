@@ -118,6 +118,8 @@ function repeatWork(path: string): void {
       INSERT INTO ${table} SELECT ${columns.join(', ')} FROM numbers, ${table}`)
   }
   database.exec(`UPDATE work_event_sequences SET last_seq = ${Number(last) * CANVASES}`)
+  // No machine could show it.
+  database.exec('DELETE FROM station_projection_versions')
   for (const { sql } of triggers) database.exec(sql!)
   database.exec('COMMIT')
   database.close()
