@@ -6,6 +6,7 @@ import { findBrowser, testPort } from '../platform/index.ts'
 import { packageApplication } from '../scripts/package/folder.ts'
 import { type Benchmark, median } from './benchmark.ts'
 import { startApplication } from './harness/application.ts'
+import { givePast } from './harness/past.ts'
 
 const ROUNDS = 5
 
@@ -19,9 +20,15 @@ const sinceStart = async (page: Page, startedAt: number, entry: string) => {
 }
 
 async function startPackaged(program: string): Promise<number> {
-  const startedAt = Date.now()
-  await using app = await startApplication({ program })
-  return await sinceStart(app.page, startedAt, 'surface-ready')
+  const home = mkdtempSync('/tmp/or-')
+  givePast(join(home, '.orlend/state/orlend.db'))
+  try {
+    const startedAt = Date.now()
+    await using app = await startApplication({ home, program })
+    return await sinceStart(app.page, startedAt, 'surface-ready')
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  }
 }
 
 /** The same browser with a page that says one word. */
