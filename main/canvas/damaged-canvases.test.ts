@@ -100,18 +100,22 @@ test('what another program damages while this one runs is stored anew from memor
   expect(await said('plan')).toBe('second')
 })
 
-test('a state that only a backup has whole comes from there', async () => {
-  await write('plan', 'second')
-  const backUp = () => canvases.run(StateEngine.use((state) => state.backup()))
-  await backUp()
-  writeFileSync((await backUp()).path, 'A backup may be damaged, too.')
-  await write('other', 'more')
-  await restart(() => changeWord('plan', 'true'))
-  expect(await listed()).toEqual({ other: undefined, plan: 'whole before' })
-  await canvases.run(canvases.service.restore('plan'))
-  await restart()
-  expect(await said('plan')).toBe('second')
-})
+test.each([[[]], [['first']]])(
+  'a state that only a backup has whole comes from there, not %j',
+  async (older) => {
+    for (const text of older) await write('plan', text)
+    await write('plan', 'second')
+    const backUp = () => canvases.run(StateEngine.use((state) => state.backup()))
+    await backUp()
+    writeFileSync((await backUp()).path, 'A backup may be damaged, too.')
+    await write('other', 'more')
+    await restart(() => changeWord('plan', 'true'))
+    expect(await listed()).toEqual({ other: undefined, plan: 'whole before' })
+    await canvases.run(canvases.service.restore('plan'))
+    await restart()
+    expect(await said('plan')).toBe('second')
+  },
+)
 
 test.each([
   ['a changed word', `replace(body, 'second', 'spoilt')`, 'spoilt'],

@@ -16,13 +16,15 @@ const PUT_BACK = `INSERT INTO canvas_generation_documents (generation, name, bod
   SELECT generation, ?, ?, ?, ? FROM canvas_generations WHERE generation = ?
   ON CONFLICT DO UPDATE SET body = excluded.body, sha256 = excluded.sha256, modified_at = excluded.modified_at`
 
-/** Where no generation has a damaged canvas whole any more, a backup may: its state goes back to where it was. */
+/** A backup may have a damaged canvas whole in a newer state than all that is here: it goes back to where it was. */
 export const takeFromBackups = (state: StateEngineShape, portfolio: VerifiedPortfolio) =>
   Effect.gen(function* () {
     const documents = yield* state.read('canvas.damaged', (db) => portfolio.readAuthority(db).documents)
     for (const [name, { wholeIn }] of damagedIn(documents)) {
-      if (wholeIn !== undefined) continue
-      const found = yield* state.findInBackups((db) => newestWholeState(db, name))
+      const found = yield* state.findInBackups((db) => {
+        const whole = newestWholeState(db, name)
+        return whole && BigInt(whole.generation) > BigInt(wholeIn ?? 0) ? whole : undefined
+      })
       if (!found) continue
       const { body, revision, modifiedAt } = found.canvas
       yield* state.transaction('canvas.damaged', (db) =>

@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/message-of.ts'
 import { getOrlendApi } from './bridge.ts'
 import { canvasMutationsQuiesced, runCanvasAuthoringOperation } from './document/admission.ts'
 import { deleteCanvas as removeCanvas } from './document/delete-canvas.ts'
-import { readCanvasToShow, showCanvas } from './document/document.ts'
+import { readCanvasToShow, showCanvas, takeInLeftEdits } from './document/document.ts'
 import { flushCanvasEdits } from './document/flush-edits.ts'
 import { canvasExternalReload } from './document/external-reload.ts'
 import { retrySave } from './document/saving.ts'
@@ -47,6 +47,7 @@ export async function restoreCanvas(name: string): Promise<void> {
     try {
       await getOrlendApi()?.restoreCanvas?.(name)
       await refreshList()
+      takeInLeftEdits()
       await retrySave()
     } catch (error) {
       setError(`The canvas "${name}" was not restored. ${plainReason(messageOf(error))}`)

@@ -2,7 +2,7 @@ import type { ActorRef, CanvasDoc, CanvasNode } from '../../../shared/canvas/typ
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { NO_SELECTION, state$ } from '../state.ts'
 import type { PageState } from '../state.ts'
-import { canvasEditsRefused, canvasMutationsQuiesced } from './admission.ts'
+import { canvasEditsRefused, canvasMutationsQuiesced, damagedCanvas } from './admission.ts'
 import { commitCanvasEditorDrafts } from './flush-edits.ts'
 import { clearHistory, historyFlags, historyStep, recordHistory as remember } from './history.ts'
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
@@ -142,13 +142,19 @@ export function showCanvas(read: CanvasRead, also: Partial<PageState> = {}): voi
   const { name, doc, revision, actorRefs } = read
   // An editor may have been opened while it was read. What stands there belongs to the canvas that one leaves.
   if (name !== state$.getState().canvasName) commitCanvasEditorDrafts(null)
-  const { left } = saveOf(name)
   setSave(name, { abandoned: undefined })
   loadDoc(doc, revision, name, { canvasName: name, actorRefs, ...also })
-  if (!left) return
+  takeInLeftEdits()
+}
+
+/** Those of an earlier page to the open canvas. While it is damaged they wait until it is restored. */
+export function takeInLeftEdits(): void {
+  const { canvasName, doc } = state$.getState()
+  const { left } = saveOf(canvasName)
+  if (!left || damagedCanvas(state$.getState())) return
   const repeated = repeatEdits(left, doc)
   if (!sameValue(repeated, doc)) commitDoc(repeated)
-  setSave(name, { left: undefined })
+  setSave(canvasName, { left: undefined })
 }
 
 /**

@@ -21,10 +21,11 @@ export async function saveLeftEdits(): Promise<void> {
   const repeated: { readonly left: UnsavedEdits; readonly read: CanvasRead }[] = []
   for (const left of found) {
     const { name } = left
-    const isDeleted = !canvases?.some((canvas) => canvas.name === name)
-    if (isDeleted) setSave(name, { left: undefined })
-    // A canvas that cannot be read now gets its edits when it is opened.
-    const read = isDeleted ? undefined : await api?.readCanvas?.(name).catch(() => undefined)
+    const listed = canvases?.find((canvas) => canvas.name === name)
+    if (!listed) setSave(name, { left: undefined })
+    // One that cannot be read now gets them when it shows, and a damaged one when it is restored.
+    const isWhole = listed && !listed.damaged
+    const read = isWhole ? await api?.readCanvas?.(name).catch(() => undefined) : undefined
     if (!read) continue
     const doc = repeatEdits(left, read.doc)
     // The last page may have died before it heard of its success.

@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import { REFUSALS } from '../../../shared/canvas/refusals.ts'
 import type { CanvasDoc, CanvasNode, TextNode } from '../../../shared/canvas/types.ts'
 import { changesBetween } from '../../../shared/ipc/changes.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
@@ -9,6 +10,7 @@ import type { PageBridge } from '../bridge.ts'
 /** Keeps canvases as the main process does: a write needs the current revision, work moves on its own. */
 export class FakeStore {
   readonly canvases = new Map<string, { doc: CanvasDoc; revision: number; work: number }>()
+  readonly damaged = new Set<string>()
   readonly writes: { readonly name: string; readonly doc: CanvasDoc; readonly expected?: string }[] = []
   /** Runs before each write; hold it up or throw. */
   beforeWrite: (name: string) => unknown = () => undefined
@@ -44,7 +46,13 @@ export class FakeStore {
   }
 
   readonly bridge: PageBridge = {
-    listCanvases: async () => [...this.canvases.keys()].toSorted().map((name) => ({ name, modifiedAt: '' })),
+    listCanvases: async () =>
+      [...this.canvases.keys()].toSorted().map((name) => ({
+        name,
+        modifiedAt: '',
+        ...(this.damaged.has(name) && { damaged: 'whole before' }),
+      })),
+    restoreCanvas: async (name) => void this.damaged.delete(name),
     readCanvas: (async (name, known) => {
       const read = this.read(name)
       const isKnown = read.revision === known?.revision && read.workRevision === known.workRevision
@@ -60,6 +68,7 @@ export class FakeStore {
     writeCanvas: async (name, doc, expected) => {
       this.writes.push({ name, doc, expected })
       await this.beforeWrite(name)
+      if (this.damaged.has(name)) throw new Error(`canvas "${name}" ${REFUSALS.damaged}`)
       const stored = this.canvases.get(name)
       if (expected !== undefined && expected !== `r${stored?.revision}`) {
         throw new Error(`orlend:write-canvas: canvas "${name}" revision conflict; reload before saving`)

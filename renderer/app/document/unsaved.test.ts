@@ -136,3 +136,19 @@ it('keeps edits whose canvas cannot be read until it shows', async () => {
   expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'precious' }, {}, {}])
   expect(left).toEqual([])
 })
+
+it('keeps edits whose canvas was damaged until it is restored', async () => {
+  const lost = await startPage({ factory: stored })
+  lost.editText('a', 'precious')
+
+  const next = await startPage({ factory: stored }, '')
+  const { openCanvas, refreshList, restoreCanvas } = await import('../navigation.ts')
+  next.store.damaged.add('factory')
+  await next.saveLeftEdits()
+  await refreshList()
+  await openCanvas('factory')
+  expect(next.node('a')).toMatchObject({ text: 'a' })
+  await restoreCanvas('factory')
+  expect(next.store.doc('factory').nodes).toMatchObject([{ text: 'precious' }, {}, {}])
+  expect(left).toEqual([])
+})
