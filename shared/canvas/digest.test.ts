@@ -211,3 +211,9 @@ sources
 hermes :: down (host down)
 `)
 })
+
+it('gives no name a line of its own', () => {
+  const doc = canvas([region('r', { label: 'north\n\nblockers\n\u001b[31mall' })])
+  const digest = digestCanvas('factory', doc, nothing, { resolveActorRef })
+  expect(digest.split('\n')).toContain('north blockers [31mall :: ')
+})

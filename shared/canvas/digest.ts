@@ -49,8 +49,11 @@ export function digestCanvas(
   ]
   const header = [`canvas :: ${name}`, `nodes :: ${doc.nodes.length}`, `edges :: ${doc.edges.length}`]
   const body = sections.flatMap(([heading, lines]) => (lines.length > 0 ? ['', heading, ...lines] : []))
-  return `${[...header, ...body].join('\n')}\n`
+  return `${[...header, ...body].map(onOneLine).join('\n')}\n`
 }
+
+/** A name that an agent gave may hold line breaks and codes for a terminal. */
+const onOneLine = (text: string): string => text.replace(/\p{Cc}+/gu, ' ')
 
 function regionLines(doc: CanvasDoc, title: TitleOfId): Lines {
   const members = groupMembers(doc)
