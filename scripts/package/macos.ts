@@ -12,11 +12,8 @@ import { run } from './run.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 const files = join(import.meta.dirname, 'macos')
-/** Puts a script into a copy of Node.js, which then starts with it. */
-const INJECTOR = 'postject'
-const INJECTOR_VERSION = '1.0.0-alpha.6'
-
-interface Injector {
+/** It brings no types. */
+const { inject } = createRequire(import.meta.url)('postject') as {
   readonly inject: (program: string, name: string, content: Buffer, options: object) => Promise<void>
 }
 
@@ -43,7 +40,7 @@ export async function packageForMac(system: string, folder: string): Promise<str
   mkdirSync(programs)
   cpSync(join(packages, nodePackage(system), 'bin', 'node'), node)
   cpSync(node, program)
-  await makeStartByItself(program, folder, join(packages, INJECTOR))
+  await makeStartByItself(program, folder)
   rmSync(join(folder, 'packages'), { recursive: true })
   sign(join(folder, BUNDLE_NAME))
 
@@ -57,7 +54,7 @@ export async function packageForMac(system: string, folder: string): Promise<str
   return join(folder, zip)
 }
 
-/** Those with binaries of their own, as npm has them for that kind of Mac, and what is needed to make the program. */
+/** Those with binaries of their own, as npm has them for that kind of Mac. */
 function fetchPackages(system: string, folder: string): string {
   const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as {
     dependencies: Readonly<Record<string, string>>
@@ -76,7 +73,6 @@ function fetchPackages(system: string, folder: string): string {
     '--no-audit',
     ...names,
     `${nodePackage(system)}@${dependencies.node}`,
-    `${INJECTOR}@${INJECTOR_VERSION}`,
   ])
   return join(folder, 'node_modules')
 }
@@ -84,12 +80,11 @@ function fetchPackages(system: string, folder: string): string {
 const nodePackage = (system: string) => (system === 'darwin-arm64' ? `node-bin-${system}` : `node-${system}`)
 
 /** macOS gives it no arguments, and knows a running application by the program that it has started. */
-async function makeStartByItself(program: string, folder: string, injector: string): Promise<void> {
+async function makeStartByItself(program: string, folder: string): Promise<void> {
   const [config, output] = [join(folder, 'main.json'), join(folder, 'main.blob')]
   const main = { main: join(files, 'main.cjs'), output, disableExperimentalSEAWarning: true }
   writeFileSync(config, JSON.stringify({ ...main, execArgv: NODE_OPTIONS }))
   run(process.execPath, ['--experimental-sea-config', config])
-  const { inject } = createRequire(import.meta.url)(injector) as Injector
   await inject(program, 'NODE_SEA_BLOB', readFileSync(output), {
     sentinelFuse: 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2',
     machoSegmentName: 'NODE_SEA',
