@@ -158,6 +158,7 @@ test.each([
     `UPDATE canvas_generation_documents SET name = 'plant' WHERE name = 'plan' AND ${HEAD}`,
     ['plant'],
   ],
+  ['its place in the count', `UPDATE canvas_generations SET document_count = 9 WHERE ${HEAD}`, []],
   [
     'all of its name',
     `UPDATE canvas_generation_documents SET name = 'Plan!' WHERE name = 'plan' AND ${HEAD}`,

@@ -136,8 +136,8 @@ export function readStoredAuthority(db: StateReader): CanvasAuthority {
   add(db.all(SELECT_DOCUMENTS, [generation]))
   const authority = { hasHead: true, generation, createdAt, intentSha256, documents }
   // A damaged canvas may be why the digest is another one, and is known already.
-  const isAsWritten = damagedIn(documents).length > 0 || intentSha256Of(documents) === intentSha256
-  if (documents.size === documentCount && isAsWritten) return authority
+  const isKnownDamage = damagedIn(documents).length > 0 && documents.size === documentCount
+  if (isKnownDamage || intentSha256Of(documents) === intentSha256) return authority
 
   // Some have lost their rows or names. A commit changes one canvas, so the others are in the generation before as well.
   add(db.all(SELECT_DOCUMENTS_BEFORE, [generation, generation]))

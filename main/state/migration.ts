@@ -213,7 +213,7 @@ function verifyRecordedCurrentSchema(database: DatabaseSync, schemaSql: string):
   return identity
 }
 
-export function assertForeignKeys(database: DatabaseSync): void {
+function assertForeignKeys(database: DatabaseSync): void {
   const violations = foreignKeyViolations(database)
   if (violations > 0) {
     throw new Error(`state schema migration leaves ${violations} foreign-key violation(s)`)

@@ -59,6 +59,10 @@ function prepareFile(path: string): void {
   }
 }
 
+/** What the library or a check says of it stands in the middle. */
+export const damageOf = (path: string, fault: string, cause?: Error): Error =>
+  new Error(`state database is damaged (${fault}): ${path}${newestBackupInstead(path)}`, { cause })
+
 function newestBackupInstead(path: string): string {
   const [newest] = retainedBackups(path)
   return newest ? `; put a copy of its newest backup in its place: ${newest.path}` : ''
@@ -118,8 +122,7 @@ export function inPlainWords(error: unknown, path: string): unknown {
   if (!(error instanceof Error) || !('errcode' in error)) return error
   const code = Number(error.errcode) & 0xff
   if (code === SQLITE_CORRUPT || code === SQLITE_NOTADB) {
-    const fault = `state database is damaged (${error.message}): ${path}`
-    return new Error(fault + newestBackupInstead(path), { cause: error })
+    return damageOf(path, error.message, error)
   }
   if (code === SQLITE_FULL || (code === SQLITE_IOERR && isDiskFull(dirname(path)))) {
     return new Error(`no space left for the state database (${error.message}): ${path}`, { cause: error })

@@ -1,13 +1,13 @@
 import { workerData } from 'node:worker_threads'
-import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
-import { assertForeignKeys } from './migration.ts'
-import { inPlainWords } from './open-database.ts'
+import { foreignKeyViolations, openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { damageOf, inPlainWords } from './open-database.ts'
 
 const path = workerData as string
 try {
   const database = openConnection(path, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
-  assertForeignKeys(database)
+  const violations = foreignKeyViolations(database)
   database.close()
+  if (violations > 0) throw damageOf(path, `${violations} foreign-key violation(s)`)
 } catch (error) {
   throw inPlainWords(error, path)
 }

@@ -150,6 +150,18 @@ describe('refuses and leaves untouched', () => {
     openTemporaryState(path)
   })
 
+  test('a database in which something is missing, once it was looked through', async () => {
+    const { path, engine, close } = openTemporaryState()
+    const backup = (await Effect.runPromise(engine.backup())).path
+    close()
+    tamper(path, (database) =>
+      database.exec(`PRAGMA foreign_keys = OFF; INSERT INTO canvas_head VALUES (1, '7')`),
+    )
+    expect(await failure(openTemporaryState(path).engine.checked)).toBe(
+      `state database is damaged (1 foreign-key violation(s)): ${path}; put a copy of its newest backup in its place: ${backup}`,
+    )
+  })
+
   test('a place where nothing can be written, by its name', async () => {
     const path = join(temporaryHome(), 'orlend.db')
     mkdirSync(`${path}-journal`)

@@ -134,16 +134,20 @@ test('a created canvas opens under the name that it got', async () => {
   expect(open().canvases.map(({ name }) => name)).toEqual(['alpha', 'beta', 'gamma'])
 })
 
-test('a canvas that could not be created says so, also when it was the open one that failed', async () => {
-  await openCanvas('alpha')
-  commitDoc(doc('alpha', 'mine'))
-  station.failures.set('writeCanvas', 'database is locked')
-  await createCanvas('gamma')
-  expect(open().canvasName).toBe('alpha')
-  expect(open().error).toBe(
-    'The canvas "gamma" was not created. Another program is using the database. Try again in a moment.',
-  )
-})
+test.each([
+  ['database is locked', 'Another program is using the database. Try again in a moment.'],
+  ['canvas generation 4 expected 2 documents but loaded 0', 'The canvases cannot be read. Export a backup'],
+])(
+  'a canvas that could not be created says so, also when it was the open one that failed: %s',
+  async (cause, reason) => {
+    await openCanvas('alpha')
+    commitDoc(doc('alpha', 'mine'))
+    station.failures.set('writeCanvas', cause)
+    await createCanvas('gamma')
+    expect(open().canvasName).toBe('alpha')
+    expect(open().error).toContain(`The canvas "gamma" was not created. ${reason}`)
+  },
+)
 
 test('deleting the open canvas opens the next; after the last a new one is made', async () => {
   await openCanvas('beta')

@@ -88,6 +88,10 @@ const TROUBLES = [
   [/database is (?:locked|busy)/, 'Another program is using the database. Try again in a moment.'],
   [/database or disk is full/, 'The disk is full. Make room on it and try again.'],
   [/readonly database/, 'The database may only be read. Its file or its disk is write-protected.'],
+  [
+    /canvas database head is missing|documents but loaded/,
+    'The canvases cannot be read. Export a backup in the settings under "Advanced", quit, and put it in the place of the database.',
+  ],
 ] as const
 
 /** A failure as the operator reads it. What the database system says of itself helps nobody. */
