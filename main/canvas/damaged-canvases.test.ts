@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasDoc, TextNode } from '../../shared/canvas/types.ts'
@@ -103,11 +104,17 @@ test('what another program damages while this one runs is stored anew from memor
 test.each([[[]], [['first']]])(
   'a state that only a backup has whole comes from there, not %j',
   async (older) => {
+    await canvases.run(canvases.service.create('plan'))
     for (const text of older) await write('plan', text)
     await write('plan', 'second')
     const backUp = () => canvases.run(StateEngine.use((state) => state.backup()))
     await backUp()
     writeFileSync((await backUp()).path, 'A backup may be damaged, too.')
+    const { path } = await backUp()
+    {
+      using late = new DatabaseSync(path)
+      late.exec(`UPDATE canvas_generation_documents SET body = replace(body, 'second', 'spoilt')`)
+    }
     await write('other', 'more')
     await restart(() => changeWord('plan', 'true'))
     expect(await listed()).toEqual({ other: undefined, plan: 'whole before' })
@@ -120,7 +127,8 @@ test.each([[[]], [['first']]])(
 test.each([
   ['a changed word', `replace(body, 'second', 'spoilt')`, 'spoilt'],
   ['no canvas any more', `'{'`, undefined],
-])('without any whole state it shows what can be made out: %s', async (_, body, text) => {
+])('without a whole state that holds anything it shows what can be made out: %s', async (_, body, text) => {
+  await canvases.run(canvases.service.create('plan'))
   await write('plan', 'second')
   await restart(() => canvases.tamper(`UPDATE canvas_generation_documents SET body = ${body}`))
   expect(await listed()).toEqual({ plan: 'in parts' })

@@ -23,7 +23,8 @@ export const takeFromBackups = (state: StateEngineShape, portfolio: VerifiedPort
     for (const [name, { wholeIn }] of damagedIn(documents)) {
       const found = yield* state.findInBackups((db) => {
         const whole = newestWholeState(db, name)
-        return whole && BigInt(whole.generation) > BigInt(wholeIn ?? 0) ? whole : undefined
+        const isNewer = whole && BigInt(whole.generation) > BigInt(wholeIn ?? 0)
+        return isNewer && whole.canvas.doc.nodes.length > 0 ? whole : undefined
       })
       if (!found) continue
       const { body, revision, modifiedAt } = found.canvas

@@ -187,8 +187,11 @@ function wholeOrNewestWhole(db: StateReader, row: DocumentRow): StoredCanvas {
     const { name, body, sha256, modifiedAt } = row
     const damaged = { body, revision: sha256, modifiedAt, reason: (error as Error).message }
     const whole = newestWholeState(db, name, body, sha256)
-    if (whole) return { ...whole.canvas, damaged: { ...damaged, wholeIn: whole.generation } }
-    return { ...legibleRest(row), damaged }
+    const rest = legibleRest(row)
+    // Every canvas was whole when it was new and empty, which helps nobody.
+    const isOfUse = whole && (whole.canvas.doc.nodes.length > 0 || rest.doc.nodes.length === 0)
+    if (isOfUse) return { ...whole.canvas, damaged: { ...damaged, wholeIn: whole.generation } }
+    return { ...rest, damaged }
   }
 }
 
