@@ -25,9 +25,12 @@ test('an agent of another machine works for the canvas, also when the line is cu
   const board = async () => {
     const { doc } = await page.evaluate(() => orlend.readCanvas('factory'))
     const tasks = tasksOf(doc)
+    const whole = await Promise.all(
+      tasks.map(({ id }) => page.evaluate((id) => orlend.workTask('factory', 'q', id), id)),
+    )
     return {
       tasks: tasks.map(({ id, state }) => [id, state]),
-      messages: tasks.flatMap(({ history }) => history.slice(1).flatMap(({ parts }) => parts)),
+      messages: whole.flatMap((task) => task!.history.slice(1).flatMap(({ parts }) => parts)),
       results: doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? []).flatMap(({ parts }) => parts),
     }
   }

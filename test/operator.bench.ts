@@ -106,8 +106,8 @@ const atOnce = (what: string, kind: keyof Round): Benchmark => ({
 export default [
   {
     name: 'a canvas with a year of work opens, against the same one without',
-    // Its 2,500 tasks cross to the page with everything that was said about them.
-    limit: 3,
+    // Its 2,500 tasks cross to the page, though not what was said about them.
+    limit: 2,
     notAfterYear,
     measure: async () => ({ ours: await best('canvas'), yardstick: await best('emptyCanvas'), unit: 'ms' }),
   },

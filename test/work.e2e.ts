@@ -120,6 +120,7 @@ test('a task goes from the operator to an agent, back with a question, and to it
 
   await agent(`tasks update ${task} --state completed --note "Merged."`)
   await lane('Closed').getByText('Completed', { exact: true }).waitFor()
+  await page.getByRole('complementary').getByText('Merged.').waitFor()
   await field('Title').fill('Port all totals')
   await button('Save title').click()
   await expect.poll(() => page.getByRole('alert').textContent()).toContain('completed')

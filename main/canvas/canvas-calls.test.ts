@@ -1,14 +1,18 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { queue } from '../../shared/canvas/fixtures.ts'
 import { withChanges } from '../../shared/ipc/changes.ts'
 import type { CanvasNews, CanvasRead } from '../../shared/ipc/records/canvas.ts'
 import { defaultSettings } from '../../shared/settings/defaults.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
+import { taskBrief } from '../../shared/work/item-text.ts'
+import { updatesOf } from '../../shared/work/without-thread.ts'
 import { mainAuthoringGate } from './authoring-gate.ts'
 import { openCanvases } from './canvases.fixture.ts'
 import { CanvasesService } from './canvases-service.ts'
 import { SettingsService } from '../state/settings-service.ts'
 import { canvasCalls } from './canvas-calls.ts'
+import { insertTasks } from './many-tasks.fixture.ts'
 
 const PAGE = 7
 const DOC = { nodes: [{ id: 'n', type: 'text', text: 'hi', x: 0, y: 0, width: 10, height: 10 }], edges: [] }
@@ -93,6 +97,20 @@ test('a page gets only what changed since the last answer, if it has that one', 
   await read('b')
   await write('four')
   expect(await read('a', third)).toHaveProperty('doc')
+})
+
+test('a page gets the threads of finished tasks only when it asks for them', async () => {
+  const { revision } = (await call('createCanvas', 'a')) as CanvasRead
+  await call('writeCanvas', 'a', { nodes: [queue('todo')], edges: [] }, revision)
+  insertTasks('a', 'todo', 3, 4).forEach(store.tamper)
+  store.tamper("UPDATE work_tasks SET state = 'completed' WHERE task_id <> 'task-2'")
+  const { doc } = (await call('readCanvas', 'a')) as CanvasRead
+  const tasks = doc.nodes[0]!.devev!.tasks!.items
+  expect(tasks.map(({ history }) => history.length)).toEqual([1, 4, 1])
+  expect(tasks.map(updatesOf)).toEqual([3, 3, 3])
+  const whole = await store.run(store.service.read('a'))
+  expect(whole.doc.nodes[0]!.devev!.tasks!.items.map(taskBrief)).toEqual(tasks.map(taskBrief))
+  expect(whole.doc.nodes[0]!.devev!.tasks!.items[0]!.history).toHaveLength(4)
 })
 
 test.each([

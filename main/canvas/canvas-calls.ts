@@ -12,6 +12,7 @@ import type { SettingsService } from '../state/index.ts'
 import { denyUnlessCommandCenterAuthorial } from './authorial-role.ts'
 import { runMainAuthoring } from './authoring-gate.ts'
 import { CanvasesService } from './canvases-service.ts'
+import { pageCanvases } from './page-canvas.ts'
 import { runRendererCanvasAuthoring } from './renderer-authoring.ts'
 
 interface Options {
@@ -29,6 +30,7 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
     run(Effect.flatMap(CanvasesService, operation))
   const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
     run(denyUnlessCommandCenterAuthorial.pipe(Effect.andThen(Effect.flatMap(CanvasesService, operation))))
+  const forPage = pageCanvases()
   /** The last canvas that a page was given. */
   let given: (CanvasRead & { readonly answer: number }) | undefined
 
@@ -39,7 +41,7 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
       const isKnown = current.revision === known?.revision && current.workRevision === known.workRevision
       if (isKnown) return undefined
       const before = given
-      given = { ...current, answer: (before?.answer ?? 0) + 1 }
+      given = { ...forPage(current), answer: (before?.answer ?? 0) + 1 }
       return before && before.answer === known?.answer ? { changes: changesBetween(before, given)! } : given
     },
 
@@ -71,6 +73,7 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
         return canvases(({ mutate, read }) =>
           mutate(text(name), (doc) => mergePortfolioInto(doc, known, { all })).pipe(
             Effect.andThen(read(text(name))),
+            Effect.map(forPage),
           ),
         )
       }),

@@ -39,6 +39,7 @@ import type { SentCommand } from './work-reads.ts'
 import {
   loadArtifact,
   loadSnapshot,
+  loadTask,
   loadUndelivered,
   selectTaskIdentity,
   snapshotsForCanvas,
@@ -53,6 +54,7 @@ export class WorkRepository extends Context.Service<WorkRepository, WorkReposito
 export interface WorkRepositoryShape {
   readonly readSnapshot: (canvasName: string, nodeId: string) => Read<WorkSnapshot>
   readonly snapshotsForCanvas: (canvasName: string) => Read<readonly WorkSnapshot[]>
+  readonly readTask: (sink: SinkRef, taskId: string) => Read<Task | undefined>
   readonly readArtifact: (sink: SinkRef, artifactId: string) => Read<Artifact | undefined>
   /** The installation that owns a task or request; nothing when there is none. */
   readonly itemHome: (
@@ -183,6 +185,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
       read('work.readSnapshot', (db) => loadSnapshot(db, { canvasName, nodeId })),
     snapshotsForCanvas: (canvasName) =>
       read('work.snapshotsForCanvas', (db) => snapshotsForCanvas(db, canvasName)),
+    readTask: (sink, taskId) => read('work.readTask', (db) => loadTask(db, 'task', sink, taskId)?.task),
     readArtifact: (sink, artifactId) => read('work.readArtifact', (db) => loadArtifact(db, sink, artifactId)),
     itemHome: (lane, canvasName, nodeId, itemId) =>
       read(

@@ -66,6 +66,8 @@ export const work = {
       calls: {
         ...workCalls(run),
         ...sentWorkCalls(run),
+        workTask: (_page, canvasName, nodeId, id) =>
+          run(WorkRepository.use(({ readTask }) => readTask({ canvasName, nodeId }, id))),
         workArtifact: (_page, canvasName, nodeId, id) =>
           run(WorkRepository.use(({ readArtifact }) => readArtifact({ canvasName, nodeId }, id))),
         workTasksInWork: (_page, place) => endings.tasksAt(place),

@@ -118,7 +118,9 @@ export function createCodec() {
       if (part[0] === MORE) return
       const text = received
       received = ''
-      receive(unpack(JSON.parse(text)), text.includes(`"${TAG}"`) ? undefined : text)
+      const value = JSON.parse(text)
+      if (text.includes(`"${TAG}"`)) receive(unpack(value))
+      else receive(value, text)
     }
   }
 

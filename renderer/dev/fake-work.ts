@@ -1,5 +1,5 @@
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import type { WorkApi } from '../../shared/ipc/page-api.ts'
+import type { WorkApi, WorkContentsApi } from '../../shared/ipc/page-api.ts'
 import type { WorkCallAnswer } from '../../shared/ipc/records/canvas.ts'
 import { canTransitionTaskState } from '../../shared/work/task-states.ts'
 import type { Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
@@ -34,6 +34,9 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
     canvases.set(canvas, { doc: next, revision, work: work + 1 })
   }
 
+  const itemsOf = (canvas: string, nodeId: string, lane: Lane): readonly Task[] =>
+    canvases.get(canvas)!.doc.nodes.find(({ id }) => id === nodeId)?.devev?.[lane]?.items ?? []
+
   const changeTask = async (
     canvas: string,
     nodeId: string,
@@ -41,9 +44,7 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
     id: string,
     edit: (task: Task) => Task | string,
   ): Promise<WorkCallAnswer> => {
-    const { doc } = canvases.get(canvas)!
-    const items = doc.nodes.find((node) => node.id === nodeId)?.devev?.[lane]?.items ?? []
-    const task = items.find((item) => item.id === id)
+    const task = itemsOf(canvas, nodeId, lane).find((item) => item.id === id)
     const changed = failures.get('work') ?? (task ? edit(task) : `task "${id}" not found`)
     if (typeof changed === 'string') return { ok: false, code: 'illegal_transition', message: changed }
     const replace = (all: readonly Task[]) => all.map((one) => (one.id === id ? changed : one))
@@ -58,7 +59,9 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
         ? { ...task, state, history: [...task.history, ...more] }
         : `task "${task.id}" cannot go from ${task.state} to ${state}`
 
-  const calls: WorkApi = {
+  const calls: WorkApi & Pick<WorkContentsApi, 'workTask'> = {
+    workTask: async (canvas, nodeId, taskId) =>
+      itemsOf(canvas, nodeId, 'tasks').find(({ id }) => id === taskId),
     workTasksInWork: async () => [],
     workEndTasks: async () => ({ ok: true }),
     workTaskCreate: async (canvas, nodeId, brief, metadata?: WorkMetadata) => {

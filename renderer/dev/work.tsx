@@ -2,6 +2,7 @@ import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
 import { withoutBytes } from '../../shared/work/without-bytes.ts'
+import { listTasks } from '../../shared/work/without-thread.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { showCanvas, applyWorkCanvasWrite } from '../app/document/document.ts'
@@ -236,7 +237,7 @@ const read = () => {
   const { doc, revision, work = 0 } = station.canvases.get('factory')!
   return {
     name: 'factory',
-    doc: structuredClone(doc),
+    doc: listTasks(structuredClone(doc)),
     revision: `r${revision}`,
     workRevision: `${work}`,
     actorRefs,

@@ -44,6 +44,7 @@ export const IPC_CHANNELS = {
   workTaskClaim: 'orlend:work-task-claim',
   workRequestResolve: 'orlend:work-request-resolve',
   workSent: 'orlend:work-sent',
+  workTask: 'orlend:work-task',
   workArtifact: 'orlend:work-artifact',
 
   // Chat.

@@ -6,7 +6,7 @@ import type {
   Settings,
   StationPatch,
 } from '../settings/types.ts'
-import type { Artifact, WorkMetadata, TaskState } from '../work/types.ts'
+import type { Artifact, Task, WorkMetadata, TaskState } from '../work/types.ts'
 import type {
   DirectoryEntry,
   DoctorReport,
@@ -125,7 +125,7 @@ export interface OrlendRendererApi
     CanvasApi,
     WorkApi,
     SentWorkApi,
-    ArtifactsApi,
+    WorkContentsApi,
     SnapshotsApi,
     UsageApi,
     KernelApi,
@@ -215,8 +215,11 @@ export interface SentWorkApi {
   workSent(canvas: string): Promise<readonly SentWork[]>
 }
 
-export interface ArtifactsApi {
-  /** An artifact with the bytes of its pictures and files, which no canvas carries. */
+/** What canvases do not carry to the page: it asks when the operator opens an item. */
+export interface WorkContentsApi {
+  /** A task with all that was said about it. Finished ones are listed without. */
+  workTask(canvas: string, nodeId: string, taskId: string): Promise<Task | undefined>
+  /** An artifact with the bytes of its pictures and files. */
   workArtifact(canvas: string, nodeId: string, artifactId: string): Promise<Artifact | undefined>
 }
 

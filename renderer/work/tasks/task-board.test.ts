@@ -294,6 +294,21 @@ test('an answer that was not sent does not answer the next question', async () =
   expect(await button('Authorize & resume').isEnabled()).toBe(true)
 })
 
+test('what was said about a finished task is there when it is opened, and while it ends', async () => {
+  const activity = page.getByRole('complementary').getByRole('listitem')
+  expect(await card('Upgrade the payment client').textContent()).toContain('1 update')
+  await card('Upgrade the payment client').click()
+  await activity.getByText('The sandbox refuses the new key.').waitFor()
+
+  await card(CARTS).click()
+  await agentMoves('01K5A1', 'completed')
+  await page.getByRole('complementary').getByText('Completed', { exact: true }).waitFor()
+  expect(await activity.allTextContents()).toEqual([
+    expect.stringContaining('Half of the tests pass.'),
+    expect.stringContaining('All but the two failing orders add up.'),
+  ])
+})
+
 test('no text of an agent holds up the board or runs', async () => {
   const hostile = [
     'a' + '\u0301'.repeat(100_000),

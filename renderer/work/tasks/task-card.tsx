@@ -5,6 +5,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import { questionOf, textOfMessage } from '../../../shared/work/questions.ts'
 import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
+import { updatesOf } from '../../../shared/work/without-thread.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { oneLine } from '../../../shared/one-line.ts'
@@ -86,7 +87,7 @@ function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRet
   const asks = isAttentionState(task.state)
   const workerId = usePageState((state) => (asks ? nodeOfSeat(state, task.claimedBy) : undefined))
   const asked = asks && questionOf(task, workerId).map(textOfMessage).join(' ')
-  const updates = task.history.length - 1
+  const updates = updatesOf(task)
   return (
     <>
       <strong className={css.title}>{oneLine(title)}</strong>

@@ -2,8 +2,9 @@ import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX }
 import { useEffect, useState } from 'react'
 import type { FormEvent } from 'react'
 import { isOperator, questionOf, textOfMessage } from '../../../shared/work/questions.ts'
-import { isAttentionState } from '../../../shared/work/task-states.ts'
-import type { Task, TaskState } from '../../../shared/work/types.ts'
+import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
+import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { Button } from '../../ui/button.tsx'
@@ -20,6 +21,7 @@ import { nodeOfSeat } from '../items/seats.ts'
 import { enterPanel, PanelSection, SidePanel } from '../items/side-panel.tsx'
 import { Speaker } from '../items/speaker.tsx'
 import { Thread } from '../items/thread.tsx'
+import { canvasName } from '../items/work-calls.ts'
 import { useBoard, useIsPending } from './board.ts'
 import { StalledChip, useClaimantRetired } from './task-card.tsx'
 import css from './task-detail-panel.module.css'
@@ -175,12 +177,7 @@ function TitleSection({ task, title }: { task: Task; title: string }) {
 }
 
 function ActivitySection({ task }: { task: Task }) {
-  const entries = task.history.slice(1).map((message) => ({
-    id: message.messageId,
-    tone: isOperator(message) ? ('amber' as const) : ('cyan' as const),
-    name: <Speaker item={task} message={message} />,
-    text: textOfMessage(message),
-  }))
+  const history = useHistory(task)
   return (
     <PanelSection
       title={
@@ -189,9 +186,38 @@ function ActivitySection({ task }: { task: Task }) {
         </>
       }
     >
-      {entries.length > 0 ? <Thread entries={entries} /> : <p className={css.nothing}>No activity yet.</p>}
+      {history === 'missing' && <p className={css.nothing}>The activity cannot be read.</p>}
+      {typeof history === 'object' && <Messages task={task} messages={history.slice(1)} />}
     </PanelSection>
   )
+}
+
+function Messages({ task, messages }: { task: Task; messages: readonly Message[] }) {
+  if (messages.length === 0) return <p className={css.nothing}>No activity yet.</p>
+  const entries = messages.map((message) => ({
+    id: message.messageId,
+    tone: isOperator(message) ? ('amber' as const) : ('cyan' as const),
+    name: <Speaker item={task} message={message} />,
+    text: textOfMessage(message),
+  }))
+  return <Thread entries={entries} />
+}
+
+/** The canvas does not say what was said about a finished task. Until that is read, what was known of it stays. */
+function useHistory(task: Task): Task['history'] | 'asked' | 'missing' {
+  const { nodeId } = useBoard()
+  const isFinished = isTerminalTaskState(task.state)
+  const [history, setHistory] = useState<ReturnType<typeof useHistory>>(isFinished ? 'asked' : task.history)
+  if (!isFinished && history !== task.history) setHistory(task.history)
+  useEffect(() => {
+    if (!isFinished) return
+    const asking = getOrlendApi()?.workTask?.(canvasName(), nodeId, task.id)
+    Promise.resolve(asking).then(
+      (found) => setHistory(found?.history ?? 'missing'),
+      () => setHistory('missing'),
+    )
+  }, [isFinished, nodeId, task])
+  return history
 }
 
 function StatusSection({ task }: { task: Task }) {
