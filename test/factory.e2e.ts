@@ -40,7 +40,7 @@ test('an agent that loses its queue in the middle of a task gets other work', as
   await page.getByRole('group', { name: /^do what nobody/ }).click()
   await page.keyboard.press('Delete')
   await expect.poll(() => states('q')).toEqual(['completed'])
-  expect(await states('old')).toBeUndefined()
+  await expect.poll(() => states('old')).toBeUndefined()
   const [question] = readFileSync(`${home.dialogs}.asked`, 'utf8').split('\n')
   expect(JSON.parse(question!).options.message).toBe(
     'Delete this node? Connected edges (1) will also be removed. A task in work will be canceled: “do what nobody ever hears of”.',
