@@ -5,6 +5,7 @@ import { canvasCalls } from '../../../main/canvas/canvas-calls.ts'
 import { insertTasks } from '../../../main/canvas/many-tasks.fixture.ts'
 import { done, openFactory } from '../../../main/work/factory.fixture.ts'
 import { createCodec } from '../../../platform/page/codec.ts'
+import { canvas, queue } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasRead, KnownCanvas } from '../../../shared/ipc/records/canvas.ts'
 import type { Benchmark } from '../../../test/benchmark.ts'
 import { median } from '../../../test/benchmark.ts'
@@ -19,9 +20,10 @@ const ROUNDS = 50
 /** How long each process is busy until a new task stands in the page, without the drawing. */
 async function measureNewTask() {
   const home = mkdtempSync('/tmp/road-')
-  const { run, work, close } = await openFactory(home)
+  const { run, work, canvases, close } = await openFactory(home)
+  await run(canvases.write('yard', canvas([queue('todo')])))
   const database = new DatabaseSync(join(home, 'orlend.db'), { enableForeignKeyConstraints: false })
-  for (const sql of insertTasks('factory', 'todo', TASKS, 5)) database.exec(sql)
+  for (const sql of insertTasks('yard', 'todo', TASKS, 5)) database.exec(sql)
   database.close()
 
   const { readCanvas } = canvasCalls({
@@ -41,15 +43,15 @@ async function measureNewTask() {
     return answer as CanvasRead
   }
   replaceOrlendApi({ readCanvas: call })
-  const first = await call('factory')
+  const first = await call('yard')
   showCanvas(first)
   canvasExternalReload.accept(first)
 
   const times = { main: [] as number[], page: [] as number[] }
   for (let round = 1; round <= ROUNDS; round++) {
-    await done(work.workTaskCreate('factory', 'todo', `task ${round}`))
+    await done(work.workTaskCreate('yard', 'todo', `task ${round}`))
     const start = performance.now()
-    await canvasExternalReload.changed('factory')
+    await canvasExternalReload.changed('yard')
     const took = performance.now() - start
     times.main.push(inMain)
     times.page.push(took - inMain)
