@@ -21,8 +21,8 @@ test('an operator looks after his machines without a mouse', async () => {
   await typeText(page, 'Box')
   await page.getByRole('textbox', { name: 'Host endpoint' }).fill('box')
   await page.keyboard.press('Enter')
-  await press(fleet.getByRole('button', { name: 'Box, enrolled machine, link untested' }))
-  await press(detail.getByRole('button', { name: 'Test link' }))
+  // Its link is tested at once.
+  await press(fleet.getByRole('button', { name: /^Box, enrolled machine/ }))
   const state = detail.getByRole('status')
   await state.getByText('not set up yet').waitFor()
   await press(detail.getByRole('button', { name: 'Enroll fresh Remote' }))
