@@ -43,7 +43,8 @@ const node = (id: string) =>
 const textOf = async (id: string) => ((await node(id)) as CanvasNode & { text: string }).text
 const select = async (id: string) => {
   await page.evaluate(() => state$.setState({ selectedNodeId: '', selectedNodeIds: [], selectedEdgeId: '' }))
-  await card(id).click({ position: { x: 60, y: 8 } })
+  // The field hears of it with the next picture, and a click on a card that is selected there changes nothing.
+  await page.locator(`.react-flow__node[data-id="${id}"]:not(.selected)`).click({ position: { x: 60, y: 8 } })
   await expect.poll(() => page.evaluate(() => state$.getState().selectedNodeId)).toBe(id)
 }
 const request = (editNodeId: string) => page.evaluate((id) => state$.setState({ editNodeId: id }), editNodeId)
@@ -94,6 +95,7 @@ describe('a note', () => {
   })
 
   test('the keyboard alone edits it, in the card and in the large editor', async () => {
+    await page.evaluate(() => editText('note', '# From elsewhere'))
     await select('note')
     await card('note').getByRole('button', { name: 'From elsewhere' }).focus()
     await page.keyboard.press('Enter')
