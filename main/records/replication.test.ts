@@ -158,6 +158,22 @@ it('an answer that got lost comes again, though the command is known to have arr
   expect(reportOf(remote).records).toEqual([])
 })
 
+it('counts all its commands, and shows the first that wait or were turned down', () => {
+  const { center, remote } = openPair()
+  const send = (times: number) => Array.from({ length: times }, () => mail(remote, 'same'))
+  send(102)
+  while (answersTo(remote).includes(undefined)) exchange(remote, center)
+  send(101)
+  const { counts, truncated, ...lists } = remote.run(remote.work.commandStatus)
+  expect(counts).toEqual({ pending: 101, applied: 1, rejected: 101 })
+  expect(truncated).toEqual({ pending: true, rejections: true })
+  const shown = [lists.pending, lists.rejections].map((list) => [list.length, list[0]!.command.id.seq])
+  expect(shown).toEqual([
+    [100, '103'],
+    [100, '2'],
+  ])
+})
+
 it('a change that its task has no room for is turned down', () => {
   const { center, remote } = openPair()
   create(remote, 'dig', studioQueue)

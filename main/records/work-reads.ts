@@ -46,11 +46,40 @@ export interface PendingCommand {
 
 /** Every command ever sent: for those who want to see them, not for what is asked again and again. */
 export const pendingCommands = (db: StateReader): readonly PendingCommand[] =>
-  db.all(SELECT_COMMANDS).map((row) => {
-    const command = loadRecord(db, idFromRow('', row))
-    if (command?.recordType !== 'command') throw new Error('pending command has no command record')
-    return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
-  })
+  db.all(selectCommands('')).map((row) => commandFromRow(db, row))
+
+function commandFromRow(db: StateReader, row: StateRow): PendingCommand {
+  const command = loadRecord(db, idFromRow('', row))
+  if (command?.recordType !== 'command') throw new Error('pending command has no command record')
+  return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
+}
+
+/** The lists hold the first of their kind; the counts are of all. */
+export interface CommandStatus {
+  readonly counts: { readonly pending: number; readonly applied: number; readonly rejected: number }
+  readonly pending: readonly PendingCommand[]
+  readonly rejections: readonly PendingCommand[]
+  readonly truncated: { readonly pending: boolean; readonly rejections: boolean }
+}
+
+const COMMAND_STATUS_DETAIL_LIMIT = 100
+
+export function commandStatus(db: StateReader): CommandStatus {
+  const counts = db.get<CommandStatus['counts']>(COUNT_COMMANDS)!
+  const first = (status: string) =>
+    db
+      .all(selectCommands(`WHERE ${status}`, COMMAND_STATUS_DETAIL_LIMIT))
+      .map((row) => commandFromRow(db, row))
+  return {
+    counts,
+    pending: first('resolution_event_home IS NULL'),
+    rejections: first("resolution_status = 'rejected'"),
+    truncated: {
+      pending: counts.pending > COMMAND_STATUS_DETAIL_LIMIT,
+      rejections: counts.rejected > COMMAND_STATUS_DETAIL_LIMIT,
+    },
+  }
+}
 
 /** What the operator has asked of the owners of a canvas's work, and why one of them did not do it. */
 export interface SentCommand {
@@ -116,9 +145,12 @@ const SELECT_PAGE = `SELECT seq FROM (
     UNION ALL
     SELECT * FROM (${ROUTE} AND length(seq) > length(:after) ORDER BY length(seq), seq LIMIT :limit)
   ) ORDER BY length(seq), seq LIMIT :limit`
-const SELECT_COMMANDS = `SELECT event_home, entity_home, seq, resolution_status, resolution_event_home,
-  resolution_entity_home, resolution_seq, resolved_at
-  FROM work_pending_commands ORDER BY event_home, entity_home, length(seq), seq`
+const selectCommands = (where: string, limit = -1) => `SELECT event_home, entity_home, seq, resolution_status,
+  resolution_event_home, resolution_entity_home, resolution_seq, resolved_at
+  FROM work_pending_commands ${where} ORDER BY event_home, entity_home, length(seq), seq LIMIT ${limit}`
+const COUNT_COMMANDS = `SELECT count(*) - count(resolution_status) AS pending,
+  count(*) FILTER (WHERE resolution_status = 'applied') AS applied,
+  count(*) FILTER (WHERE resolution_status = 'rejected') AS rejected FROM work_pending_commands`
 const SELECT_SENT = `SELECT sent.event_home, sent.entity_home, sent.seq, answer.rejection_message AS refusal
   FROM work_pending_commands AS sent LEFT JOIN work_dispositions AS answer
     ON answer.event_home = resolution_event_home AND answer.entity_home = resolution_entity_home

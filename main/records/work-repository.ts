@@ -32,10 +32,8 @@ import { countOnFrom } from './peer-acknowledgements.ts'
 import type { RouteCursor } from './record-ids.ts'
 import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
 import * as remote from './remote-commands.ts'
-import { deliveriesTo, pendingClaims, pendingCommands, recordsAfter, tasksInWork } from './work-reads.ts'
-import type { PendingCommand, RecordPage, TaskInWork } from './work-reads.ts'
-import { sentCommands } from './work-reads.ts'
-import type { SentCommand } from './work-reads.ts'
+import * as reads from './work-reads.ts'
+import type { CommandStatus, PendingCommand, RecordPage, SentCommand, TaskInWork } from './work-reads.ts'
 import {
   loadArtifact,
   loadSnapshot,
@@ -91,6 +89,7 @@ export interface WorkRepositoryShape {
   readonly recordsAfter: (page: RecordPage) => Read<readonly WorkRecord[]>
   /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
   readonly pendingCommands: Read<readonly PendingCommand[]>
+  readonly commandStatus: Read<CommandStatus>
   readonly sentCommands: (canvasName: string, refusedSince: string) => Read<readonly SentCommand[]>
   /** The seats and tasks that wait for the answer to a claim. */
   readonly pendingClaims: Read<readonly TaskInWork[]>
@@ -234,13 +233,14 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
       )
     },
 
-    recordsAfter: (page) => read('work.recordsAfter', (db) => recordsAfter(db, page)),
-    pendingCommands: read('work.pendingCommands', pendingCommands),
+    recordsAfter: (page) => read('work.recordsAfter', (db) => reads.recordsAfter(db, page)),
+    pendingCommands: read('work.pendingCommands', reads.pendingCommands),
+    commandStatus: read('work.commandStatus', reads.commandStatus),
     sentCommands: (canvasName, refusedSince) =>
-      read('work.sentCommands', (db) => sentCommands(db, canvasName, refusedSince)),
-    pendingClaims: read('work.pendingClaims', pendingClaims),
-    tasksInWork: read('work.tasksInWork', tasksInWork),
-    deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => deliveriesTo(db, seatId)),
+      read('work.sentCommands', (db) => reads.sentCommands(db, canvasName, refusedSince)),
+    pendingClaims: read('work.pendingClaims', reads.pendingClaims),
+    tasksInWork: read('work.tasksInWork', reads.tasksInWork),
+    deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => reads.deliveriesTo(db, seatId)),
     acceptRecords: (report) => acceptRecords(state, announce, report),
     openItemsOf: (owner) => read('work.openItemsOf', (db) => openItemsOf(db, owner)),
     giveUpItemsOf: (gone) =>

@@ -16,10 +16,7 @@ import { requireActorSeat, requireLocalActor, requireReachableMailbox } from './
 import type { WorkBoard } from './work-board.ts'
 import { isRefusal, refuse, toWorkServiceError } from './work-refusals.ts'
 import { WorkService } from './work-service.ts'
-import type { CommandStatus } from './work-service.ts'
 import { homeForNode, stationContext, requireRoutableRemote } from './work-station.ts'
-
-const COMMAND_STATUS_DETAIL_LIMIT = 100
 
 type Outcome<Item> = Pick<Extract<WorkCallResult<Item>, { ok: true }>, 'data' | 'disposition'>
 
@@ -212,31 +209,9 @@ export const WorkLive = Layer.effect(WorkService)(
           return yield* applied(work.publishArtifact({ sink, basis, artifact, publishedBy }))
         }),
 
-      commandStatus: Effect.mapBoth(work.pendingCommands, {
-        onSuccess: summarize,
-        onFailure: toWorkServiceError,
-      }),
+      commandStatus: Effect.mapError(work.commandStatus, toWorkServiceError),
     }
   }),
 )
 
 const ids: policies.WorkIds = { id: newId, messageId: newId }
-
-function summarize(commands: CommandStatus['pending']): CommandStatus {
-  const inStatus = (status?: 'applied' | 'rejected') =>
-    commands.filter(({ resolution }) => resolution?.status === status)
-  const [pending, rejections] = [inStatus(), inStatus('rejected')]
-  return {
-    counts: {
-      pending: pending.length,
-      applied: inStatus('applied').length,
-      rejected: rejections.length,
-    },
-    pending: pending.slice(0, COMMAND_STATUS_DETAIL_LIMIT),
-    rejections: rejections.slice(0, COMMAND_STATUS_DETAIL_LIMIT),
-    truncated: {
-      pending: pending.length > COMMAND_STATUS_DETAIL_LIMIT,
-      rejections: rejections.length > COMMAND_STATUS_DETAIL_LIMIT,
-    },
-  }
-}

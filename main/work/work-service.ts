@@ -2,20 +2,12 @@ import { Context, Data } from 'effect'
 import type { Effect } from 'effect'
 import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import type { ActorRef, Artifact, Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
-import type { PendingCommand } from '../records/index.ts'
+import type { CommandStatus } from '../records/index.ts'
 
 export class WorkServiceError extends Data.TaggedError('WorkServiceError')<{
   readonly code: WorkErrorCode
   readonly message: string
 }> {}
-
-/** The lists hold the first of their kind; the counts are of all. */
-export interface CommandStatus {
-  readonly counts: { readonly pending: number; readonly applied: number; readonly rejected: number }
-  readonly pending: readonly PendingCommand[]
-  readonly rejections: readonly PendingCommand[]
-  readonly truncated: { readonly pending: boolean; readonly rejections: boolean }
-}
 
 /**
  * The one way in which the main process changes work, for the operator, for agents and for the kernel. A refusal is a
