@@ -15,6 +15,12 @@ test.each(['', ' HERDR ', 'p-7', 'devbox · p-7', 'claude · p-7'])('"%s" is no 
   expect(textOf(name, { agent: 'claude' }).title).toBe('Claude')
 })
 
+test('a name that came with the pane is one of its own, unless it only stands before the id', () => {
+  const herdr = { ...PANE, label: 'codex' }
+  expect(textOf('codex', { workspaceLabel: 'billing' }, herdr).title).toBe('codex')
+  expect(textOf('codex · p-7', { workspaceLabel: 'billing' }, herdr).title).toBe('billing')
+})
+
 test('a card says where its pane is, and what came out of it last', () => {
   const text = textOf('api server', { cwd: '/work/shop', preview: '3 tests failed' })
   expect(text).toMatchObject({

@@ -42,8 +42,8 @@ export function isAutoDerivedLabel(label: string, herdr: DevevHerdr, liveAgent?:
   const { host, paneId, label: known } = herdr
   if (!text || text.toLowerCase() === 'herdr') return true
   if (!paneId) return false
-  const agents = [liveAgent && `${liveAgent} · ${paneId}`, known]
-  return [paneId, `${host} · ${paneId}`, ...agents].includes(text)
+  const places = [host, liveAgent, known].flatMap((name) => (name ? `${name} · ${paneId}` : []))
+  return [paneId, ...places].includes(text)
 }
 
 /** The program of a pane and the ports on which it listens. */

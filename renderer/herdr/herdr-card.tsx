@@ -183,7 +183,7 @@ function addPageBeside(card: CanvasNode, url: string): void {
   const centre = { x: x + (card.width || width) / 2, y: card.y + height / 2 }
   const seed = resolvePageSpawnDefaults(state$.getState().doc, centre.x, centre.y)
   const host = resolveAuthoredPageHost(seed?.host, resolveNodeHostId(card))
-  addNode(makePageNode(x, card.y, url, seed?.profile ? { profile: seed.profile } : {}, host))
+  addNode(makePageNode(x, card.y, url, { profile: seed?.profile }, host), { edit: false })
 }
 
 /** Watches the pane as soon as the pointer comes near, so that its view can paint at once. */

@@ -17,8 +17,6 @@ export const HERDR_NODE_SIZE = { width: 260, height: 110 }
 export const getHerdrTerminal = (nodeId: string): HerdrPaneView | undefined =>
   herdr$.getState().terminals[nodeId]
 
-export const herdrTerminalIds = (): readonly string[] => Object.keys(herdr$.getState().terminals)
-
 /** Opens the view of the node's pane, or goes to it. */
 export function openHerdrTerminal(nodeId: string, herdr: DevevHerdr, title: string): void {
   const streamId = getHerdrTerminal(nodeId)?.streamId

@@ -61,7 +61,7 @@ export function HerdrWizard() {
 }
 
 function Header() {
-  const { step, seedApplied, loading } = useStore(wizard$)
+  const { step, seedApplied, loading, creating } = useStore(wizard$)
   const seed = useStore(herdr$, (state) => state.wizardSeed)
   const waiting = useStore(herdr$, (state) => state.wizardNodeId)
   const region = seedApplied &&
@@ -79,6 +79,8 @@ function Header() {
           {seedApplied && (
             <Button
               data-tooltip={`${waiting === null ? 'Ignore region defaults and pick' : 'Pick'} host/session freely`}
+              // What is being made belongs to the host that would be let go.
+              disabled={creating}
               onClick={overrideRegion}
             >
               override

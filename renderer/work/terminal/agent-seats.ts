@@ -4,16 +4,15 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
-import { forgetTerminalSession, terminal$ } from './terminals.ts'
+import { forgetTerminalSession } from './terminals.ts'
 
 export type AgentSeatStateEvent = Omit<SeatStateEvent, 'harness'> & { readonly harness?: string }
 
 export interface AgentSeatState {
   readonly byBindingId: { readonly [bindingId: string]: AgentSeatStateEvent | undefined }
-  readonly bindingIdByNodeId: { readonly [nodeId: string]: string | undefined }
 }
 
-export const agentSeat$ = createStore<AgentSeatState>()(() => ({ byBindingId: {}, bindingIdByNodeId: {} }))
+export const agentSeat$ = createStore<AgentSeatState>()(() => ({ byBindingId: {} }))
 
 export type SeatHarness = 'attention' | 'working' | 'idle' | 'unknown'
 
@@ -58,17 +57,10 @@ export function decodeAgentSeatStateEvent(raw: unknown): AgentSeatStateEvent | u
 /** Of two events with the same time the later one to arrive counts. */
 export function applyAgentSeatStateEvent(event: AgentSeatStateEvent): void {
   const { bindingId } = event
-  const { byBindingId, bindingIdByNodeId } = agentSeat$.getState()
+  const { byBindingId } = agentSeat$.getState()
   const held = byBindingId[bindingId]
   if (held && event.at < held.at) return
-  const nodeId = terminal$.getState().sessionByBindingId[bindingId]?.nodeId
-  agentSeat$.setState({
-    byBindingId: { ...byBindingId, [bindingId]: event },
-    ...(nodeId &&
-      bindingIdByNodeId[nodeId] !== bindingId && {
-        bindingIdByNodeId: { ...bindingIdByNodeId, [nodeId]: bindingId },
-      }),
-  })
+  agentSeat$.setState({ byBindingId: { ...byBindingId, [bindingId]: event } })
   if (event.state === 'gone') forgetTerminalSession(bindingId, event.epoch)
 }
 
