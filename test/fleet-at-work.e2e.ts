@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { agent, canvas, edge, inbox, note, queue } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { HomeWithAgents, idle, screen } from './harness/agents.ts'
+import { descendants, HomeWithAgents, idle, screen } from './harness/agents.ts'
 import { becomeCenter, showAll, typeText, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
@@ -168,6 +168,15 @@ test('what is meant for a machine out of reach waits in sight, and arrives', asy
   await card('gates').getByText('waits for Box').waitFor({ state: 'detached' })
   await card('gates').getByText('Mend the gate').waitFor()
   await expect.poll(() => readFileSync(join(there.path, 'log'), 'utf8')).toContain('Oak.')
+
+  // Nobody could end the agent of a card that was deleted meanwhile.
+  const programs = () => descendants(stations.remote).filter((line) => line.includes('agent.mjs claude'))
+  expect(programs()).toHaveLength(1)
+  stations.server.line.cut()
+  await card('far').getByText('out of reach').waitFor()
+  await writeAside(page, canvas([asks]))
+  stations.server.line.mend()
+  await expect.poll(programs).toEqual([])
 })
 
 const tasksOf = ({ nodes }: CanvasDoc) => nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])

@@ -43,7 +43,9 @@ test('programs end with their own cards, unless these let them go', async () => 
     ['back', { canvasName: 'plan', nodeId: 'back' }, 'local'],
   ])
 
-  changed('plan', { previous: doc(card('kept')) })
+  // On the machine that runs it, its host has the name that others have for this one.
+  const { devev, ...kept } = card('kept')
+  changed('plan', { previous: doc({ ...kept, devev: { ...devev, host: 'box' } }) })
   await vi.waitFor(() => expect(router.kill).toHaveBeenLastCalledWith('kept', 'local'))
 })
 

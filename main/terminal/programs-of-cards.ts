@@ -52,17 +52,21 @@ async function leave(router: Router, bindingId: string, card: CanvasNode, canvas
   // A copy of the card on another canvas does not own the program.
   const isOwn = session.detached || (session.canvasName === canvasName && session.nodeId === card.id)
   if (!isOwn) return
-  if (outlivesItsCard(card.devev?.terminal)) await router.bindCanvas(bindingId, null, hostOf(card))
-  else await router.kill(bindingId, hostOf(card))
+  if (outlivesItsCard(card.devev?.terminal)) await router.bindCanvas(bindingId, null, session.hostId)
+  else await router.kill(bindingId, session.hostId)
 }
 
 async function comeBack(router: Router, bindingId: string, card: CanvasNode, canvasName: string) {
   const session = await sessionOf(router, bindingId, card)
-  if (session?.detached) await router.bindCanvas(bindingId, { canvasName, nodeId: card.id }, hostOf(card))
+  if (session?.detached) await router.bindCanvas(bindingId, { canvasName, nodeId: card.id }, session.hostId)
 }
 
-/** Nothing also when its machine does not answer. */
-const sessionOf = (router: Router, bindingId: string, card: CanvasNode) =>
-  router.get(bindingId, hostOf(card)).catch(() => undefined)
-
-const hostOf = ({ devev }: CanvasNode) => devev?.host?.trim() || DEFAULT_STATION_HOST_ID
+/**
+ * Nothing also when its machine does not answer. That one ends the program by itself, as soon as it hears that the card is
+ * gone: cards name their host there too, so what runs here counts first.
+ */
+async function sessionOf(router: Router, bindingId: string, { devev }: CanvasNode) {
+  const session = await router.get(bindingId)
+  if (session) return { ...session, hostId: DEFAULT_STATION_HOST_ID }
+  return router.get(bindingId, devev?.host).catch(() => undefined)
+}

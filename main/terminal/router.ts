@@ -75,7 +75,7 @@ export class TerminalRouter {
     return host === undefined ? this.#local.get(bindingId) : this.#remote.get(host, bindingId)
   }
 
-  /** Other machines keep the output of their programs until their next start. */
+  /** Each machine does so with the programs that run there. */
   forget(bindingId: string, card: CanvasPlace): void {
     this.#local.forget(bindingId, card)
   }
