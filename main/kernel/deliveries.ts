@@ -77,6 +77,8 @@ export class Deliveries {
     for (const [canvasName, doc] of playing) {
       for (const sink of doc.nodes) {
         for (const answer of answersOn(sink)) {
+          // After a year nearly all were heard long ago.
+          if (this.#accepted.get(answer.seatId)?.has(answer.message.messageId)) continue
           add(answer.seatId, () => this.#tellAnswer(canvasName, doc, sink, answer))
         }
       }

@@ -173,7 +173,12 @@ const INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
   WHERE canvas_name = ? AND node_id = ?`
 const SELECT_INBOX = `${INBOX} ORDER BY position`
 const SELECT_MAIL = `${INBOX} AND message_id = ?`
-const SELECT_UNDELIVERED = `${INBOX} AND accepted_at IS NULL ORDER BY position`
+/** A seat takes its mail in order, so what is left comes after the last that it took, however much there was before. */
+const SELECT_UNDELIVERED = `${INBOX} AND position > coalesce((
+    SELECT position FROM work_messages JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name
+      AND delivered_node_id = node_id AND delivery_id = message_id AND delivered_item_kind = 'message'
+    WHERE canvas_name = ? AND node_id = ? ORDER BY position DESC LIMIT 1
+  ), -1) ORDER BY position`
 
 interface InboxRow extends MessageRow {
   readonly accepted_at: string | null
@@ -195,7 +200,9 @@ function mailFromRow(row: InboxRow): Message {
 
 /** The part of an inbox that no seat has taken yet, oldest first. */
 export const loadUndelivered = (db: StateReader, sink: SinkRef): readonly Message[] =>
-  db.all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId]).map(mailFromRow)
+  db
+    .all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId, sink.canvasName, sink.nodeId])
+    .map(mailFromRow)
 
 const messageFromRow = (row: MessageRow) => ({
   messageId: row.message_id,
