@@ -39,6 +39,6 @@ function socketPath(): string {
 
 async function askForWork(socket: Socket, request: WorkRequestEnvelope): Promise<WorkResponse | undefined> {
   // Only one answer is ever under way, so a line feed at the end ends it.
-  const answer = await ask(socket, `${JSON.stringify(request)}\n`, (text) => text.endsWith('\n'))
+  const answer = await ask(socket, `${JSON.stringify(request)}\n`, (_text, piece) => piece.endsWith('\n'))
   return answer === undefined ? undefined : (JSON.parse(answer) as WorkResponse)
 }

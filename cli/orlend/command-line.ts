@@ -3,10 +3,10 @@ import { COMMANDS } from './commands.ts'
 import { fail } from './failures.ts'
 import { readStandardInput } from './input.ts'
 
-/** What is asked for, as it was given and with the arguments as the application takes them. */
+/** What is asked for, with the arguments as the application takes them. */
 export async function readCommandLine(
   words: readonly string[],
-): Promise<{ readonly command: Command; readonly given: Given; readonly args: Given }> {
+): Promise<{ readonly command: Command; readonly args: Given }> {
   const name = commandIn(words)
   if (name === undefined) return refuseCommand(words)
   const command = COMMANDS[name]!
@@ -23,7 +23,7 @@ export async function readCommandLine(
       misused(`--${option} is missing: ${means}`)
     }
   }
-  return { command, given, args: command.toArgs?.(given) ?? given }
+  return { command, args: command.toArgs?.(given) ?? given }
 }
 
 /** The name of the command with which the words begin. */

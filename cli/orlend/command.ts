@@ -23,8 +23,8 @@ export interface WorkCommand extends Usage {
   readonly op: WorkOpName
   /** Must not happen twice when it was asked for once. */
   readonly changes?: true
-  /** What the tool itself has to say to this answer, or shows in place of a part of it. */
-  readonly adds?: (answer: object, given: Given) => object
+  /** What the tool itself has to say to this answer. */
+  readonly adds?: (answer: object) => object
 }
 
 /** Does something in a web page. Every option is a text. */

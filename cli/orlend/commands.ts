@@ -1,5 +1,4 @@
-import { isTerminalTaskState, LEGAL_TRANSITIONS } from '../../shared/work/task-states.ts'
-import type { Task } from '../../shared/work/types.ts'
+import { LEGAL_TRANSITIONS } from '../../shared/work/task-states.ts'
 import { PAGE_COMMANDS } from './browser/commands.ts'
 import type { Command, Given, WorkCommand } from './command.ts'
 import { fail } from './failures.ts'
@@ -34,21 +33,6 @@ function aboutPages({
     : {}
 }
 
-const SETTLED_SHOWN = 5
-
-/** A queue keeps its tasks for ever, and an agent reads every word of them. */
-function openAndNewest(answer: object, { target, settled }: Given) {
-  const { items } = answer as { readonly items: readonly Pick<Task, 'state'>[] }
-  const isOver = ({ state }: Pick<Task, 'state'>) => isTerminalTaskState(state)
-  const left = items.filter(isOver).slice(0, settled === 'all' ? 0 : -SETTLED_SHOWN)
-  if (left.length === 0) return {}
-  const hidden = new Set(left)
-  return {
-    items: items.filter((item) => !hidden.has(item)),
-    left_out: `${left.length} older settled tasks: \`orlend tasks list --target ${target} --settled all\` shows them`,
-  }
-}
-
 export const COMMANDS: { readonly [words: string]: Command } = {
   onboard: {
     op: 'onboard',
@@ -74,14 +58,16 @@ export const COMMANDS: { readonly [words: string]: Command } = {
     does: 'Shows the open tasks of a queue and its newest settled ones, one a line, each with its messages. The first message is the brief.',
     options: {
       target: { means: 'the id of a task queue', required: true },
-      settled: { means: 'which of the settled tasks to show, too (newest)', takes: ['newest', 'all'] },
+      settled: {
+        means: 'which of the settled tasks to show, too (newest); all come with their titles alone',
+        takes: ['newest', 'all'],
+      },
     },
     examples: [
       'orlend tasks list --target todo',
       `orlend tasks list --target todo | grep '"state":"submitted"'`,
     ],
-    toArgs: ({ target }) => ({ target }),
-    adds: openAndNewest,
+    toArgs: (given) => ({ settled: 'newest', ...given }),
   },
   'tasks claim': {
     op: 'tasks.claim',

@@ -40,18 +40,21 @@ export function connect(path: string): Promise<Socket | undefined> {
   })
 }
 
-/** Everything that comes until it is complete; nothing when the connection ends first. */
+/**
+ * Everything that comes until it is complete; nothing when the connection ends first. A long answer has thousands of
+ * pieces: who looks at all of it each time takes minutes.
+ */
 export async function ask(
   socket: Socket,
   request: string,
-  isComplete: (text: string) => boolean,
+  isComplete: (text: string, piece: string) => boolean,
 ): Promise<string | undefined> {
   if (socket.destroyed) return undefined
   return new Promise((resolve) => {
     let text = ''
     socket.removeAllListeners('data').on('data', (piece: string) => {
       text += piece
-      if (isComplete(text)) resolve(text)
+      if (isComplete(text, piece)) resolve(text)
     })
     socket.once('close', () => resolve(undefined))
     socket.write(request)

@@ -9,10 +9,10 @@ import { linesOf } from './lines.ts'
 async function run(words: readonly string[]): Promise<string> {
   const answer = answerHere(words)
   if (answer !== undefined) return answer
-  const { command, given, args } = await readCommandLine(words)
+  const { command, args } = await readCommandLine(words)
   if ('perform' in command) return linesOf(await command.perform(args as { [option: string]: string }))
   const result = await callApplication(command, args)
-  return linesOf({ ...result, ...command.adds?.(result, given) })
+  return linesOf({ ...result, ...command.adds?.(result) })
 }
 
 function complain(error: unknown): void {

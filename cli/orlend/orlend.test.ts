@@ -9,9 +9,10 @@ import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest
 import { buildManagedSeatInject, setSeatResourcesPath } from '../../main/harness/seat-environment.ts'
 import { startWorkControlServer } from '../../main/work/control-server.ts'
 import type { WorkControlLimits, WorkControlServer } from '../../main/work/control-server.ts'
-import { factory, openControlServices } from '../../main/work/control.fixture.ts'
+import { board, factory, openControlServices } from '../../main/work/control.fixture.ts'
 import { makeProcessIdentityMap } from '../../main/process/identity-map.ts'
 import { buildPrograms } from '../../scripts/programs.ts'
+import { queue, task } from '../../shared/canvas/fixtures.ts'
 
 const folder = realpathSync(mkdtempSync('/tmp/oc-'))
 const path = (name: string) => join(folder, name)
@@ -31,9 +32,9 @@ afterEach(async () => {
 })
 
 /** The application, for which this process is the agent of node "w1". */
-async function serve(limits?: WorkControlLimits): Promise<void> {
+async function serve(limits?: WorkControlLimits, doc = board): Promise<void> {
   vi.stubEnv('INVOCATION_ID', undefined)
-  const { context, calls } = openControlServices()
+  const { context, calls } = openControlServices({ doc })
   changes = calls
   const processMap = makeProcessIdentityMap()
   processMap.bind(process.pid, { bindingId: 'b1', canvasName: factory, nodeId: 'w1' })
@@ -187,19 +188,14 @@ async function play(line: string, ...acts: ((socket: Socket) => void)[]) {
 }
 
 it('shows of a long history what is open and what was settled last, and says how to see all', async () => {
-  const settled = Array.from({ length: 1500 }, (_, n) => ({ id: `old-${n}`, state: 'completed' }))
-  const items = [{ id: 'open', state: 'submitted' }, ...settled, { id: 'mine', state: 'working' }]
-  const list = async (line: string) => {
-    const answer = (socket: Socket) =>
-      void socket.write(`${JSON.stringify({ ok: true, data: { target: 'todo', items } })}\n`)
-    return JSON.parse((await play(line, answer)).output) as { items: { id: string }[]; left_out?: string }
-  }
-  const { items: shown, left_out } = await list('orlend tasks list --target todo')
-  expect(shown.map(({ id }) => id)).toEqual([
-    'open',
-    ...[1495, 1496, 1497, 1498, 1499].map((n) => `old-${n}`),
-    'mine',
-  ])
+  const settled = Array.from({ length: 1500 }, (_, n) => task(`old-${n}`, 'completed'))
+  const todo = queue('todo', [task('open', 'submitted'), ...settled, task('mine', 'working', 'w1')])
+  await serve({}, { ...board, nodes: board.nodes.map((node) => (node.id === todo.id ? todo : node)) })
+  const list = async (line: string) =>
+    (await succeed(line)) as { items: { id: string; history: unknown[] }[]; left_out?: string }
+  const { items, left_out } = await list('orlend tasks list --target todo')
+  const newest = [1495, 1496, 1497, 1498, 1499].map((n) => `old-${n}`)
+  expect(items.map(({ id }) => id)).toEqual(['open', ...newest, 'mine'])
   expect(left_out).toMatch(/^1495 older/)
   expect((await list(/`(.*)`/.exec(left_out!)![1]!)).items).toHaveLength(1502)
 })

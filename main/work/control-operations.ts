@@ -16,11 +16,12 @@ import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
 import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
 import { makeUserMessage, signedMail } from '../../shared/work/messages.ts'
-import { decode, list, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import { decode, list, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
-import { isClaimedState } from '../../shared/work/task-states.ts'
+import { isClaimedState, isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type { ActorSeatId, Artifact, WorkMetadata, Part, Task, TaskState } from '../../shared/work/types.ts'
+import { withoutThread } from '../../shared/work/without-thread.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 import { newId } from './new-id.ts'
@@ -217,10 +218,17 @@ const requestArgs = record<RequestArgs>({
 })
 
 const operations: { readonly [op in TargetWorkOp]: Operation } = {
-  'tasks.list': on(record<{ readonly target: string }>({ target: text }), ({ target }, _seat, { devev }) => ({
-    target,
-    items: devev?.tasks?.items ?? [],
-  })),
+  'tasks.list': on(
+    record<{ readonly target: string; readonly settled?: 'newest' | 'all' }>({
+      target: text,
+      settled: optional(oneOf('newest', 'all')),
+    }),
+    ({ target, settled }, _seat, { devev }) => {
+      const items = devev?.tasks?.items ?? []
+      if (settled === 'newest') return { target, ...openAndNewest(items, target) }
+      return { target, items: settled === 'all' ? items.map(withoutThread) : items }
+    },
+  ),
 
   'tasks.claim': on(
     record<{ readonly target: string; readonly task: string }>({ target: text, task: text }),
@@ -348,6 +356,19 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       )
     },
   ),
+}
+
+const SETTLED_SHOWN = 5
+
+/** A queue keeps its tasks for ever, and an agent reads every word of them. */
+function openAndNewest(items: readonly Task[], target: string) {
+  const left = items.filter(({ state }) => isTerminalTaskState(state)).slice(0, -SETTLED_SHOWN)
+  if (left.length === 0) return { items }
+  const hidden = new Set(left)
+  return {
+    items: items.filter((item) => !hidden.has(item)),
+    left_out: `${left.length} older settled tasks: \`orlend tasks list --target ${target} --settled all\` names them`,
+  }
 }
 
 function raiseRequest({ target, brief, metadata, reason }: RequestArgs, seat: Seat): Promise<Outcome<Task>> {

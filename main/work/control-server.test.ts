@@ -20,7 +20,7 @@ import { processTable } from '../process/process-table.ts'
 import { workControlReadiness } from './control-readiness.ts'
 import { startWorkControlServer } from './control-server.ts'
 import type { WorkControlLimits, WorkControlOptions, WorkControlServer } from './control-server.ts'
-import { factory, openControlServices } from './control.fixture.ts'
+import { board, factory, openControlServices } from './control.fixture.ts'
 
 let workHome: string
 let server: WorkControlServer
@@ -120,6 +120,19 @@ it('answers the program of an agent, however its lines arrive', async () => {
   const first = ask(request('tasks.list', { id: '1', args: { target: 'todo' } }) + '{\n')
   expect(await first).toMatchObject({ error: { message: 'malformed JSON frame' } })
   expect(await next()).toMatchObject({ id: '1', data: { target: 'todo' } })
+})
+
+it('says so when an answer is too long to be sent', async () => {
+  const parts = [{ kind: 'text', text: 'x'.repeat(65 * 1024 * 1024) }] as const
+  const messages = { items: [{ messageId: 'long', role: 'user', parts }] } as const
+  const nodes = board.nodes.map((node) =>
+    node.id === 'w2' ? { ...node, devev: { ...node.devev, messages } } : node,
+  )
+  await restart(openControlServices({ doc: { ...board, nodes } }).context)
+  expect(await ask(request('msg.list', { id: '1', args: { target: 'w2' } }))).toMatchObject({
+    id: '1',
+    error: { type: 'InputError', message: 'the answer has more than 64 MB' },
+  })
 })
 
 it('answers what it refuses in the order of the lines', async () => {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { encodeWorkFrame, WORK_MAX_FRAME_BYTES, workErr } from '../../shared/work/control-protocol.ts'
 import type { WorkResponse } from '../../shared/work/control-protocol.ts'
-import type { WorkErrorType } from '../../shared/work/types.ts'
+import type { WorkErrorBody, WorkErrorType } from '../../shared/work/types.ts'
 import { mainAuthoringGate } from '../canvas/index.ts'
 import type { MainAuthoringGate } from '../canvas/index.ts'
 import { resolveWorkHomeForSeat } from '../harness/index.ts'
@@ -13,7 +13,13 @@ import { admitProcessIdentity, readUnixPeerPid } from '../process/index.ts'
 import type { ProcessIdentityMap } from '../process/index.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
 import { ByteLines } from '../base/byte-lines.ts'
-import { CONTROL_SILENCE_MS, ControlServer, rotateControlFileToken, sendToClient } from '../socket/index.ts'
+import {
+  CONTROL_MAX_UNREAD_BYTES,
+  CONTROL_SILENCE_MS,
+  ControlServer,
+  rotateControlFileToken,
+  sendToClient,
+} from '../socket/index.ts'
 import type { ControlClient, ControlDrainReceipt, LeaseOptions } from '../socket/index.ts'
 import type { WorkOperationContext } from './control-operations.ts'
 import { liveWorkControlListeners, publishSystemdGenerationReadiness } from './control-readiness.ts'
@@ -105,7 +111,12 @@ export async function startWorkControlServer(
       },
       dispatch: (op, stage) => control.retain('dispatches', `dispatch:${op}`, stage),
     }
-    const respond = (response: WorkResponse) => sendToClient(socket, encodeWorkFrame(response))
+    const respond = (response: WorkResponse) => {
+      const frame = encodeWorkFrame(response)
+      // The client would be cut off in the middle, and ask again and again.
+      const isTooLong = Buffer.byteLength(frame) > CONTROL_MAX_UNREAD_BYTES
+      sendToClient(socket, isTooLong ? encodeWorkFrame(workErr(TOO_LONG, response)) : frame)
+    }
     const answer = async (line: string) => {
       const admission = turn.then(async () => {
         const admitted = await admitWorkLine(line, peer, context)
@@ -158,6 +169,12 @@ export async function startWorkControlServer(
     beginShutdown: () => control.beginShutdown(),
     drainOnQuit: () => control.drain(),
   }
+}
+
+const TOO_LONG: WorkErrorBody = {
+  type: 'InputError',
+  message: 'the answer has more than 64 MB',
+  details: { retryable: false, next_step: 'ask for less, such as what was said about one task' },
 }
 
 const failure = (type: WorkErrorType, message: string): WorkResponse =>

@@ -36,6 +36,7 @@ type Calls = (readonly [operation: string, ...args: unknown[]])[]
 /** Services that hold one canvas and only write down what they are asked to change. */
 export function openControlServices({
   actorRefs = [me],
+  doc = board,
   answer = (_operation: string, item: unknown): WorkCallResult<any> => ({
     ok: true,
     data: item,
@@ -62,8 +63,8 @@ export function openControlServices({
     commandStatus: Effect.succeed({ counts: { pending: 0, applied: 0, rejected: 0 } }),
   } as unknown as WorkService['Service']
   const canvases = {
-    liveDocuments: Effect.succeed([{ canvasName: factory, doc: board }]),
-    read: () => Effect.succeed({ name: factory, doc: board, actorRefs, revision: 'r', workRevision: '0' }),
+    liveDocuments: Effect.succeed([{ canvasName: factory, doc }]),
+    read: () => Effect.succeed({ name: factory, doc, actorRefs, revision: 'r', workRevision: '0' }),
   } as unknown as CanvasesService['Service']
 
   const context: WorkOperationContext = {
