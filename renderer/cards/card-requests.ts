@@ -5,7 +5,7 @@ import { state$, usePageState } from '../app/state.ts'
 
 /** Runs when the page asks this node to open its editor, and takes the request back. */
 export function useEditRequest(nodeId: string, open: () => void): void {
-  const asked = usePageState(({ editNodeId }) => editNodeId === nodeId)
+  const asked = usePageState(({ editNodeId }) => editNodeId !== '' && editNodeId === nodeId)
   const serve = useEffectEvent(() => {
     state$.setState({ editNodeId: '' })
     // The editor gives the focus back to where it was: the menu that made the node is gone.

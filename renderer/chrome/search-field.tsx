@@ -1,6 +1,7 @@
 import { Search, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { searchText } from '../app/document/node-text.ts'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { passesFlag, searchText } from '../app/document/node-text.ts'
 import { isCovered, isTextEditing } from '../app/page-keys.ts'
 import { focusNode } from '../app/selection.ts'
 import { state$, usePageState } from '../app/state.ts'
@@ -60,7 +61,9 @@ export function SearchField({ canvasName }: { canvasName: string }) {
 
 function firstFound(query: string) {
   const wanted = query.trim().toLowerCase()
-  return wanted ? state$.getState().doc.nodes.find((node) => searchText(node).includes(wanted)) : undefined
+  const { doc, flagFilter } = state$.getState()
+  const isShown = (node: CanvasNode) => passesFlag(node, flagFilter) && searchText(node).includes(wanted)
+  return wanted ? doc.nodes.find(isShown) : undefined
 }
 
 const search = (searchQuery: string) =>

@@ -52,6 +52,9 @@ async function select(nodeIds: readonly string[], edgeId = ''): Promise<void> {
   )
 }
 
+const slots = () => bar().getByRole('button', { name: /^Region slot/ })
+const slotNames = () => slots().evaluateAll((all) => all.map((one) => one.textContent))
+
 test('regions change their keys when one is dragged onto another', async () => {
   await page.evaluate((start) => {
     const groups = ['two', 'three'].map((id) => ({ ...start.nodes[0]!, id, label: id, x: 5000 }))
@@ -62,10 +65,8 @@ test('regions change their keys when one is dragged onto another', async () => {
       docEpoch: docEpoch + 1,
     })
   }, start)
-  const slots = bar().getByRole('button', { name: /^Region slot/ })
-  await slots.nth(2).dragTo(slots.first())
-  const names = () => slots.evaluateAll((all) => all.map((one) => one.textContent))
-  await expect.poll(names).toEqual(['1three', '2Checkout rewrite', '3two'])
+  await slots().nth(2).dragTo(slots().first())
+  await expect.poll(slotNames).toEqual(['1three', '2Checkout rewrite', '3two'])
 })
 
 const FLAGS = ['Flag blocker', 'Flag attention', 'Flag parked']
@@ -334,4 +335,10 @@ describe('without the mouse', () => {
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     expect(await selected()).toBe('timer')
   })
+})
+
+test('a region made around the selection gets the digit that was pressed', async () => {
+  await select(['note'])
+  await page.keyboard.press('Control+1')
+  await expect.poll(slotNames).toEqual(['1new region', '2Checkout rewrite'])
 })

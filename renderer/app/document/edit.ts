@@ -32,8 +32,9 @@ function edited<Item extends { readonly id: string }>(
   return next.every((item, index) => sameValue(item, items[index])) ? undefined : next
 }
 
+/** Nothing for an empty id: it stands for no node, though a canvas from elsewhere may hold one that is called so. */
 export function nodeById(doc: CanvasDoc, id: string): CanvasNode | undefined {
-  return doc.nodes.find((node) => node.id === id)
+  return id === '' ? undefined : doc.nodes.find((node) => node.id === id)
 }
 
 /** Sets one field, or removes it when the value is absent; no empty record stays behind. */

@@ -1,6 +1,6 @@
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
-import type { CanvasNode } from '../../../shared/canvas/types.ts'
+import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
 
 export const nodeTitle = cardTitle
 
@@ -44,6 +44,10 @@ export function searchText(node: CanvasNode): string {
     .join(' ')
     .toLowerCase()
 }
+
+/** Regions stay in sight whatever flag is asked for. */
+export const passesFlag = ({ type, devev }: CanvasNode, flag: DevevFlag | ''): boolean =>
+  flag === '' || type === 'group' || devev?.flags?.includes(flag) === true
 
 /** What is typed like an address of the web, but without its beginning, gets one. Anything else stays as it is. */
 export function completeAddress(typed: string): string {

@@ -10,7 +10,7 @@ import {
 import type { SelectionImpact } from '../../../shared/canvas/selection-impact.ts'
 import { toFlow } from '../../app/document/flow.ts'
 import type { FlowEdge, FlowEdgeData, FlowIdentityCache, FlowNode } from '../../app/document/flow.ts'
-import { searchText } from '../../app/document/node-text.ts'
+import { passesFlag, searchText } from '../../app/document/node-text.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { impactModeActive$, state$ } from '../../app/state.ts'
 import { handlesOf } from './handles.ts'
@@ -28,9 +28,7 @@ export function fieldRecords(cache: FlowIdentityCache, searchQuery: string): Fie
   const all = toFlow(doc, currentExecutionGraphContext(), kernel$.getState().execution, cache)
   const sized = all.nodes.map((node) => withSize(node, cache))
 
-  const flagged = flagFilter
-    ? sized.filter(({ data }) => data.node.type === 'group' || data.node.devev?.flags?.includes(flagFilter))
-    : sized
+  const flagged = sized.filter(({ data }) => passesFlag(data.node, flagFilter))
   const inPhase = edgeFilter ? all.edges.filter(({ data }) => data!.phase === edgeFilter) : all.edges
   const { nodes, edges } = stampImpactShell(
     flagged,

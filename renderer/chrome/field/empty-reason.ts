@@ -1,5 +1,5 @@
 import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
-import { searchText } from '../../app/document/node-text.ts'
+import { passesFlag, searchText } from '../../app/document/node-text.ts'
 
 export type EmptyReason = 'search' | 'flag' | 'empty'
 
@@ -10,7 +10,7 @@ export function emptyReason(
   flagFilter: DevevFlag | '',
 ): EmptyReason | undefined {
   const nodes = all.filter(({ type }) => type !== 'group')
-  const flagged = flagFilter ? nodes.filter(({ devev }) => devev?.flags?.includes(flagFilter)) : nodes
+  const flagged = nodes.filter((node) => passesFlag(node, flagFilter))
   const query = searchQuery.trim().toLowerCase()
   if (query && !flagged.some((node) => searchText(node).includes(query))) return 'search'
   if (flagFilter && flagged.length === 0) return 'flag'

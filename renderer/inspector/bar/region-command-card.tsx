@@ -5,6 +5,8 @@ import { ownValue } from '../../../shared/canvas/own-value.ts'
 import type { GroupNode } from '../../../shared/canvas/types.ts'
 import type { MemberStatus, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 import { deleteNode } from '../../app/document/delete-nodes.ts'
+import { nodeById } from '../../app/document/edit.ts'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import { armRegion, kernel$, pulseAtOnce } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
@@ -99,17 +101,22 @@ function Fact({ tone, shown, children }: { tone: string; shown: boolean; childre
 
 function MemberPill({ member }: { member: MemberStatus }) {
   const { tone, symbol, label } = signalMarkForMember(member)
+  // As its card is called.
+  const name = usePageState(({ doc }) => {
+    const node = nodeById(doc, member.nodeId)
+    return node ? nodeTitle(node) : member.label
+  })
   return (
     <button
       type="button"
       className={css.member}
       data-tone={tone}
-      data-tooltip={`${member.label} · ${label}`}
-      aria-label={`${member.label}, ${label}`}
+      data-tooltip={`${name} · ${label}`}
+      aria-label={`${name}, ${label}`}
       onClick={() => focusNode(member.nodeId)}
     >
       <i aria-hidden="true">{symbol}</i>
-      <span>{member.label}</span>
+      <span>{name}</span>
     </button>
   )
 }

@@ -13,20 +13,19 @@ import { useRegionRollups } from '../attention/region-rollups.ts'
 import { KeyRow } from '../key-row.tsx'
 import { BarPanel } from './bar-panel.tsx'
 import { IdleHerdrButton } from './idle-herdr.tsx'
+import { currentSlotOrder } from './region-keys.ts'
 import css from './region-strip.module.css'
-import { assignSlot, mergeSlotOrder } from './slot-order.ts'
+import { assignSlot } from './slot-order.ts'
 
 /** The hotbar: a digit key for each region. */
 export function RegionStrip() {
   const canvasName = usePageState((state) => state.canvasName)
   const stored = usePageState((state) => state.regionSlotOrder)
   const rollups = useRegionRollups()
-  const order = mergeSlotOrder(
-    stored,
-    rollups.map(({ regionId }) => regionId),
-  )
+  // The document's regions: a rollup follows a moment later, and a new region would lose the slot that it was given.
+  const order = currentSlotOrder()
   const dragged = useRef('')
-  const isNew = rollups.length > 0 && order.join() !== stored.join()
+  const isNew = order.length > 0 && order.join() !== stored.join()
 
   useEffect(() => {
     if (canvasName) ensurePauseState(canvasName)
@@ -40,22 +39,31 @@ export function RegionStrip() {
       {order.length === 0 ? (
         <p className={css.empty}>No regions yet — group nodes, or Ctrl+1–9 on a selection</p>
       ) : (
-        <KeyRow aria-label="Region slots" className={css.slots}>
-          {order.map((id, index) => (
-            <RegionChip
-              key={id}
-              index={index}
-              rollup={rollups.find(({ regionId }) => regionId === id)!}
-              onDragStart={() => {
-                dragged.current = id
-              }}
-              onDrop={() => {
-                const moved = dragged.current
-                if (moved) state$.setState({ regionSlotOrder: assignSlot(order, moved, index) })
-                dragged.current = ''
-              }}
-            />
-          ))}
+        <KeyRow
+          aria-label="Region slots"
+          className={css.slots}
+          onDragEnd={() => {
+            dragged.current = ''
+          }}
+        >
+          {order.map((id, index) => {
+            const rollup = rollups.find(({ regionId }) => regionId === id)
+            if (!rollup) return null
+            return (
+              <RegionChip
+                key={id}
+                index={index}
+                rollup={rollup}
+                onDragStart={() => {
+                  dragged.current = id
+                }}
+                onDrop={() => {
+                  const moved = dragged.current
+                  if (moved) state$.setState({ regionSlotOrder: assignSlot(order, moved, index) })
+                }}
+              />
+            )
+          })}
         </KeyRow>
       )}
     </BarPanel>

@@ -10,7 +10,8 @@ const DEFAULT_MINUTES = 30
 export function TimerEditor({ node }: { node: CanvasNode }) {
   const stored = String(node.devev?.timer?.everyMinutes ?? DEFAULT_MINUTES)
   const [{ minutes }, change] = useDrafts({ minutes: stored })
-  const [refused, setRefused] = useState(stored)
+  const [left, setLeft] = useState<string>()
+  const isRefused = minutes === left && !(Number(minutes) >= MIN_TIMER_EVERY_MINUTES)
   const commit = () => {
     const everyMinutes = Number(minutes)
     if (everyMinutes >= MIN_TIMER_EVERY_MINUTES) setNodeTimer(node.id, { everyMinutes })
@@ -26,9 +27,9 @@ export function TimerEditor({ node }: { node: CanvasNode }) {
         draft={minutes}
         onDraft={(text) => change({ minutes: text })}
         onCommit={commit}
-        onBlur={() => setRefused(minutes)}
+        onBlur={() => setLeft(minutes)}
       />
-      {minutes !== stored && minutes === refused && (
+      {isRefused && (
         <p role="alert" className={css.refusal}>
           minimum is {MIN_TIMER_EVERY_MINUTES}m
         </p>
