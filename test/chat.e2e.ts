@@ -29,6 +29,12 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await answer('Allow once').click()
   await transcript.getByText('Allowed: deploy the shop').waitFor()
   await say(page, '/ask drop the database')
+  await answer('Deny').waitFor()
+  // A page that is loaded anew knows that the agent waits.
+  await page.reload()
+  await page.getByText('asks for permission in its chat').waitFor()
+  await card.click()
+  await button('Open chat').click()
   await answer('Deny').click()
   await transcript.getByText('Denied: drop the database').waitFor()
 

@@ -56,6 +56,7 @@ export const chats = {
       agentIdentity: async (_page, key) => fetchAgentIdentity(key, await selfHost(), hermes),
       agentAvatar: async (_page, key) => fetchAgentAvatar(key, await selfHost(), hermes),
       agentMessage: async (_page, ...args) => (await chatWithPrograms()).agentMessage(...args),
+      chatsRunning: async () => [...((await opened())?.activity().keys() ?? [])],
       chatOpen: async (_page, ...args) => (await chatWithPrograms()).open(...args),
       chatPrompt: async (_page, ...args) => (await chat()).prompt(...args),
       chatPermission: async (_page, ...args) => (await chat()).answerPermission(...args),

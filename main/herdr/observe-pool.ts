@@ -116,7 +116,7 @@ export class HerdrObservePool implements HerdrComponent {
 
   readonly drainOnQuit = drainOnce(async () => {
     this.beginShutdown()
-    this.#terminals.clear()
+    for (const terminalId of this.#terminals.keys()) this.releaseObserve(terminalId)
     const { retained, causes } = await this.#clients.drain(this.#drainTimeoutMs)
     return herdrComponentReceipt(retained, causes)
   })

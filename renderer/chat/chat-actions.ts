@@ -111,6 +111,14 @@ export function subscribeChatEvents(): () => void {
   return unsubscribe
 }
 
+/** A page that was loaded anew goes on with the conversations of the one before, and hears what waits for an answer. */
+export function goOnWithChats(): void {
+  getOrlendApi()
+    ?.chatsRunning?.()
+    .then((agentKeys) => agentKeys.forEach((key) => void openChat(key)))
+    .catch(() => undefined)
+}
+
 /** The call's own answer, or a refusal when it fails or is not there. */
 export async function attempt<Answer extends { readonly ok: boolean }>(
   call: () => Promise<Answer> | undefined,

@@ -7,12 +7,18 @@ import { withoutKey } from '../app/without-key.ts'
 import type { NodeFacts } from '../cards/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
 import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
+import { goOnWithChats, subscribeChatEvents } from './chat-actions.ts'
 import { chatAgentKeyOf } from './chat-surfaces.ts'
 import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
 
 /** Conversations with agents. */
 export const chats: PageSubsystem = {
   name: 'chats',
+  start: () => {
+    const stop = subscribeChatEvents()
+    goOnWithChats()
+    return stop
+  },
   nodes: { agent: { Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} /> } },
   useFacts,
   surfaces: {

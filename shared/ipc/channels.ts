@@ -48,6 +48,7 @@ export const IPC_CHANNELS = {
   workArtifact: 'orlend:work-artifact',
 
   // Chat.
+  chatsRunning: 'orlend:chats-running',
   chatOpen: 'orlend:chat-open',
   chatPrompt: 'orlend:chat-prompt',
   chatPermission: 'orlend:chat-permission',

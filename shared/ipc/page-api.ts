@@ -315,6 +315,8 @@ export interface ChatApi {
   /** A data URI. */
   agentAvatar(key: string): Promise<string | null>
   agentMessage(key: string, text: string): Promise<AgentMessageResult>
+  /** By agent key. */
+  chatsRunning(): Promise<readonly string[]>
   chatOpen(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult>
   chatPrompt(agentKey: string, text: string, contextBlocks?: readonly string[]): Promise<ChatPromptResult>
   chatPermission(agentKey: string, requestId: string, optionId: string): Promise<{ readonly ok: boolean }>

@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from 'react'
+import { useCallback } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
@@ -7,7 +7,7 @@ import { Dropdown } from '../../ui/dropdown.tsx'
 import { chatActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
-import { answerPermission, openChat, sendPrompt, setModel, subscribeChatEvents } from '../chat-actions.ts'
+import { answerPermission, openChat, sendPrompt, setModel } from '../chat-actions.ts'
 import type { ContextBlock } from '../chat-actions.ts'
 import { chatState$ } from '../chat-state.ts'
 import { initialAgentChatState, isBusyTool } from '../conversation.ts'
@@ -32,7 +32,6 @@ const NO_BLOCKS: readonly ContextBlock[] = []
 /** The operator's window on the conversation with one agent. */
 export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, actions }: ChatViewProps) {
   const chat = useStore(chatState$, (chats) => chats[agentKey]) ?? initialAgentChatState
-  useEffect(() => void subscribeChatEvents(), [])
   const name = useAgentAnswer(agentKey, getAgentIdentity)?.displayName || displayName || agentKey
   const answer = useCallback(
     (requestId: string, optionId: string) => void answerPermission(agentKey, requestId, optionId),
