@@ -1,9 +1,14 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { HomeWithAgents, screen } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter, pause, rest, typeText } from './harness/canvas.ts'
 import { StandInHerdr } from './harness/herdr.ts'
+
+const SERVER = `import { createServer } from 'node:http'
+const server = createServer().listen(0, '127.0.0.1', () => console.log('port', server.address().port))`
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -94,5 +99,13 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await typeText(page, 'echo $((7*8))\n')
   await expect.poll(() => screen(page)).toContain('56')
   await mark('idle').waitFor()
+
+  // What was started in the view is known on its card.
+  writeFileSync(join(home.path, 'server.mjs'), SERVER)
+  await typeText(page, 'node ~/server.mjs\n')
+  await expect.poll(() => screen(page)).toMatch(/port \d+/)
+  const [, port] = /port (\d+)/.exec(await screen(page))!
+  await page.keyboard.press('Control+W')
+  await card.getByText(`node · :${port}`).waitFor()
   expect(app.complaints()).toBe('')
 })

@@ -43,8 +43,10 @@ export function closeHerdrTerminal(nodeId = herdr$.getState().focusedNodeId): vo
   syncHerdrWorkbenchSlot()
 }
 
-function letGo({ nodeId, streamId }: HerdrPaneView): void {
+function letGo({ nodeId, herdr, streamId }: HerdrPaneView): void {
   releasePendingSeen(nodeId)
+  // The card tells of a server that was started in the view.
+  void probeHerdrServiceMap(nodeId, herdr)
   if (streamId)
     void getOrlendApi()
       ?.herdrStreamClose?.(streamId)
