@@ -51,7 +51,7 @@ test('panes on another machine are followed, taken over, and live on', async () 
   const { pid } = JSON.parse(status.stdout).server
   onTestFinished(() => void process.kill(pid))
 
-  await start()
+  start()
   await expect.poll(() => mirrors.mirrorFor('far')?.isFresh()).toBe(true)
   const made = await service.createWorkspace('far', null, { cwd: home })
   if (!made.ok) throw new Error(made.message)

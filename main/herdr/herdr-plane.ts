@@ -15,11 +15,7 @@ import { HostServeCatalog } from './serve-catalog.ts'
 import { scriptedTransportFor } from './scripted-mirror-transport.ts'
 import { createServerStarter } from './server-starter.ts'
 import { HerdrServiceMap } from './service-map.ts'
-import {
-  createHerdrOperationShutdownTracker,
-  createHerdrRemoteScopeShutdownTracker,
-  createHerdrShutdownController,
-} from './shutdown.ts'
+import { createHerdrRemoteScopeShutdownTracker, createHerdrShutdownController } from './shutdown.ts'
 import { createHerdrSpawner } from './spawner.ts'
 import type { SshTransport } from './ssh.ts'
 import { HerdrStreamManager } from './stream-manager.ts'
@@ -28,7 +24,6 @@ import { makeTerminalSessions } from './terminal-sessions.ts'
 import { createHerdrTransport } from './transport.ts'
 import type { MirrorForward } from './types.ts'
 
-const WARM_TIMEOUT_MS = 7000
 const PROCESS_INFO_TIMEOUT_MS = 6000
 const MAX_PROCESSES = 8
 
@@ -40,7 +35,6 @@ export function createHerdrPlane(ssh: SshTransport) {
   const shell = createMachineShell(ssh)
   const spawn = createHerdrSpawner(transport)
   const forwards = createHerdrRemoteScopeShutdownTracker()
-  const warming = createHerdrOperationShutdownTracker('herdr-warm', WARM_TIMEOUT_MS)
 
   const observePool = new HerdrObservePool(spawn)
   const streams = new HerdrStreamManager({
@@ -62,7 +56,7 @@ export function createHerdrPlane(ssh: SshTransport) {
   )
   const service = new HerdrService({
     run: transport.run,
-    startServer: createServerStarter(transport, () => warming.isQuiescing()),
+    startServer: createServerStarter(transport, () => isQuiescing()),
     mirrorFor: (hostId) => mirrors.mirrorFor(hostId),
   })
   const serveCatalog = new HostServeCatalog({
@@ -79,7 +73,6 @@ export function createHerdrPlane(ssh: SshTransport) {
     },
   })
   const { beginShutdown, drainOnQuit, isQuiescing } = createHerdrShutdownController({
-    warm: warming,
     'mirror-forwards': forwards,
     service,
     streams,
@@ -88,7 +81,6 @@ export function createHerdrPlane(ssh: SshTransport) {
     'service-map': serviceMap,
     'serve-catalog': serveCatalog,
   })
-  const warm = () => warming.run(transport.warm)
 
   return {
     service,
@@ -97,14 +89,12 @@ export function createHerdrPlane(ssh: SshTransport) {
     sessions: makeTerminalSessions(streams),
     serviceMap,
     serveCatalog,
-    warm,
     beginShutdown,
     drainOnQuit,
-    start: async () => {
-      void warming.run(() => tailscalePeerCache.refresh())
-      await warm()
+    start: () => {
       if (isQuiescing()) return
       mirrors.startAll()
+      void tailscalePeerCache.refresh()
       for (const { id } of listHerdrHosts()) void serveCatalog.refresh(id)
     },
   }

@@ -39,7 +39,6 @@ export function herdrOverSsh(connections: () => Promise<Connections>): SshTransp
       }),
     homeDirectory: async (route) =>
       (await (await connections()).run(homeDirectoryLookup(parseSshRoute(route)))).stdout,
-    warm: async (route) => (await connections()).warm(parseSshRoute(route)),
   }
 }
 

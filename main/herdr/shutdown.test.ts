@@ -4,11 +4,7 @@ import {
   cleanHerdrComponentReceipt,
   makeBoundedRemoteClose,
 } from './receipts.ts'
-import {
-  createHerdrOperationShutdownTracker,
-  createHerdrRemoteScopeShutdownTracker,
-  createHerdrShutdownController,
-} from './shutdown.ts'
+import { createHerdrRemoteScopeShutdownTracker, createHerdrShutdownController } from './shutdown.ts'
 
 const clean = { beginShutdown: () => {}, drainOnQuit: async () => cleanHerdrComponentReceipt() }
 const fail = () => {
@@ -67,24 +63,6 @@ test('a close is begun once, and its end is heard of however late it comes', asy
   closing.resolve()
   expect(await close()).toEqual({ status: 'closed' })
   expect(closes).toBe(1)
-})
-
-test('no work is begun once the application ends, and what still runs is counted', async () => {
-  const tracker = createHerdrOperationShutdownTracker('herdr-warm', 5)
-  const warming = Promise.withResolvers<void>()
-  const first = tracker.run(() => warming.promise)
-  const message = '1 herdr-warm operation(s) did not settle before shutdown timeout'
-  expect(await tracker.drainOnQuit()).toMatchObject({
-    retained: 1,
-    causes: [{ code: 'herdr-warm-retained', message }],
-  })
-  expect(await tracker.run(fail)).toBeUndefined()
-  warming.reject(new Error('too late'))
-  await expect(first).rejects.toThrow()
-  expect(await tracker.drainOnQuit()).toMatchObject({
-    retained: 0,
-    causes: [{ code: 'herdr-warm-failed', message: 'too late' }],
-  })
 })
 
 test('a forward that would not close is closed again', async () => {

@@ -71,38 +71,6 @@ async function drained(part: HerdrComponent): Promise<HerdrComponentReceipt> {
   }
 }
 
-/** Work that is begun now and then, and not at all once the application ends. */
-export function createHerdrOperationShutdownTracker(code: string, timeoutMs = DEFAULT_TIMEOUT_MS) {
-  const operations = new Operations()
-  const failures: HerdrShutdownCause[] = []
-  let quiescing = false
-
-  const run = <Answer>(operation: () => Promise<Answer>): Promise<Answer | undefined> => {
-    if (quiescing) return Promise.resolve(undefined)
-    const running = operations.track(Promise.try(operation))
-    running.catch((error) => {
-      if (quiescing) failures.push({ code: `${code}-failed`, message: herdrShutdownMessage(error) })
-    })
-    return running
-  }
-
-  const beginShutdown = () => {
-    quiescing = true
-  }
-
-  const drainOnQuit = drainOnce(async () => {
-    beginShutdown()
-    const retained = await operations.settle(timeoutMs)
-    const message = `${retained} ${code} operation(s) did not settle before shutdown timeout`
-    return herdrComponentReceipt(retained, [
-      ...failures,
-      ...(retained > 0 ? [{ code: `${code}-retained`, message }] : []),
-    ])
-  })
-
-  return { run, beginShutdown, drainOnQuit, isQuiescing: () => quiescing }
-}
-
 interface Scope {
   readonly close: () => Promise<HerdrCloseReceipt>
   closing?: Promise<void>

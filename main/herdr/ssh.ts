@@ -36,5 +36,4 @@ export interface SshTransport {
     isReady: () => Promise<boolean>,
   ) => Promise<void>
   readonly homeDirectory: (route: SshRoute) => Promise<string>
-  readonly warm: (route: SshRoute) => Promise<void>
 }

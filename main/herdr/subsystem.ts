@@ -9,15 +9,13 @@ import { StreamOwners } from './stream-owners.ts'
 
 /** Terminals that live in another multiplexer. It runs on when the application ends. */
 export const herdr = {
-  open: ({ platform, messages, push, run }: Shell<Ssh>): OpenSubsystem => {
+  open: ({ messages, push, run }: Shell<Ssh>): OpenSubsystem => {
     const plane = createHerdrPlane(herdrOverSsh(() => run(Ssh)))
     const owners = new StreamOwners(messages, plane.sessions)
     pushChanges(plane, push)
-    platform.power.on('resume', () => void plane.warm())
     return {
       calls: herdrCalls(plane, owners),
-      // The window opens without waiting for machines that do not answer.
-      start: [{ name: 'herdr', run: () => void plane.start(), onQuit: plane.beginShutdown }],
+      start: [{ name: 'herdr', run: plane.start, onQuit: plane.beginShutdown }],
       end: [
         {
           name: 'herdr',

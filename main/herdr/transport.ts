@@ -1,22 +1,19 @@
 import type { HerdrSession } from '../../shared/ipc/records/herdr.ts'
-import { findHostById, hostsSnapshot } from '../hosts/index.ts'
+import { findHostById } from '../hosts/index.ts'
 import { runCli } from '../process/index.ts'
 import { budgetFor, withSession } from './command-line.ts'
-import { hasHerdr, isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'
+import { isKnownHerdrHost, unknownHerdrHost } from './known-hosts.ts'
 import { herdrShutdownMessage } from './receipts.ts'
 import { compileHerdrImageStage } from './remote-image.ts'
 import type { SshRoute, SshStream, SshTransport } from './ssh.ts'
 import type { HerdrCliResult, HerdrRunner, HerdrServerRoute, MirrorForward } from './types.ts'
 
 const DEFAULT_TIMEOUT_MS = 12_000
-const WARMED_AT_ONCE = 4
 
 /** Where a herdr operation becomes a process: here, or on the machine that it is meant for. */
 export interface HerdrTransport {
   /** Never rejects. */
   readonly run: HerdrRunner
-  /** Opens the connections to all machines with herdr, as far as that succeeds. */
-  readonly warm: () => Promise<void>
   readonly connect: (hostId: string, args: readonly string[], session?: HerdrSession) => Promise<SshStream>
   readonly forwardMirror: (hostId: string) => Promise<MirrorForward>
   /** Starts a server that outlives the connection. */
@@ -42,20 +39,8 @@ export function createHerdrTransport(ssh: SshTransport): HerdrTransport {
     }
   }
 
-  const warm = async () => {
-    const hosts = hostsSnapshot().filter((host) => host.kind === 'remote' && hasHerdr(host))
-    const warmNext = async () => {
-      for (let host = hosts.pop(); host; host = hosts.pop()) {
-        const { id } = host
-        await Promise.try(() => ssh.warm(routeTo(id))).catch(() => {})
-      }
-    }
-    await Promise.all(Array.from({ length: WARMED_AT_ONCE }, warmNext))
-  }
-
   return {
     run,
-    warm,
     connect: async (hostId, args, session) => {
       if (hostId === 'local' || !isKnownHerdrHost(hostId)) {
         throw new Error('HerdrTransport.connect is reserved for configured ssh herdr hosts')
