@@ -184,6 +184,21 @@ describe('going elsewhere', () => {
     })
   })
 
+  test('a place in the page is no load, however often it is asked for; the page without one is', async () => {
+    const place = openSessions()
+    const { sessionId, view } = await openPage(place)
+    view.navigate('https://shop.example.com/file.zip')
+    view.navigateInPlace('https://shop.example.com/')
+    view.failLoad('no new page')
+    const [{ sessionId: id }] = await succeeded(place.service.listForOwner(OPERATOR))
+    expect(id).not.toBe(sessionId)
+    const go = (path: string) =>
+      succeeded(place.service.gotoForOwner(OPERATOR, id, `https://shop.example.com/${path}`))
+    expect(await go('#top')).toMatchObject({ sessionId: id, state: 'ready' })
+    expect(await go('#top')).toMatchObject({ sessionId: id, state: 'ready' })
+    expect(await go('')).toMatchObject({ sessionId: expect.not.stringMatching(id), state: 'loading' })
+  })
+
   test('a page that sends itself on while it loads stays, and those who wait for it follow', async () => {
     const place = openSessions()
     const { service, views } = place

@@ -77,9 +77,11 @@ export class Navigations {
   goto(session: Session, url: string, signal?: AbortSignal): void {
     const sessions = this.#sessions
     sessions.begin(session, 'navigation', signal)
-    if (isSameDocument(session.address.url, url)) {
+    if (session.view.hasPage() && isPlaceInPage(session.address.url, url)) {
       sessions.end(session)
       session.address = addressOf(url)
+      // A load that led nowhere before says nothing about this one.
+      if (session.record.state === 'failed') sessions.change(session, { type: 'load_ok' })
       this.#admission.retain('goto', () => session.view.loadUrl(url, session.id))
       return
     }
@@ -146,9 +148,8 @@ export class Navigations {
   }
 }
 
-/** Whether the two addresses differ by nothing but the place in the page. */
-function isSameDocument(from: string | undefined, to: string): boolean {
-  const [a, b] = [URL.parse(from ?? ''), URL.parse(to)]
-  if (!a || !b || a.hash === b.hash) return false
-  return a.origin === b.origin && a.pathname === b.pathname && a.search === b.search
+/** Whether the address names a place in the page that is shown. Without a place, the browser loads the page anew. */
+function isPlaceInPage(shown: string | undefined, address: string): boolean {
+  const [page, place] = (URL.parse(address)?.href ?? '').split('#', 2)
+  return place !== undefined && shown?.split('#', 1)[0] === page
 }
