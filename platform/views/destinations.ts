@@ -1,9 +1,11 @@
-import { lookup } from 'node:dns/promises'
+import { lookup, resolve4, resolve6 } from 'node:dns/promises'
 import { connect, isIP, type Socket } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { NetworkPolicy } from './types.ts'
 
 const NAMES_AT_ONCE = 32
 const NAME_MS = 5_000
+const SYSTEM_MS = 1_000
 
 /** Where a partition may connect to. */
 export class Destinations {
@@ -68,8 +70,18 @@ function dial(host: string, port: number, addresses: readonly string[]): Socket 
 async function resolveName(host: string): Promise<readonly string[]> {
   const tested = testedHost(host)
   if (tested) return [tested.judged]
-  const answers = await lookup(host, { all: true })
-  return answers.map(({ address }) => address)
+  const system = lookup(host, { all: true }).then((answers) => answers.map(({ address }) => address))
+  // The system looks up two names at a time: with two that nobody answers for, all others would wait as well.
+  const direct = sleep(SYSTEM_MS, undefined, { ref: false }).then(() => askNameServers(host))
+  return Promise.race([system, direct.catch(() => system)])
+}
+
+/** Knows nothing of the names that the machine itself has given. */
+async function askNameServers(host: string): Promise<readonly string[]> {
+  const answers = await Promise.allSettled([resolve4(host), resolve6(host)])
+  const addresses = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
+  if (addresses.length === 0) throw new Error(`${host} has no address`)
+  return addresses
 }
 
 /**
