@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { describe, expect, it, vi } from 'vitest'
 import { TerminalObserverPlane } from './terminal-observer-plane.ts'
 import { extractRegion, isHorizontalRule } from './regions.ts'
@@ -100,6 +102,21 @@ describe('the retained screen', () => {
         .slice(1 - drawn.length)
         .concat(''),
     )
+  })
+
+  it('takes little memory, however long the lines are', async () => {
+    setFlagsFromString('--expose-gc')
+    const collectGarbage = runInNewContext('gc') as () => void
+    const used = () => {
+      collectGarbage()
+      return process.memoryUsage().arrayBuffers
+    }
+    const { show } = observe()
+    await show('ready')
+    const before = used()
+    const line = 'a record of a log '.repeat(200)
+    for (let count = 0; count < 20; count++) await show(`${line}\r\n`.repeat(100))
+    expect(used() - before).toBeLessThan(10_000_000)
   })
 
   it.each(['ab 漢字 é ', 'ab plain, ', 'ab 😀 cdef '])(

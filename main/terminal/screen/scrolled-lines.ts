@@ -3,7 +3,8 @@ import type { IBuffer } from '@xterm/headless'
 import { plainText, styledLines } from './styled-text.ts'
 
 interface Block {
-  readonly lines: number
+  /** A line of a log may fill hundreds of them. */
+  readonly rows: number
   /** No character is wider than the others, so that counting them is enough. */
   readonly isPlain: boolean
   readonly packed: Buffer
@@ -27,10 +28,11 @@ export class ScrolledLines {
     if (end === 0) return 0
     const lines = styledLines(buffer, end)
     const text = lines.join('\n')
-    const packed = deflateRawSync(text, { level: 1 })
-    this.#blocks.push({ lines: lines.length, isPlain: !UNEVEN.test(text), packed })
-    let kept = this.#blocks.reduce((sum, block) => sum + block.lines, 0)
-    while (kept - this.#blocks[0]!.lines >= this.#limit) kept -= this.#blocks.shift()!.lines
+    // A copy, since what comes from there holds 64 KB, however short it is.
+    const packed = Buffer.from(deflateRawSync(text, { level: 1 }))
+    this.#blocks.push({ rows: end, isPlain: !UNEVEN.test(text), packed })
+    let kept = this.#blocks.reduce((sum, block) => sum + block.rows, 0)
+    while (kept - this.#blocks[0]!.rows >= this.#limit) kept -= this.#blocks.shift()!.rows
     return end
   }
 
@@ -38,10 +40,10 @@ export class ScrolledLines {
     this.#blocks = []
   }
 
-  /** The last lines, with their colours and at least so many, if there are. */
+  /** The last lines, with their colours. They fill at least so many rows, if there are. */
   last(enough: number): string[] {
     let first = this.#blocks.length
-    for (let lines = 0; first > 0 && lines < enough;) lines += this.#blocks[--first]!.lines
+    for (let rows = 0; first > 0 && rows < enough;) rows += this.#blocks[--first]!.rows
     return this.#blocks.slice(first).flatMap(linesOf)
   }
 
