@@ -103,9 +103,13 @@ export const COMMANDS: { readonly [words: string]: Command } = {
         required: true,
       },
       task: { means: 'the id of a task or request on that node' },
+      delivered: {
+        means: 'which of the messages that the agent has got to show, too (newest)',
+        takes: ['newest', 'all'],
+      },
     },
     examples: ['orlend msg list --target todo --task 01K3ZQ'],
-    toArgs: taskToTaskId,
+    toArgs: (given) => ({ delivered: 'newest', ...taskToTaskId(given) }),
   },
   'msg send': {
     op: 'msg.send',

@@ -12,7 +12,8 @@ import type { WorkControlLimits, WorkControlServer } from '../../main/work/contr
 import { board, factory, openControlServices } from '../../main/work/control.fixture.ts'
 import { makeProcessIdentityMap } from '../../main/process/identity-map.ts'
 import { buildPrograms } from '../../scripts/programs.ts'
-import { queue, task } from '../../shared/canvas/fixtures.ts'
+import { task } from '../../shared/canvas/fixtures.ts'
+import type { CanvasNode } from '../../shared/canvas/types.ts'
 
 const folder = realpathSync(mkdtempSync('/tmp/oc-'))
 const path = (name: string) => join(folder, name)
@@ -187,17 +188,31 @@ async function play(line: string, ...acts: ((socket: Socket) => void)[]) {
   return { ...result, asked }
 }
 
-it('shows of a long history what is open and what was settled last, and says how to see all', async () => {
-  const settled = Array.from({ length: 1500 }, (_, n) => task(`old-${n}`, 'completed'))
-  const todo = queue('todo', [task('open', 'submitted'), ...settled, task('mine', 'working', 'w1')])
-  await serve({}, { ...board, nodes: board.nodes.map((node) => (node.id === todo.id ? todo : node)) })
-  const list = async (line: string) =>
-    (await succeed(line)) as { items: { id: string; history: unknown[] }[]; left_out?: string }
-  const { items, left_out } = await list('orlend tasks list --target todo')
-  const newest = [1495, 1496, 1497, 1498, 1499].map((n) => `old-${n}`)
-  expect(items.map(({ id }) => id)).toEqual(['open', ...newest, 'mine'])
-  expect(left_out).toMatch(/^1495 older/)
-  expect((await list(/`(.*)`/.exec(left_out!)![1]!)).items).toHaveLength(1502)
+it('shows of a long history what is open and what was over last, and says how to see all', async () => {
+  const old = Array.from({ length: 1500 }, (_, n) => `old-${n}`)
+  const settled = old.map((id) => task(id, 'completed'))
+  const tasks = { items: [task('open', 'submitted'), ...settled, task('mine', 'working', 'w1')] }
+  const letter = { role: 'user', parts: [] } as const
+  const delivered = old.map((messageId) => ({ messageId, ...letter, metadata: { deliveredAt: 1 } }))
+  const messages = { items: [...delivered, { messageId: 'new', ...letter }] }
+  const full = (node: CanvasNode): CanvasNode => {
+    if (node.id === 'todo') return { ...node, devev: { ...node.devev, tasks } }
+    return node.id === 'w2' ? { ...node, devev: { ...node.devev, messages } } : node
+  }
+  await serve({}, { ...board, nodes: board.nodes.map(full) })
+
+  const newest = old.slice(-5)
+  for (const [line, shown] of [
+    ['orlend tasks list --target todo', ['open', ...newest, 'mine']],
+    ['orlend msg list --target w2', [...newest, 'new']],
+  ] as const) {
+    const list = async (line: string) =>
+      (await succeed(line)) as { items: { id?: string; messageId?: string }[]; left_out?: string }
+    const { items, left_out } = await list(line)
+    expect(items.map(({ id, messageId }) => id ?? messageId)).toEqual(shown)
+    expect(left_out).toMatch(/^1495 older/)
+    expect((await list(/`(.*)`/.exec(left_out!)![1]!)).items).toHaveLength(shown.length + 1495)
+  }
 })
 
 describe('when the application goes away in the middle', () => {

@@ -15,6 +15,7 @@ import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/can
 import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
 import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
+import { isMessageDelivered } from '../../shared/work/delivery.ts'
 import { makeUserMessage, signedMail } from '../../shared/work/messages.ts'
 import { decode, list, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
@@ -203,6 +204,10 @@ const on =
     return perform(args.value, seat, admission.node)
   }
 
+/** How much to show of what is over. Without it everything is told. */
+type HowMany = 'newest' | 'all'
+const howMany = optional(oneOf('newest', 'all'))
+
 interface RequestArgs {
   readonly target: string
   readonly brief: string
@@ -219,14 +224,16 @@ const requestArgs = record<RequestArgs>({
 
 const operations: { readonly [op in TargetWorkOp]: Operation } = {
   'tasks.list': on(
-    record<{ readonly target: string; readonly settled?: 'newest' | 'all' }>({
-      target: text,
-      settled: optional(oneOf('newest', 'all')),
-    }),
+    record<{ readonly target: string; readonly settled?: HowMany }>({ target: text, settled: howMany }),
     ({ target, settled }, _seat, { devev }) => {
       const items = devev?.tasks?.items ?? []
-      if (settled === 'newest') return { target, ...openAndNewest(items, target) }
-      return { target, items: settled === 'all' ? items.map(withoutThread) : items }
+      if (settled === 'all') return { target, items: items.map(withoutThread) }
+      if (settled === undefined) return { target, items }
+      const isSettled = ({ state }: Task) => isTerminalTaskState(state)
+      return {
+        target,
+        ...openAndNewest(items, isSettled, `orlend tasks list --target ${target} --settled all`),
+      }
     },
   ),
 
@@ -271,9 +278,18 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
   ),
 
   'msg.list': on(
-    record<{ readonly target: string; readonly taskId?: string }>({ target: text, taskId: optional(text) }),
-    ({ target, taskId }, _seat, node) => {
-      if (!taskId) return { target, items: node.devev?.messages?.items ?? [] }
+    record<{ readonly target: string; readonly taskId?: string; readonly delivered?: HowMany }>({
+      target: text,
+      taskId: optional(text),
+      delivered: howMany,
+    }),
+    ({ target, taskId, delivered }, _seat, node) => {
+      if (!taskId) {
+        const items = node.devev?.messages?.items ?? []
+        if (delivered !== 'newest') return { target, items }
+        const all = `orlend msg list --target ${target} --delivered all`
+        return { target, ...openAndNewest(items, isMessageDelivered, all) }
+      }
       const items = nodeKind(node) === 'task' ? node.devev?.tasks?.items : node.devev?.requests?.items
       const item = items?.find(({ id }) => id === taskId)
       if (item) return { target, taskId, items: item.history }
@@ -358,16 +374,16 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
   ),
 }
 
-const SETTLED_SHOWN = 5
+const OLD_SHOWN = 5
 
-/** A queue keeps its tasks for ever, and an agent reads every word of them. */
-function openAndNewest(items: readonly Task[], target: string) {
-  const left = items.filter(({ state }) => isTerminalTaskState(state)).slice(0, -SETTLED_SHOWN)
+/** Tasks and mail are kept for ever, and an agent reads every word of them. */
+function openAndNewest<Item>(items: readonly Item[], isOver: (item: Item) => boolean, callForAll: string) {
+  const left = items.filter(isOver).slice(0, -OLD_SHOWN)
   if (left.length === 0) return { items }
   const hidden = new Set(left)
   return {
     items: items.filter((item) => !hidden.has(item)),
-    left_out: `${left.length} older settled tasks: \`orlend tasks list --target ${target} --settled all\` names them`,
+    left_out: `${left.length} older ones: \`${callForAll}\` shows them`,
   }
 }
 
