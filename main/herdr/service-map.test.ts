@@ -77,6 +77,17 @@ test('what the operator asks for comes first, the rest a few at a time', async (
   expect(map.requestProbe(pane('late')).error).toBe('Herdr service map is shutting down')
 })
 
+test('a server may have been started just before the operator asks', async () => {
+  const { map, state, pane, health } = openMap({ ok: true, stdout: '' })
+  state.processes = [{ name: 'node', cmdline: 'node server', pid: 7 }]
+  map.requestProbe(pane())
+  await vi.advanceTimersByTimeAsync(1)
+  expect(health()).toBe('dead')
+  state.answer = listening(3000)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(health()).toBe('live')
+})
+
 test('a pane that is gone is not asked for without end', async () => {
   const { map, state, pane, health } = openMap({ ok: true, stdout: '' })
   map.observeProcesses(pane(), [vite])

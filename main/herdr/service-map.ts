@@ -217,7 +217,9 @@ export class HerdrServiceMap implements HerdrComponent {
       ports.map(({ port }) => port),
     )
     const { health } = this.#write(probe, { processes, ports, published, checkedAt: Date.now(), priority })
-    if (health === 'live') this.#refreshLater(probe)
+    if (health === 'live') this.#refreshLater(probe, AMBIENT_TTL_MS)
+    // The operator may have started it just now, and it has no port yet.
+    else if (priority === 'intent') this.#refreshLater(probe, TICK_INTERVAL_MS)
   }
 
   async #listenPorts(
@@ -232,14 +234,13 @@ export class HerdrServiceMap implements HerdrComponent {
     return { ports: ok ? parseLsofListen(stdout, pids) : [] }
   }
 
-  #refreshLater(pane: Probe): void {
+  #refreshLater(pane: Probe, delayMs: number): void {
     clearTimeout(this.#refreshTimers.get(pane.key))
     if (this.#isStopped) return
     const refresh = () => {
-      const known = this.#records.get(pane.key)
-      if (known?.interesting && isUp(known.health)) this.#enqueue(pane, 'ambient')
+      if (this.#records.get(pane.key)?.interesting) this.#enqueue(pane, 'ambient')
     }
-    this.#refreshTimers.set(pane.key, setTimeout(refresh, AMBIENT_TTL_MS).unref())
+    this.#refreshTimers.set(pane.key, setTimeout(refresh, delayMs).unref())
   }
 
   #write(pane: Pane, facts: Facts): HerdrServiceProjection {
