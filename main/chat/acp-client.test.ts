@@ -62,8 +62,8 @@ test('an agent that does not want to end is ended', async () => {
   expect(onLost).not.toHaveBeenCalled()
 })
 
-test('a program that is not there', async () => {
-  const { client, onLost } = start('exit 127')
-  await expect(client.initialize()).rejects.toThrow(/^ACP (child exited \(code 127\)|stdin write failed)/)
+test('a program that cannot work says why', async () => {
+  const { client, onLost } = start('echo Traceback >&2; echo "No module named acp" >&2; exit 1')
+  await expect(client.initialize()).rejects.toThrow('ACP child exited (code 1): No module named acp')
   expect(onLost).not.toHaveBeenCalled()
 })

@@ -20,6 +20,9 @@ const REQUEST_TIMEOUT_MS: Readonly<Record<string, number>> = {
 const SIGTERM_GRACE_MS = 2000
 /** What a program says right before it ends is still read, unless somebody else keeps its output open. */
 const LAST_WORDS_MS = 250
+/** A program that takes nothing more has mostly ended: how, is soon known, and says more. */
+const DEAF_MS = 1000
+const MAX_REASON_LENGTH = 300
 
 export type RpcId = string | number
 
@@ -67,6 +70,8 @@ export class AcpClient {
   #isClosed = false
   #hasEnded = false
   #rest = ''
+  /** What it wrote last beside the protocol. */
+  #complaint = ''
   #teardown: Promise<TeardownReceipt> | undefined
 
   constructor(child: AgentChild, handlers: AcpHandlers) {
@@ -75,9 +80,15 @@ export class AcpClient {
     const { stdin, stdout, stderr, onError, onExit, onClose } = child.io
     stdout.setEncoding('utf8').on('data', (text: string) => this.#read(text))
     stderr.setEncoding('utf8').on('data', (text: string) => {
-      for (const line of text.split('\n')) if (line.trim() !== '') handlers.onDiagnostic?.(line)
+      for (const line of text.split('\n')) {
+        if (line.trim() === '') continue
+        this.#complaint = line.trim()
+        handlers.onDiagnostic?.(line)
+      }
     })
-    stdin.on('error', (error) => this.#fail(`ACP stdin write failed: ${error.message}`))
+    stdin.on('error', ({ message }) =>
+      setTimeout(() => this.#fail(`ACP stdin write failed: ${message}`), DEAF_MS).unref(),
+    )
     onError((error) => this.#fail(error.message))
     onExit(({ code }) => setTimeout(() => this.#end(code), LAST_WORDS_MS).unref())
     onClose(({ code }) => this.#end(code))
@@ -201,7 +212,9 @@ export class AcpClient {
     this.#hasEnded = true
     this.#ended.resolve({ kind: 'terminal', code })
     const how = `exited (code ${code ?? 'unknown'})`
-    this.#fail(`ACP child ${how}`, `agent process ${how}`)
+    // One that never came up has mostly said why.
+    const why = this.#isReady || !this.#complaint ? '' : `: ${this.#complaint.slice(0, MAX_REASON_LENGTH)}`
+    this.#fail(`ACP child ${how}${why}`, `agent process ${how}`)
   }
 
   /** Takes no more requests, and fails those that wait with the reason. */

@@ -24,8 +24,13 @@ export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
     env: resolvedSpawnEnvSync(),
   })
   return {
-    io: lease.io,
+    io: { ...lease.io, onError: (listener) => lease.io.onError((error) => listener(inWords(error))) },
     terminate: () => appProcessPlane.terminate(lease, 'ACP generation teardown').attempted,
     kill: () => appProcessPlane.forceTerminate(lease, 'ACP generation teardown escalation').attempted,
   }
 }
+
+const inWords = (error: Error): Error =>
+  (error as NodeJS.ErrnoException).code === 'ENOENT'
+    ? new Error('hermes was not found on this machine')
+    : error
