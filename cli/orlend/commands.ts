@@ -49,7 +49,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
   },
   doctor: {
     op: 'doctor',
-    does: 'Shows whether the application answers, and which changes still wait for another machine.',
+    does: 'Shows whether the application answers, and which changes still wait for another machine or were turned down by it.',
     options: {},
     examples: ['orlend doctor'],
   },

@@ -158,7 +158,7 @@ it('an answer that got lost comes again, though the command is known to have arr
   expect(reportOf(remote).records).toEqual([])
 })
 
-it('counts all its commands, and shows the first that wait or were turned down', () => {
+it('counts all its commands, and shows those that wait longest and those that were turned down last', () => {
   const { center, remote } = openPair()
   const send = (times: number) => Array.from({ length: times }, () => mail(remote, 'same'))
   send(102)
@@ -170,8 +170,11 @@ it('counts all its commands, and shows the first that wait or were turned down',
   const shown = [lists.pending, lists.rejections].map((list) => [list.length, list[0]!.command.id.seq])
   expect(shown).toEqual([
     [100, '103'],
-    [100, '2'],
+    [100, '102'],
   ])
+  expect(lists.rejections[0]!.resolution).toMatchObject({
+    message: 'message "same" already exists at the sink',
+  })
 })
 
 it('a change that its task has no room for is turned down', () => {

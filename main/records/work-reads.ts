@@ -41,12 +41,17 @@ export interface PendingCommand {
     readonly status: 'applied' | 'rejected'
     readonly disposition: WorkRecordId
     readonly resolvedAt: string
+    /** Why it was rejected. */
+    readonly message?: string
   }
 }
 
 /** Every command ever sent: for those who want to see them, not for what is asked again and again. */
 export const pendingCommands = (db: StateReader): readonly PendingCommand[] =>
-  db.all(selectCommands('')).map((row) => commandFromRow(db, row))
+  commandsFrom(db, `${COMMANDS} ORDER BY ${IN_ORDER}`)
+
+const commandsFrom = (db: StateReader, select: string): readonly PendingCommand[] =>
+  db.all(select).map((row) => commandFromRow(db, row))
 
 function commandFromRow(db: StateReader, row: StateRow): PendingCommand {
   const command = loadRecord(db, idFromRow('', row))
@@ -54,7 +59,7 @@ function commandFromRow(db: StateReader, row: StateRow): PendingCommand {
   return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
 }
 
-/** The lists hold the first of their kind; the counts are of all. */
+/** What waits longest, and what was turned down last: an agent looks here for what became of its change. */
 export interface CommandStatus {
   readonly counts: { readonly pending: number; readonly applied: number; readonly rejected: number }
   readonly pending: readonly PendingCommand[]
@@ -66,14 +71,10 @@ const COMMAND_STATUS_DETAIL_LIMIT = 100
 
 export function commandStatus(db: StateReader): CommandStatus {
   const counts = db.get<CommandStatus['counts']>(COUNT_COMMANDS)!
-  const first = (status: string) =>
-    db
-      .all(selectCommands(`WHERE ${status}`, COMMAND_STATUS_DETAIL_LIMIT))
-      .map((row) => commandFromRow(db, row))
   return {
     counts,
-    pending: first('resolution_event_home IS NULL'),
-    rejections: first("resolution_status = 'rejected'"),
+    pending: commandsFrom(db, SELECT_WAITING),
+    rejections: commandsFrom(db, SELECT_REJECTED),
     truncated: {
       pending: counts.pending > COMMAND_STATUS_DETAIL_LIMIT,
       rejections: counts.rejected > COMMAND_STATUS_DETAIL_LIMIT,
@@ -105,6 +106,7 @@ const resolutionOf = (row: StateRow) =>
     status: row['resolution_status'],
     disposition: idFromRow('resolution_', row),
     resolvedAt: row['resolved_at'],
+    ...(row['message'] !== null && { message: row['message'] }),
   }) as NonNullable<PendingCommand['resolution']>
 
 /** A task that a seat has, or was offered by another installation. A seat has at most one. */
@@ -145,9 +147,16 @@ const SELECT_PAGE = `SELECT seq FROM (
     UNION ALL
     SELECT * FROM (${ROUTE} AND length(seq) > length(:after) ORDER BY length(seq), seq LIMIT :limit)
   ) ORDER BY length(seq), seq LIMIT :limit`
-const selectCommands = (where: string, limit = -1) => `SELECT event_home, entity_home, seq, resolution_status,
-  resolution_event_home, resolution_entity_home, resolution_seq, resolved_at
-  FROM work_pending_commands ${where} ORDER BY event_home, entity_home, length(seq), seq LIMIT ${limit}`
+const COMMANDS = `SELECT event_home, entity_home, seq, resolution_status, resolution_event_home,
+  resolution_entity_home, resolution_seq, resolved_at, (
+    SELECT rejection_message FROM work_dispositions AS answer WHERE answer.event_home = resolution_event_home
+      AND answer.entity_home = resolution_entity_home AND answer.seq = resolution_seq
+  ) AS message FROM work_pending_commands`
+const IN_ORDER = 'event_home, entity_home, length(seq), seq'
+const SELECT_WAITING = `${COMMANDS} WHERE resolution_event_home IS NULL
+  ORDER BY ${IN_ORDER} LIMIT ${COMMAND_STATUS_DETAIL_LIMIT}`
+const SELECT_REJECTED = `${COMMANDS} WHERE resolution_status = 'rejected'
+  ORDER BY resolved_at DESC, length(seq) DESC, seq DESC LIMIT ${COMMAND_STATUS_DETAIL_LIMIT}`
 const COUNT_COMMANDS = `SELECT count(*) - count(resolution_status) AS pending,
   count(*) FILTER (WHERE resolution_status = 'applied') AS applied,
   count(*) FILTER (WHERE resolution_status = 'rejected') AS rejected FROM work_pending_commands`
