@@ -75,7 +75,7 @@ export interface SessionUpdate {
 }
 
 /** The page hears these from us alone: an agent that says "closed" is still there. */
-const OURS = ['status', 'error', 'permission_request', 'models', 'history']
+const OURS = ['status', 'error', 'permission_request', 'questions_over', 'models', 'history']
 
 export function updateOf(params: unknown): SessionUpdate | undefined {
   const { update } = fieldsOf(params)

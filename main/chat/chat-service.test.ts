@@ -98,6 +98,14 @@ test('an answer never reaches the question of a later program', async () => {
   expect(said()).toBe('Denied: delete everything')
 })
 
+test('a question is over when the agent has gone on without an answer', async () => {
+  await opened()
+  expect(await chat.prompt(KEY, '/lapse delete everything')).toMatchObject({ ok: true })
+  expect(kinds().at(-1)).toBe('questions_over')
+  expect([...chat.activity()]).toEqual([[KEY, { sessionLive: true, permissionPending: false }]])
+  expect(chat.answerPermission(KEY, await question(1), 'allow_once')).toEqual({ ok: false })
+})
+
 test('an agent that dies in the middle of a turn is missed, and takes up its session again', async () => {
   const { sessionId } = await opened()
   expect(await chat.prompt(KEY, '/die 3')).toEqual({ ok: false, error: 'ACP child exited (code 3)' })

@@ -240,6 +240,7 @@ export function createChatService({
     } finally {
       // The page hears all of the answer before it hears that it is complete.
       events.flush(agentKey)
+      endQuestions(session)
       session.isAnswering = false
       use(session)
     }
@@ -332,6 +333,16 @@ export function createChatService({
     }
     use(session)
     askOperator(agentKey, questions.ask(id, params))
+  }
+
+  /** An agent that has ended its turn went on without an answer. */
+  function endQuestions(session: Session): void {
+    const { agentKey, client, questions } = session
+    const unanswered = questions.giveUp()
+    for (const id of unanswered) client.respond(id, { outcome: { outcome: 'cancelled' } })
+    if (unanswered.length > 0 && isCurrent(session)) {
+      events.tell({ agentKey, kind: 'questions_over', payload: undefined })
+    }
   }
 
   const askOperator = (agentKey: string, payload: unknown) =>

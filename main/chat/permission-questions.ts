@@ -37,6 +37,13 @@ export class PermissionQuestions {
     return [...this.#waiting.values()].map(({ request }) => request)
   }
 
+  /** All that wait; none does from now on. */
+  giveUp(): readonly RpcId[] {
+    const given = [...this.#waiting.values()].map(({ id }) => id)
+    this.#waiting.clear()
+    return given
+  }
+
   /** Each can be answered once. */
   take(requestId: string): RpcId | undefined {
     const question = this.#waiting.get(requestId)

@@ -139,6 +139,14 @@ test.each<[string, Events, Partial<AgentChatState>]>([
     },
   ],
   [
+    'an agent that went on without an answer',
+    [
+      ['permission_request', { requestId: '1' }],
+      ['questions_over', undefined],
+    ],
+    { transcript: [expect.objectContaining({ kind: 'permission', isOver: true })] },
+  ],
+  [
     'a conversation that nobody remembers here, message by message',
     [['status', { text: 'closed' }], HISTORY, HISTORY],
     {

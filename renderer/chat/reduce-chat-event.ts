@@ -70,6 +70,8 @@ export function reduceChatEvent(
       const isKnown = transcript.some((one) => one.kind === 'permission' && one.requestId === requestId)
       return { ...(isKnown ? state : adding(item)), pendingPermission }
     }
+    case 'questions_over':
+      return withoutQuestions(state)
     case 'status': {
       const status = extractStatusValue(payload)
       const text = extractStatusText(payload)
@@ -102,11 +104,18 @@ function recall(state: AgentChatState, event: Pick<ChatEvent, 'kind' | 'payload'
 
 /** What the agent was at has ended with it, and nobody waits for an answer. */
 export function withoutAgent(state: AgentChatState): AgentChatState {
-  const transcript = state.transcript.map((item) => {
-    if (isBusyTool(item)) return { ...item, status: 'failed' } as TranscriptItem
-    const isOpen = item.kind === 'permission' && item.answeredOptionId === undefined
-    return isOpen ? ({ ...item, isOver: true } as const) : item
-  })
+  const transcript = state.transcript.map((item) =>
+    isBusyTool(item) ? ({ ...item, status: 'failed' } as TranscriptItem) : item,
+  )
+  return withoutQuestions({ ...state, transcript })
+}
+
+function withoutQuestions(state: AgentChatState): AgentChatState {
+  const transcript = state.transcript.map((item) =>
+    item.kind === 'permission' && item.answeredOptionId === undefined
+      ? ({ ...item, isOver: true } as const)
+      : item,
+  )
   return { ...state, transcript, pendingPermission: undefined }
 }
 

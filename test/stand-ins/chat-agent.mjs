@@ -6,6 +6,7 @@
 //   /flood 50000     so many characters in small pieces, as fast as they go out
 //   /tool            use a tool and show its output
 //   /ask TITLE       ask for permission, then say what was answered
+//   /lapse TITLE     ask for permission, and go on without an answer
 //   /edit            change one word in a file of 1.2 MB, if that is allowed
 //   /plan            make a plan and work through it
 //   /late 2000       answer only after so many milliseconds
@@ -105,6 +106,14 @@ export function serveChat({ sessions, mode, log, end }) {
         await sleep(PAUSE_MS)
       }
     }
+    const askToRun = () => {
+      const toolCall = { toolCallId: randomUUID(), title: rest, kind: 'execute' }
+      const options = [
+        { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
+        { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
+      ]
+      return ask('session/request_permission', { sessionId, toolCall, options })
+    }
     const acts = {
       say: () => sayWords(rest),
       flood: async () => {
@@ -131,14 +140,13 @@ export function serveChat({ sessions, mode, log, end }) {
         await sayWords('The file has one line.')
       },
       ask: async () => {
-        const toolCall = { toolCallId: randomUUID(), title: rest || 'rm -rf build', kind: 'execute' }
-        const options = [
-          { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
-          { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
-        ]
-        const { outcome } = await ask('session/request_permission', { sessionId, toolCall, options })
+        const { outcome } = await askToRun()
         log('answer', { outcome })
-        await sayWords(`${outcome.optionId === 'deny' ? 'Denied' : 'Allowed'}: ${toolCall.title}`)
+        await sayWords(`${outcome.optionId === 'deny' ? 'Denied' : 'Allowed'}: ${rest}`)
+      },
+      lapse: async () => {
+        void askToRun().then(({ outcome }) => log('answer', { outcome }))
+        await sayWords('Nobody answered.')
       },
       edit: async () => {
         const line = (at) => `const price${at} = ${at}\n`

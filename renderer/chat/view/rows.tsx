@@ -219,7 +219,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
       </p>
       <Details {...item} />
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
-      {isOver && <small>The agent has ended and no longer waits for an answer.</small>}
+      {isOver && <small>The agent no longer waits for an answer.</small>}
       <div>
         {options.map(({ optionId, label, refuses }, index) => (
           <Button
