@@ -99,13 +99,23 @@ test('a page gets only what changed since the last answer, if it has that one', 
   expect(await read('a', third)).toHaveProperty('doc')
 })
 
-test('a page gets the threads of finished tasks only when it asks for them', async () => {
+test('a page gets of finished tasks what it shows: until their list is open, how many there are', async () => {
   const { revision } = (await call('createCanvas', 'a')) as CanvasRead
   await call('writeCanvas', 'a', { nodes: [queue('todo')], edges: [] }, revision)
   insertTasks('a', 'todo', 3, 4).forEach(store.tamper)
   store.tamper("UPDATE work_tasks SET state = 'completed' WHERE task_id <> 'task-2'")
-  const { doc } = (await call('readCanvas', 'a')) as CanvasRead
-  const tasks = doc.nodes[0]!.devev!.tasks!.items
+  const first = (await call('readCanvas', 'a')) as CanvasRead
+  const tasksOf = ({ doc }: CanvasRead) => doc.nodes[0]!.devev!.tasks!.items
+  expect(tasksOf(first)).toMatchObject([
+    { id: 'task-1', state: 'completed', history: [] },
+    { id: 'task-2', history: { length: 4 } },
+    { id: 'task-3', state: 'completed', history: [] },
+  ])
+
+  const { changes } = (await call('readCanvas', 'a', { ...first, openList: 'todo' })) as CanvasNews
+  const opened = withChanges(first, changes) as CanvasRead
+  expect(await call('readCanvas', 'a', { ...opened, openList: 'todo' })).toBeUndefined()
+  const tasks = tasksOf(opened)
   expect(tasks.map(({ history }) => history.length)).toEqual([1, 4, 1])
   expect(tasks.map(updatesOf)).toEqual([3, 3, 3])
   const whole = await store.run(store.service.read('a'))

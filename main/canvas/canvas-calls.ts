@@ -31,17 +31,19 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
   const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
     run(denyUnlessCommandCenterAuthorial.pipe(Effect.andThen(Effect.flatMap(CanvasesService, operation))))
   const forPage = pageCanvases()
-  /** The last canvas that a page was given. */
+  /** The last canvas that a page was given, and which of its lists was open there. */
   let given: (CanvasRead & { readonly answer: number }) | undefined
+  let givenList: string | undefined
 
   return {
     listCanvases: () => canvases(({ list }) => list),
     readCanvas: async (_page, name, known) => {
       const current = await canvases(({ read }) => read(text(name)))
       const isKnown = current.revision === known?.revision && current.workRevision === known.workRevision
-      if (isKnown) return undefined
+      if (isKnown && known.openList === givenList) return undefined
       const before = given
-      given = { ...forPage(current), answer: (before?.answer ?? 0) + 1 }
+      given = { ...forPage(current, known?.openList), answer: (before?.answer ?? 0) + 1 }
+      givenList = known?.openList
       return before && before.answer === known?.answer ? { changes: changesBetween(before, given)! } : given
     },
 
@@ -73,7 +75,7 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
         return canvases(({ mutate, read }) =>
           mutate(text(name), (doc) => mergePortfolioInto(doc, known, { all })).pipe(
             Effect.andThen(read(text(name))),
-            Effect.map(forPage),
+            Effect.map((read) => forPage(read)),
           ),
         )
       }),

@@ -1,19 +1,22 @@
 import type { CanvasRead } from '../../shared/ipc/records/canvas.ts'
 import type { Task } from '../../shared/work/types.ts'
-import { listTasks, withoutThread } from '../../shared/work/without-thread.ts'
+import { inShort, showItems, withoutThread } from '../../shared/work/without-thread.ts'
 
-/** Makes canvases as the page gets them. On the same canvas an unchanged task stays the same object. */
-export function pageCanvases(): (read: CanvasRead) => CanvasRead {
+/** Makes canvases as the page gets them. On the same canvas an unchanged item stays the same object. */
+export function pageCanvases(): (read: CanvasRead, openList?: string) => CanvasRead {
   let canvasName: string | undefined
-  let listed = new WeakMap<Task, Task>()
-  const list = (task: Task): Task => {
-    const known = listed.get(task) ?? withoutThread(task)
-    listed.set(task, known)
-    return known
-  }
-  return (read) => {
-    if (read.name !== canvasName) listed = new WeakMap()
+  let shown = new WeakMap<Task, { readonly as: typeof inShort; readonly item: Task }>()
+  return (read, openList) => {
+    if (read.name !== canvasName) shown = new WeakMap()
     canvasName = read.name
-    return { ...read, doc: listTasks(read.doc, list) }
+    const doc = showItems(read.doc, (item, node) => {
+      const as = node.id === openList ? withoutThread : inShort
+      const before = shown.get(item)
+      if (before?.as === as) return before.item
+      const now = { as, item: as(item, node) }
+      shown.set(item, now)
+      return now.item
+    })
+    return { ...read, doc }
   }
 }

@@ -184,7 +184,11 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
       read('work.readSnapshot', (db) => loadSnapshot(db, { canvasName, nodeId })),
     snapshotsForCanvas: (canvasName) =>
       read('work.snapshotsForCanvas', (db) => snapshotsForCanvas(db, canvasName)),
-    readTask: (sink, taskId) => read('work.readTask', (db) => loadTask(db, 'task', sink, taskId)?.task),
+    readTask: (sink, id) =>
+      read(
+        'work.readTask',
+        (db) => (loadTask(db, 'task', sink, id) ?? loadTask(db, 'request', sink, id))?.task,
+      ),
     readArtifact: (sink, artifactId) => read('work.readArtifact', (db) => loadArtifact(db, sink, artifactId)),
     itemHome: (lane, canvasName, nodeId, itemId) =>
       read(

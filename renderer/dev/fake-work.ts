@@ -61,7 +61,9 @@ export function makeFakeWork({ canvases, failures }: FakeStation) {
 
   const calls: WorkApi & Pick<WorkContentsApi, 'workTask'> = {
     workTask: async (canvas, nodeId, taskId) =>
-      itemsOf(canvas, nodeId, 'tasks').find(({ id }) => id === taskId),
+      (['tasks', 'requests'] as const)
+        .flatMap((lane) => itemsOf(canvas, nodeId, lane))
+        .find(({ id }) => id === taskId),
     workTasksInWork: async () => [],
     workEndTasks: async () => ({ ok: true }),
     workTaskCreate: async (canvas, nodeId, brief, metadata?: WorkMetadata) => {

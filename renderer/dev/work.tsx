@@ -2,7 +2,7 @@ import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
 import { withoutBytes } from '../../shared/work/without-bytes.ts'
-import { listTasks } from '../../shared/work/without-thread.ts'
+import { showItems, withoutThread } from '../../shared/work/without-thread.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import { showCanvas, applyWorkCanvasWrite } from '../app/document/document.ts'
@@ -237,7 +237,7 @@ const read = () => {
   const { doc, revision, work = 0 } = station.canvases.get('factory')!
   return {
     name: 'factory',
-    doc: listTasks(structuredClone(doc)),
+    doc: showItems(structuredClone(doc), withoutThread),
     revision: `r${revision}`,
     workRevision: `${work}`,
     actorRefs,

@@ -217,7 +217,7 @@ export interface SentWorkApi {
 
 /** What canvases do not carry to the page: it asks when the operator opens an item. */
 export interface WorkContentsApi {
-  /** A task with all that was said about it. Finished ones are listed without. */
+  /** A task or request with all that was said about it. Finished ones are listed without. */
   workTask(canvas: string, nodeId: string, taskId: string): Promise<Task | undefined>
   /** An artifact with the bytes of its pictures and files. */
   workArtifact(canvas: string, nodeId: string, artifactId: string): Promise<Artifact | undefined>

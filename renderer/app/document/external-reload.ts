@@ -35,6 +35,8 @@ export interface ExternalReloadCoordinator {
   readonly accept: (result: CanvasRead) => void
   /** The main process says that the canvas changed. Never rejects. */
   readonly changed: (name: string) => Promise<void>
+  /** The operator looks at the tasks or requests of this node. Never rejects. */
+  readonly openList: (nodeId: string) => Promise<void>
 }
 
 /** So long the page and the main process rest at most between two reads. */
@@ -51,6 +53,7 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
   const workRevisions = new Map<string, string>()
   /** The last answer of the main process, whatever became of the document since. The next one may build on it. */
   let kept: CanvasRead | undefined
+  let openList: string | undefined
 
   function accept(result: CanvasRead): void {
     kept = result
@@ -84,7 +87,7 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
     const known = revision !== undefined && workRevision !== undefined
     const answer = await deps.readCanvas(
       name,
-      known ? { revision, workRevision, answer: before?.answer } : undefined,
+      known ? { revision, workRevision, answer: before?.answer, openList } : undefined,
     )
     if (!answer || deps.currentCanvasName() !== name) return
     const changes = 'changes' in answer ? answer.changes : changesBetween(before, answer)
@@ -94,7 +97,7 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
     if (workRevisions.get(name) !== workRevision) return void askForReload()
     if (result.revision === deps.currentRevision(name)) {
       // Edits that wait stay as they are.
-      if (result.workRevision !== workRevision) deps.applyWork(result)
+      deps.applyWork(result)
     } else if (deps.hasPendingChanges(name)) {
       await deps.flushLocalEdits()
       return void askForReload()
@@ -109,9 +112,16 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
   }
 
   return {
-    accept,
+    accept: (result) => {
+      openList = undefined
+      accept(result)
+    },
     changed: async (name) => {
       if (deps.currentCanvasName() === name) await askForReload()
+    },
+    openList: (nodeId) => {
+      openList = nodeId
+      return askForReload()
     },
   }
 }

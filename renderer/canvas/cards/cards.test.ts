@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { CanvasNode, DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import type { PageState } from '../../app/state.ts'
 import { openDevPage } from '../../dev/open-page.ts'
+import { rest } from '../../../test/harness/canvas.ts'
 import { forAllTests } from '../../../test/harness/for-all-tests.ts'
 
 declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
@@ -22,6 +23,13 @@ forAllTests(async (things) => {
   await page.goto('http://page.localhost/dev/cards.html#without command bar')
   await card('working').waitFor()
   await viewAtRest()
+})
+beforeEach(async () => {
+  // The last test may have looked elsewhere.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await button('Fit readable view').click()
+  await rest(page)
+  await page.emulateMedia({ reducedMotion: null })
 })
 afterEach(async () => {
   expect(errors).toEqual([])
@@ -239,7 +247,6 @@ test('from far away a card shows its name and what needs the operator, and comes
   await page.keyboard.press('Escape')
   await button('Fit readable view').click()
   await detail.waitFor()
-  await viewAtRest()
 })
 
 test('from far away, too, Tab leaves the view where it is', async () => {
@@ -254,8 +261,6 @@ test('from far away, too, Tab leaves the view where it is', async () => {
   await page.keyboard.press('Tab')
   await viewAtRest()
   expect(await view.getAttribute('style')).toBe(place)
-  await button('Fit readable view').click()
-  await viewAtRest()
 })
 
 test('the view stops under a card that is pressed, and another selection stays', async () => {
@@ -275,8 +280,6 @@ test('the view stops under a card that is pressed, and another selection stays',
   })
   expect(rested).toBe(pressed)
   expect(await page.evaluate(() => state$.getState().selectedNodeId)).toBe('watch')
-  await button('Fit readable view').click()
-  await viewAtRest()
 })
 
 test('a double-click opens what the card stands for', async () => {
@@ -404,9 +407,6 @@ test('an agent whose tool lists no models is added with its own default', async 
 })
 
 test('Enter opens the selected card as often as one likes, and Tab leads from it to its toolbar', async () => {
-  // From further away the first Enter would move the view.
-  await button('Fit readable view').click()
-  await viewAtRest()
   await select('note')
   await card('note').focus()
   for (const text of ['# once', '# again']) {
@@ -426,8 +426,6 @@ test('Enter opens the selected card as often as one likes, and Tab leads from it
 })
 
 test('a card that is brought into sight leaves the keyboard to whoever went on meanwhile', async () => {
-  await button('Fit readable view').click()
-  await viewAtRest()
   await page.evaluate(async () => {
     state$.setState({ focusNodeId: 'note' })
     for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame)
@@ -435,6 +433,17 @@ test('a card that is brought into sight leaves the keyboard to whoever went on m
   })
   await expect.poll(() => page.evaluate(() => state$.getState().focusNodeId)).toBe('')
   expect(await page.evaluate(() => document.activeElement!.getAttribute('data-id'))).toBe('file')
+})
+
+test('whoever selects another card right after he has added one keeps that selection', async () => {
+  const selected = await page.evaluate(async () => {
+    state$.setState({ focusNodeId: 'note', addedNodeId: 'note' })
+    state$.setState({ selectedNodeId: 'link', selectedNodeIds: ['link'] })
+    for (let i = 0; i < 4; i++) await new Promise(requestAnimationFrame)
+    const { selectedNodeId, focusNodeId } = state$.getState()
+    return { selectedNodeId, focusNodeId }
+  })
+  expect(selected).toEqual({ selectedNodeId: 'link', focusNodeId: '' })
 })
 
 test('the keyboard goes to a card that was added, and from a deleted one to its neighbour', async () => {

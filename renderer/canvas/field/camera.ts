@@ -6,6 +6,7 @@ import { searchText } from '../../app/document/node-text.ts'
 import type { Size } from '../../app/document/placement.ts'
 import { focusCard, selectionOf } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
+import type { PageState } from '../../app/state.ts'
 import type { FieldInstance } from './interactions.ts'
 import { nodeBounds } from './magnifier/lens-view.ts'
 import { viewportBusy$ } from './viewport-busy.ts'
@@ -112,6 +113,9 @@ export function useCanvasFocus(rf: Camera): void {
     const unsubscribe = state$.subscribe((now, before) => {
       // A card that was just added may be asked for again, to be shown closely.
       if (now.focusNodeId !== before.focusNodeId || now.addedNodeId !== before.addedNodeId) serve(now)
+      else if (now.selectedNodeId !== before.selectedNodeId && isElsewhere(now)) {
+        state$.setState({ focusNodeId: '', addedNodeId: '' })
+      }
     })
     return () => {
       unsubscribe()
@@ -119,6 +123,10 @@ export function useCanvasFocus(rf: Camera): void {
     }
   }, [rf])
 }
+
+/** The operator has gone on to another card before the one that was asked for is served. */
+const isElsewhere = ({ focusNodeId, selectedNodeId }: PageState): boolean =>
+  focusNodeId !== '' && selectedNodeId !== '' && selectedNodeId !== focusNodeId
 
 async function focus(rf: Camera, id: string): Promise<void> {
   const { activeElement } = document

@@ -5,6 +5,7 @@ import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { PanelClaimant } from '../items/claimant.tsx'
+import { useHistory } from '../items/finished.ts'
 import { requestDetails, requestTitle } from '../items/item-text.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { PartView } from '../items/part-view.tsx'
@@ -17,6 +18,7 @@ import { chipOf, isPending, toneOf } from './request-states.ts'
 
 interface RequestDetailProps {
   request: Task
+  inboxId: string
   /** An answer is on its way. */
   isResolving: boolean
   onClose: () => void
@@ -24,14 +26,16 @@ interface RequestDetailProps {
   onResolve: (request: Task, text: string, disposition: 'completed' | 'rejected') => Promise<boolean>
 }
 
-export function RequestDetail({ request, isResolving, onClose, onResolve }: RequestDetailProps) {
+export function RequestDetail({ request, inboxId, isResolving, onClose, onResolve }: RequestDetailProps) {
   const title = requestTitle(request)
   const about = `answer to ${request.id}`
   // While an answer is being written, its field stays, whatever becomes of the request meanwhile.
   const [draft] = unsentWork.useText(about)
   const isTooLate = !isPending(request) && !isResolving
   const context = [requestDetails(request), request.reason].filter(Boolean).join('\n\n')
-  const attachments = request.history.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))
+  const history = useHistory(inboxId, request)
+  const said = typeof history === 'object' ? history : []
+  const attachments = said.flatMap(({ parts }) => parts.filter(({ kind }) => kind !== 'text'))
   return (
     <SidePanel
       label={`Request details for ${title}`}
@@ -84,7 +88,8 @@ export function RequestDetail({ request, isResolving, onClose, onResolve }: Requ
         </PanelSection>
       )}
       <PanelSection title="Activity">
-        <Thread entries={request.history.map((message, index) => threadEntry(request, message, index))} />
+        {history === 'missing' && <p>The activity cannot be read.</p>}
+        <Thread entries={said.map((message, index) => threadEntry(request, message, index))} />
       </PanelSection>
     </SidePanel>
   )

@@ -4,6 +4,7 @@ import { getOrlendApi } from '../../app/bridge.ts'
 import { usePageState } from '../../app/state.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
+import { useWholeList } from '../items/finished.ts'
 import { requestDetails, requestTitle } from '../items/item-text.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
 import { Refusal } from '../items/refusal.tsx'
@@ -19,6 +20,7 @@ const NO_REQUESTS: readonly Task[] = []
 /** What agents ask, with what waits for an answer first. */
 export function RequestInbox({ node, onClose }: WorkDetailProps) {
   const requests = node.devev?.requests?.items ?? NO_REQUESTS
+  useWholeList(node.id, requests)
   const [query, setQuery] = useState('')
   const [selectedId, setSelectedId] = useState(() => requests.find(isPending)?.id)
   const [resolvingId, setResolvingId] = useState<string>()
@@ -79,6 +81,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
           <RequestDetail
             key={selected.id}
             request={selected}
+            inboxId={node.id}
             isResolving={resolvingId === selected.id}
             onClose={() => setSelectedId(undefined)}
             onResolve={resolve}

@@ -13,6 +13,7 @@ import { Input } from '../../ui/fields.tsx'
 import { giveFocus } from '../../ui/focus-return.ts'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
+import { useWholeList } from '../items/finished.ts'
 import { LANES } from '../items/lanes.ts'
 import { Refusal } from '../items/refusal.tsx'
 import { useTasksOf } from '../../app/sent-work.ts'
@@ -29,6 +30,7 @@ import { useLanes } from './use-lanes.ts'
 export function TaskBoard({ node, onClose }: WorkDetailProps) {
   const [board] = useState(() => makeTaskBoard(node.id))
   const tasks = useTasksOf(node)
+  useWholeList(node.id, tasks)
   return (
     <BoardContext value={board}>
       <Board node={node} tasks={tasks} onClose={onClose} />

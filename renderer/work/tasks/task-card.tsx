@@ -45,7 +45,8 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
     disabled: isClosed || isPending || isEditing,
   })
 
-  const title = currentTitle(task)
+  // A moment after the board has opened, finished tasks get their titles.
+  const title = task.history.length > 0 ? currentTitle(task) : ''
   const select = () => {
     if (isEditing) return
     if (isSelected) enterPanel()

@@ -2,9 +2,8 @@ import { Activity, KeyRound, MessageSquareWarning, Reply, ShieldCheck, ShieldX }
 import { useEffect, useState } from 'react'
 import type { FormEvent } from 'react'
 import { isOperator, questionOf, textOfMessage } from '../../../shared/work/questions.ts'
-import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
+import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
-import { getOrlendApi } from '../../app/bridge.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { Button } from '../../ui/button.tsx'
@@ -14,6 +13,7 @@ import { Input } from '../../ui/fields.tsx'
 import { AgentText } from '../items/agent-text.tsx'
 import { AnswerForm } from '../items/answer-form.tsx'
 import { PanelClaimant } from '../items/claimant.tsx'
+import { useHistory } from '../items/finished.ts'
 import { currentTitle, taskDetails, taskRole } from '../items/item-text.ts'
 import { chipToneForState, movesFrom, stateLabel } from '../items/lanes.ts'
 import { OnItsWayChip } from '../items/on-its-way.tsx'
@@ -21,7 +21,6 @@ import { nodeOfSeat } from '../items/seats.ts'
 import { enterPanel, PanelSection, SidePanel } from '../items/side-panel.tsx'
 import { Speaker } from '../items/speaker.tsx'
 import { Thread } from '../items/thread.tsx'
-import { canvasName } from '../items/work-calls.ts'
 import { useBoard, useIsPending } from './board.ts'
 import { StalledChip, useClaimantRetired } from './task-card.tsx'
 import css from './task-detail-panel.module.css'
@@ -177,7 +176,8 @@ function TitleSection({ task, title }: { task: Task; title: string }) {
 }
 
 function ActivitySection({ task }: { task: Task }) {
-  const history = useHistory(task)
+  const { nodeId } = useBoard()
+  const history = useHistory(nodeId, task)
   return (
     <PanelSection
       title={
@@ -201,23 +201,6 @@ function Messages({ task, messages }: { task: Task; messages: readonly Message[]
     text: textOfMessage(message),
   }))
   return <Thread entries={entries} />
-}
-
-/** The canvas does not say what was said about a finished task. Until that is read, what was known of it stays. */
-function useHistory(task: Task): Task['history'] | 'asked' | 'missing' {
-  const { nodeId } = useBoard()
-  const isFinished = isTerminalTaskState(task.state)
-  const [history, setHistory] = useState<ReturnType<typeof useHistory>>(isFinished ? 'asked' : task.history)
-  if (!isFinished && history !== task.history) setHistory(task.history)
-  useEffect(() => {
-    if (!isFinished) return
-    const asking = getOrlendApi()?.workTask?.(canvasName(), nodeId, task.id)
-    Promise.resolve(asking).then(
-      (found) => setHistory(found?.history ?? 'missing'),
-      () => setHistory('missing'),
-    )
-  }, [isFinished, nodeId, task])
-  return history
 }
 
 function StatusSection({ task }: { task: Task }) {

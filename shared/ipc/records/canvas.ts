@@ -28,6 +28,8 @@ export interface CanvasRead extends CanvasVersion {
 export interface KnownCanvas extends CanvasVersion {
   /** The last answer that it has kept. */
   readonly answer?: number
+  /** The node whose tasks or requests are open: their finished ones come as a list shows them. */
+  readonly openList?: string
 }
 
 /** What makes the last answer that the page has kept the present one. */
