@@ -8,6 +8,7 @@ export {
 export { STATE_BACKUP_DIRECTORY, createVerifiedStateBackup } from './backup.ts'
 export type { StateBackup } from './backup.ts'
 export { STATE_BUSY_TIMEOUT_MS, openConnection } from './connection.ts'
+export { LockPatience } from './lock-line.ts'
 export { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 export { SettingsLive, SettingsService } from './settings-service.ts'
 export type { SettingsServiceShape } from './settings-service.ts'

@@ -12,6 +12,7 @@ import {
   temporaryHome,
   write,
 } from './home.fixture.ts'
+import { LockPatience } from './lock-line.ts'
 import { readRecordedStateSchemaIdentity } from './schema-identity.ts'
 import { openStateEngine, StateEngineError } from './state-engine.ts'
 
@@ -154,6 +155,29 @@ describe('transactions', () => {
     expect(await failure(doubled)).toMatch('UNIQUE constraint failed')
     expect(readAll(engine, ARMED)).toEqual([{ region: 'a' }, { region: 'b' }])
   })
+})
+
+test('while another program writes, transactions wait in their order and hold up nothing else', async () => {
+  const { path, engine } = openTemporaryState()
+  const other = openConnection(path)
+  other.exec('BEGIN IMMEDIATE')
+  const order: string[] = []
+  const arm = (region: string) =>
+    engine.transaction('arm', (db) => {
+      db.run(ARM, [region])
+      order.push(region)
+    })
+  const first = Effect.runPromise(arm('north'))
+  const impatient = failure(Effect.provideService(arm('east'), LockPatience, 50))
+  const last = Effect.runPromise(arm('south'))
+  expect(readAll(engine, ARMED)).toEqual([])
+  expect(await impatient).toBe('database is locked')
+
+  other.exec('COMMIT')
+  other.close()
+  // Nobody overtakes those who wait.
+  await Promise.all([Effect.runPromise(arm('west')), first, last])
+  expect(order).toEqual(['north', 'south', 'west'])
 })
 
 test('binds by name and refuses names that the statement does not have', async () => {

@@ -6,6 +6,7 @@ import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
 import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
+import { LockLine } from './lock-line.ts'
 import { openStateDatabase } from './open-database.ts'
 import type { OpenStateDatabase, StateEngineInfo } from './open-database.ts'
 import { checkReferences } from './reference-check.ts'
@@ -44,7 +45,10 @@ export interface StateEngineShape {
   readonly info: StateEngineInfo
   /** The body runs at once and to its end; it may not wait for anything. */
   readonly read: <A>(operation: string, body: (db: StateReader) => A) => Effect.Effect<A, StateEngineError>
-  /** One immediate transaction: what the body throws rolls it back. Transactions do not nest. */
+  /**
+   * One immediate transaction: what the body throws rolls it back. Transactions do not nest. While another program is
+   * writing it waits, and everything else goes on.
+   */
   readonly transaction: <A>(
     operation: string,
     body: (db: StateWriter) => A,
@@ -95,7 +99,9 @@ export const StateEngineLive = makeStateEngineLive()
 
 function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   const statements = new Map<string, StatementSync>()
-  const begin = database.prepare('BEGIN IMMEDIATE')
+  const beginImmediate = database.prepare('BEGIN IMMEDIATE')
+  const waitForNobody = database.prepare('PRAGMA busy_timeout = 0')
+  const waitForOthers = database.prepare(`PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}`)
   const commit = database.prepare('COMMIT')
   // Some network drives have no such log; there every write goes into the file itself.
   const file = info.journalMode === 'wal' ? new DatabaseFile(info.path, database) : undefined
@@ -127,13 +133,23 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
     if (!isOpen) throw new Error('state engine is closed')
   }
 
+  /** Fails at once while another program is writing: SQLite would wait for it, and with it this whole process. */
+  const begin = () => {
+    waitForNobody.run()
+    try {
+      beginImmediate.run()
+    } finally {
+      waitForOthers.run()
+    }
+  }
+
   const transact = <A>(operation: string, body: (db: StateWriter) => A): A => {
     requireOpen()
     if (inTransaction) throw new Error(`nested state transaction is not allowed (${operation})`)
     file?.assertInPlace()
     inTransaction = true
     try {
-      begin.run()
+      begin()
       const result = body(writer)
       if (isPromiseLike(result)) throw new Error(`state transaction may not wait (${operation})`)
       commit.run()
@@ -146,6 +162,16 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
     }
   }
 
+  const line = new LockLine()
+  /** Nothing when another program is writing, which the last attempt reports. */
+  const attemptTransaction = <A>(operation: string, body: (db: StateWriter) => A, isLast: boolean) => {
+    try {
+      return Effect.succeed(transact(operation, body))
+    } catch (error) {
+      return isBusy(error) && !isLast ? undefined : Effect.fail(failure(operation, error))
+    }
+  }
+
   const engine: StateEngineShape = {
     info,
     read: (operation, body) =>
@@ -154,7 +180,12 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
         return body(reader)
       }).pipe(traced(operation)),
     transaction: (operation, body) =>
-      attempt(operation, () => transact(operation, body)).pipe(traced(operation)),
+      Effect.suspend(() => {
+        const tryOnce = (isLast = false) => attemptTransaction(operation, body, isLast)
+        // Later transactions come after earlier ones.
+        const result = line.isEmpty || inTransaction ? tryOnce() : undefined
+        return result ?? line.wait(tryOnce)
+      }).pipe(traced(operation)),
     chunkedWrite: (operation, rows, body, { chunkRows = STATE_BULK_CHUNK_ROWS } = {}) => {
       const size = Math.max(1, Math.floor(chunkRows))
       return Effect.gen(function* () {
@@ -177,16 +208,13 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
     findInBackups: (find) => attempt('find-in-backups', () => findInBackups(info.path, find)),
     isLocked: attempt('is-locked', () => {
       requireOpen()
-      database.exec('PRAGMA busy_timeout = 0')
       try {
-        begin.run()
+        begin()
         database.exec('ROLLBACK')
         return false
       } catch (error) {
-        if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error
+        if (!isBusy(error)) throw error
         return true
-      } finally {
-        database.exec(`PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}`)
       }
     }),
     flush: Effect.tryPromise({
@@ -249,6 +277,10 @@ const traced =
 
 const attempt = <A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> =>
   Effect.try({ try: run, catch: (cause) => failure(operation, cause) })
+
+/** The lowest byte says what happened, the others say more about it. */
+const isBusy = (error: unknown): boolean =>
+  ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === SQLITE_BUSY
 
 function failure(operation: string, cause: unknown): StateEngineError {
   if (cause instanceof StateEngineError) return cause

@@ -1,9 +1,11 @@
+import { Effect } from 'effect'
 import { seatPaused } from '../../shared/canvas/factory-pause.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { appProcessPlane } from '../process/index.ts'
+import { LockPatience } from '../state/index.ts'
 import type { SettingsService, StateEngine } from '../state/index.ts'
 import { connectedStations } from '../station/index.ts'
 import { termPlane } from '../terminal/index.ts'
@@ -30,6 +32,9 @@ type Services =
   | WorkRepository
   | WorkService
 
+/** An agent that is refused may end its turn, with its work unreported. Its tool waits somewhat longer. */
+const AGENT_PATIENCE_MS = 30_000
+
 /** Work between the operator and the agents: the page's calls, the agents' tool, and the mail. */
 export const work = {
   services: WorkLive,
@@ -44,7 +49,7 @@ export const work = {
         seatPaused(pause.stateFor(canvasName), doc, nodeId)
       stopMail = connectMail(await run(CanvasesService), await run(WorkRepository), pause, isPaused)
       control = await startWorkControlServer({
-        run,
+        run: (operation) => run(Effect.provideService(operation, LockPatience, AGENT_PATIENCE_MS)),
         version: installation.version,
         gates: {
           ...createSeatBlocks(),

@@ -66,8 +66,8 @@ function leaveUnsaved(): void {
 /** What becomes of edits whose save has failed. */
 const HELP = {
   'for now':
-    'are not saved yet. They are safe as long as this window stays open. Retry the save before you quit; your next ' +
-    'edit tries again as well.',
+    'are not saved yet. They are safe as long as this window stays open, and saving is tried again every few seconds. ' +
+    'Retry the save before you quit.',
   refused: 'cannot be saved as they are. Undo or correct them; the next start shows them again.',
   'no database': 'are not saved. They wait until there is a database again, also for the next start.',
 } as const

@@ -51,6 +51,22 @@ it('keeps an edit that could not be saved, says so, and saves it on retry', asyn
   expect(page.state()).toMatchObject({ saveState: 'saved', saveHelp: '', error: '' })
 })
 
+it('goes on trying while the database is locked', async () => {
+  const page = await startPage({ factory: canvas(note('a')) })
+  page.store.beforeWrite = () => {
+    throw new Error('orlend:write-canvas: database is locked')
+  }
+  page.editText('a', 'precious')
+  await settle()
+  await page.retrySave()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(page.state().saveState).toBe('error')
+  page.store.beforeWrite = () => undefined
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(page.store.doc('factory').nodes[0]).toMatchObject({ text: 'precious' })
+  expect(page.state()).toMatchObject({ saveState: 'saved', saveHelp: '', error: '' })
+})
+
 it('saves also when the browser has closed the store for unsaved edits', async () => {
   const closed = {
     transaction: () => {

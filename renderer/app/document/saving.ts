@@ -8,6 +8,8 @@ import { saveOf, setSave, unsavedCanvases } from './saves.ts'
 import { roundDoc } from './values.ts'
 
 const SAVE_DELAY_MS = 500
+/** Another program may have let go of the database by then. */
+const RETRY_DELAY_MS = 5000
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let writing: Promise<void> | undefined
@@ -18,14 +20,18 @@ export function scheduleSave(): void {
   const { canvasName, doc } = state$.getState()
   if (!canvasName || !getOrlendApi() || saveOf(canvasName).abandoned) return
   setSave(canvasName, { unsaved: doc })
+  saveAfter(SAVE_DELAY_MS)
+}
+
+function saveAfter(delay: number): void {
   clearTimeout(timer)
   // A failure is on show already.
-  timer = setTimeout(() => flushPendingCanvasSave().catch(() => undefined), SAVE_DELAY_MS)
+  timer = setTimeout(() => flushPendingCanvasSave().catch(() => undefined), delay)
 }
 
 /**
  * Settles when everything is stored. One write runs at a time. A canvas that cannot be written does not hold up the
- * others; its failure comes at the end.
+ * others; its failure comes at the end, and it is tried again later.
  */
 export async function flushPendingCanvasSave(): Promise<void> {
   clearTimeout(timer)
@@ -37,6 +43,7 @@ export async function flushPendingCanvasSave(): Promise<void> {
     writing = write(next).finally(() => (writing = undefined))
     await writing.catch((cause) => failures.set(next, cause))
   }
+  if (unsavedCanvases().some(mayYetBeSaved)) saveAfter(RETRY_DELAY_MS)
   for (const cause of failures.values()) throw cause
 }
 
@@ -45,10 +52,11 @@ export async function flushBeforeEnd(): Promise<void> {
   try {
     await flushPendingCanvasSave()
   } catch (cause) {
-    const mayYetBeSaved = (name: string) => (saveOf(name).failed ?? 'for now') === 'for now'
     if (unsavedCanvases().some(mayYetBeSaved)) throw cause
   }
 }
+
+const mayYetBeSaved = (name: string): boolean => (saveOf(name).failed ?? 'for now') === 'for now'
 
 async function write(name: string): Promise<void> {
   const { unsaved, failed } = saveOf(name)
