@@ -89,6 +89,7 @@ test('says why a page cannot be used', async () => {
   await browser('open', '--target', 'shop')
   expect(await refused('goto', '--target', 'shop', '--url', 'https://bank.example.com/')).toMatchObject({
     type: 'ScopeError',
+    next_step: 'ask the operator for a page with that address',
   })
   const message = 'eval result is not finite plain JSON'
   views[0]!.evaluate = async () => ({ __orlendEval: 1, status: 'unsupported_result', message })

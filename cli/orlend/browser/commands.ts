@@ -34,9 +34,14 @@ export const PAGE_COMMANDS: { readonly [words: string]: PageCommand } = {
     examples: ['orlend browser goto --target shop --url /cart'],
     perform: (given) =>
       withOpenPage(given.target!, async ({ url: site, sessionId }, ask) => {
-        const url = URL.parse(given.url!, site)?.href
-        if (url === undefined) return fail('InputError', `"${given.url}" is not an address`)
-        return shown(await ask('POST /goto', { sessionId, url }))
+        const url = URL.parse(given.url!, site)
+        if (url === null) return fail('InputError', `"${given.url}" is not an address`)
+        if (url.origin !== new URL(site).origin) {
+          return fail('ScopeError', `"${given.url}" is not on the site of page "${given.target}"`, {
+            next_step: 'ask the operator for a page with that address',
+          })
+        }
+        return shown(await ask('POST /goto', { sessionId, url: url.href }))
       }),
   },
   'browser eval': {
