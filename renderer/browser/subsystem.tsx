@@ -3,7 +3,7 @@ import { getOrlendApi } from '../app/bridge.ts'
 import { dock$ } from '../app/dock.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
 import { withoutKey } from '../app/without-key.ts'
-import { browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
+import { browser$, browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { openPage, PageCard } from './page-card.tsx'
 import { BrowserSurfaceSlot } from './page-slot.tsx'
 import { closeWithCards, reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
@@ -29,8 +29,9 @@ export const webPages: PageSubsystem = {
 }
 
 function useLabel(ref: string): string {
+  const title = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref]?.title)
   const page = useStore(dock$, ({ browserByRef }) => browserByRef[ref])
-  return page?.title || page?.url || ref.slice(0, LABEL_CHARS)
+  return title || page?.title || page?.url || ref.slice(0, LABEL_CHARS)
 }
 
 function close(ref: string): void {

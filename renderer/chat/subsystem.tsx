@@ -3,6 +3,7 @@ import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { dock$ } from '../app/dock.ts'
 import { later } from '../app/later.tsx'
 import type { PageSubsystem } from '../app/subsystem.ts'
+import { useCardTitle } from '../app/use-card-title.ts'
 import { withoutKey } from '../app/without-key.ts'
 import type { NodeFacts } from '../cards/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
@@ -34,7 +35,8 @@ function useFacts(node: CanvasNode): NodeFacts | undefined {
 }
 
 function useLabel(id: string): string {
-  return useStore(dock$, ({ chatById }) => chatById[id]?.title) || 'ACP chat'
+  const { nodeId = '', title } = useStore(dock$, ({ chatById }) => chatById[id]) ?? {}
+  return useCardTitle(nodeId) || title || 'ACP chat'
 }
 
 function close(id: string): void {

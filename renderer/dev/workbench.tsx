@@ -6,6 +6,7 @@ import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { App } from '../app/app.tsx'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import * as dock from '../app/dock.ts'
+import { editText } from '../app/document/setters.ts'
 import type { Zone } from '../app/workbench.ts'
 import { cacheBrowserSession, openDockBrowser } from '../browser/index.ts'
 import { openTerminal, terminal$ } from '../work/terminal/index.ts'
@@ -105,6 +106,15 @@ const openPage = (ref: string, zone: Zone) =>
 const goElsewhere = (ref: string, sessionId: string) => cacheBrowserSession(webPage(ref, sessionId))
 
 replaceOrlendApi({ ...makeFakeBridge(station), ...terminals.api, ...pageApi })
-Object.assign(window, { ...dock, terminal$, terminals, openTerminal, nodes, floodSurface, floodBareWidget })
+Object.assign(window, {
+  ...dock,
+  terminal$,
+  terminals,
+  openTerminal,
+  editText,
+  nodes,
+  floodSurface,
+  floodBareWidget,
+})
 Object.assign(window, { openPage, goElsewhere, shownPages })
 createRoot(document.getElementById('root')!).render(<App />)

@@ -3,6 +3,7 @@ import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { parseHerdrSurfaceId } from '../app/dock.ts'
 import { later } from '../app/later.tsx'
 import type { PageSubsystem } from '../app/subsystem.ts'
+import { useCardTitle } from '../app/use-card-title.ts'
 import { nodeName } from '../cards/card-body.tsx'
 import { followPanes } from './follow-panes.ts'
 import { HerdrCard } from './herdr-card.tsx'
@@ -55,6 +56,7 @@ function open(node: CanvasNode): void {
 function useLabel(id: string): string {
   const nodeId = parseHerdrSurfaceId(id) ?? ''
   const view = useStore(herdr$, ({ terminals }) => terminals[nodeId])
-  if (!nodeId || view) return view?.title || 'herdr'
+  const title = useCardTitle(nodeId) || view?.title
+  if (!nodeId || view) return title || 'herdr'
   return `herdr · ${nodeId.slice(0, LABEL_CHARS)}`
 }

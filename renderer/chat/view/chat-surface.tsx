@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { closeWorkbenchSurface, dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../app/dock.ts'
 import type { SurfaceBodyProps } from '../../app/subsystem.ts'
+import { useCardTitle } from '../../app/use-card-title.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { keepFocusInside } from '../../ui/tab-stops.ts'
 import { ChatView } from './chat-view.tsx'
@@ -13,8 +14,9 @@ export function ChatSurface({ surface: { id }, zone, visible, onActivate }: Surf
   const payload = useStore(dock$, ({ chatById }) => chatById[id])
   const nodeId = payload?.nodeId ?? ''
   const contextBlocks = useMemo(() => [{ label: 'Selected node', text: nodeId }], [nodeId])
+  const title = useCardTitle(nodeId) || payload?.title
   if (!payload) return <div className={css.detached}>ACP chat · unbound</div>
-  const { agentKey, title } = payload
+  const { agentKey } = payload
   const isPinned = zone === 'pinned'
   return (
     <section

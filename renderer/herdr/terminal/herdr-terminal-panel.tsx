@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { herdrSurfaceId } from '../../app/dock.ts'
 import { isTextEditing } from '../../app/page-keys.ts'
+import { useCardTitle } from '../../app/use-card-title.ts'
 import { Button } from '../../ui/button.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import { TerminalFrame, TerminalNotice } from '../../work/terminal/view/index.ts'
@@ -18,6 +19,7 @@ import type { PaneView } from './pane-view.ts'
 /** One pane of a herdr server, with the keyboard. Closing it only ends the view: the pane keeps running. */
 export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: HerdrPaneView }) {
   const { host: hostId, paneId } = herdr
+  const cardTitle = useCardTitle(nodeId)
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<PaneView>(undefined)
   const [grid, setGrid] = useState('')
@@ -60,7 +62,7 @@ export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: H
       label="Herdr terminal"
       surfaceId={herdrSurfaceId(nodeId)}
       caption={`herdr · ${keyHint('⌘W')} / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
-      title={title}
+      title={cardTitle || title}
       mark={MARKS[phase]}
       status={facts.filter(Boolean).join(' · ')}
       actions={

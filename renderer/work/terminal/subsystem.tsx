@@ -5,6 +5,7 @@ import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { parseTerminalSurfaceId } from '../../app/dock.ts'
 import { later } from '../../app/later.tsx'
 import type { PageSubsystem } from '../../app/subsystem.ts'
+import { useCardTitle } from '../../app/use-card-title.ts'
 import type { NodeFacts } from '../../cards/card-contract.ts'
 import { agentSeat$, clueFromAgentSeat, subscribeAgentSeatState } from './agent-seats.ts'
 import { NewTerminal, openTerminalWizard } from './new-terminal.tsx'
@@ -46,6 +47,7 @@ function useFacts(node: CanvasNode): NodeFacts | undefined {
 }
 
 function useLabel(id: string): string {
-  const node = useStore(terminal$, ({ openByNodeId }) => openByNodeId[parseTerminalSurfaceId(id) ?? ''])
-  return (node?.type === 'text' && node.text) || 'terminal'
+  const nodeId = parseTerminalSurfaceId(id) ?? ''
+  const node = useStore(terminal$, ({ openByNodeId }) => openByNodeId[nodeId])
+  return useCardTitle(nodeId) || (node?.type === 'text' && node.text) || 'terminal'
 }

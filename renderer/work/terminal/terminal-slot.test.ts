@@ -75,4 +75,8 @@ test('the keyboard stays with the terminal in front when another one comes into 
   await page.keyboard.press('Enter')
   await typeInto('Builder')
   expect(await page.evaluate(() => terminals.typed)).toEqual(['\x1f', '\x1f', '\x1f'])
+
+  // On its tab and above it.
+  await page.evaluate(`editText(nodes.tui.id, 'Planner')`)
+  await expect.poll(() => dock.getByText('Planner').count()).toBe(2)
 })

@@ -7,6 +7,7 @@ import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import { closeWorkbenchSurface, terminalSurfaceId } from '../../app/dock.ts'
 import { usePlace } from '../../app/machines.ts'
 import { isTextEditing } from '../../app/page-keys.ts'
+import { useCardTitle } from '../../app/use-card-title.ts'
 import { forgetTerminalSession, rememberTerminalSession, terminal$ } from './terminals.ts'
 import { useTwoStep } from '../../cards/two-step.ts'
 import { Button } from '../../ui/button.tsx'
@@ -49,6 +50,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
   const isLost = status === OUT_OF_REACH
   const runs = attached || isLost || status === ATTACHING
   const place = usePlace(node)
+  const title = useCardTitle(node.id)
   /** The machine that it runs on starts it. */
   const isFarAgent = binding?.kind === 'native' && binding.harness !== undefined && place?.isHere === false
   const said = isFarAgent && !runs && status !== 'exited' ? 'not started yet' : status
@@ -57,7 +59,7 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
       label="Terminal"
       surfaceId={terminalSurfaceId(node.id)}
       caption={`terminal · ${hostId}${runs ? ' · close detaches (session keeps running)' : ''}`}
-      title={(node.type === 'text' && node.text) || 'terminal'}
+      title={title || (node.type === 'text' && node.text) || 'terminal'}
       mark={{
         mode: attached ? 'static' : 'wave',
         tone: status === 'exited' ? 'crimson' : 'amber',
