@@ -109,14 +109,16 @@ export function createPlatform(options: PlatformOptions): Platform {
       session.post('Target.closeTarget', { targetId })
       if (openerId === undefined && windows.size === 0) app.emit('activate')
     })
-    await interceptRequests(session, {
-      schemes,
-      ownHost,
-      ownPage: (path) => (path === DIALOG ? dialogPage() : blankPage(path)),
-      contentsOf: (frameId) => owner(frameId)?.contents,
-      confirm,
-    })
-    await session.send('Target.setDiscoverTargets', { discover: true })
+    await Promise.all([
+      interceptRequests(session, {
+        schemes,
+        ownHost,
+        ownPage: (path) => (path === DIALOG ? dialogPage() : blankPage(path)),
+        contentsOf: (frameId) => owner(frameId)?.contents,
+        confirm,
+      }),
+      session.send('Target.setDiscoverTargets', { discover: true }),
+    ])
     return started
   }
 

@@ -71,7 +71,7 @@ export interface Application extends Emits<ApplicationEvents> {
   appendSwitch(name: string, value?: string): void
   /** Makes `scheme://host/…` an address that pages can have. Once for each scheme, before `whenReady` settles. */
   registerPrivilegedScheme(scheme: string, privileges: SchemePrivileges): void
-  /** Settles after the main script and everything it imports has run. */
+  /** For a script that listens to the application: settles after it has run, and no link or other start is told before. */
   whenReady(): Promise<void>
 
   /**

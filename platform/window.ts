@@ -72,7 +72,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     this.#browser = browser
     this.#page = page
     const { width, height } = this.#options
-    await this.#bounds((session, windowId) =>
+    const sized = this.#bounds((session, windowId) =>
       session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
     )
     try {
@@ -84,6 +84,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       browser.session.post('Target.closeTarget', { targetId: page.id })
       return this.#open()
     }
+    await sized
     if (this.#options.show === false) await this.#setState('minimized')
   }
 

@@ -49,7 +49,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly #name: string
   readonly #shell: Shell
   readonly #lock: InstanceLock
-  readonly #ready = new Promise<void>((resolve) => setImmediate(resolve))
+  readonly #ready = Promise.withResolvers<void>()
   /** Of a refused start: the status to end with. */
   #handedOver: Promise<number> | undefined
   #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
@@ -67,7 +67,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
       options.userDataPath ?? this.#switchValue('user-data-dir') ?? userDataFolder(options.name)
     this.#shell = shell
     this.#lock = new InstanceLock(this.userDataPath, (args) => this.#takeOver(args))
-    void this.#ready.then(() => this.#openUrls(this.arguments))
+    void this.#ready.promise.then(() => this.#openUrls(this.arguments))
     process.once('exit', () => {
       this.#lock.release()
       if (this.#startsAgainWith) startAgainAfterExit(this.#startsAgainWith)
@@ -75,6 +75,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   }
 
   async #takeOver(args: string[]): Promise<void> {
+    await this.#ready.promise
     if (adoptScreen(args)) await this.#shell.changeScreen()
     if (this.#openUrls(args)) return
     const event = new SecondStartEvent()
@@ -112,7 +113,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   }
 
   whenReady(): Promise<void> {
-    return this.#ready
+    setImmediate(this.#ready.resolve)
+    return this.#ready.promise
   }
 
   requestSingleInstanceLock(): boolean {

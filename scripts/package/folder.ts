@@ -5,17 +5,20 @@ import { buildApplication, PROGRAM } from './application.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
-/** Starts the program from wherever its folder is, also through a link. */
+/** Starts the program from wherever its folder is, also through a link. Each program that it asks delays the start. */
 const LAUNCHER = `#!/bin/sh
-self=$0
+case $0 in
+  /*) self=$0 ;;
+  *) self=$PWD/$0 ;;
+esac
 while [ -L "$self" ]; do
   link=$(readlink "$self")
   case $link in
     /*) self=$link ;;
-    *) self=$(dirname "$self")/$link ;;
+    *) self=\${self%/*}/$link ;;
   esac
 done
-folder=$(cd "$(dirname "$self")" && pwd)
+folder=\${self%/*}
 exec "$folder/node" ${NODE_OPTIONS.join(' ')} "$folder/app/main/main.js" "$@"
 `
 

@@ -1,0 +1,256 @@
+import { Effect } from 'effect'
+import { messageOf } from '../shared/message-of.ts'
+import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
+import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
+import { hasLiveWork } from './app/quit/live-work.ts'
+import { installProcessSignalTermination, PROCESS_SIGNAL_EXIT_GRACE_MS } from './app/quit/process-signals.ts'
+import { createQuit } from './app/quit/quit.ts'
+import { createSignalQuitState } from './app/quit/signal-state.ts'
+import { createTeardown } from './app/quit/teardown.ts'
+import { ENROLMENT_START } from './base/order.ts'
+import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
+import { resolveControlHome } from './app/start/control-home.ts'
+import { runStart } from './app/start/steps.ts'
+import { inPlainWords } from './base/plain-words.ts'
+import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
+import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
+import { createOperatorWindows } from './app/window/operator-windows.ts'
+import { installTrustedRendererProtocol } from './app/window/page-scheme.ts'
+import { installTrustedRendererPermissionPolicy } from './app/window/permission-policy.ts'
+import { resolveRendererSurfaceTimeoutMs } from './app/window/surface-readiness.ts'
+import {
+  DEVELOPMENT_RENDERER_URL,
+  resolveTrustedRendererOrigin,
+  type TrustedRendererOrigin,
+} from './app/window/trusted-origin.ts'
+import { classifyBrowserTarget } from './browser/index.ts'
+import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
+import { headless, installation, platform } from './desktop.ts'
+import { SettingsService, StateEngine, stateDatabasePath } from './state/index.ts'
+import { ensureSupervised } from './supervision/index.ts'
+
+const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
+const WITHOUT_WINDOW = 'it runs without a window on this machine.'
+
+const { isPackaged } = installation
+const { app } = platform
+const e2e = process.env.ORLEND_E2E === '1'
+const isolateFocus = e2e && process.env.ORLEND_E2E_SHOW !== '1'
+const controlHome = resolveControlHome({
+  envHome: process.env.HOME,
+  shellHome: app.homePath,
+  userData: app.userDataPath,
+  e2e,
+  headless,
+  packaged: isPackaged,
+})
+
+let productStarted = false
+let origin: TrustedRendererOrigin | undefined
+
+const runtime = createAppRuntime(app)
+const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain, mayQuit, quitTo })
+
+const arbiter = createQuitPreparationArbiter()
+const signalState = createSignalQuitState()
+const flushes = createCanvasFlushes({
+  channels: platform.channels,
+  gate: mainAuthoringGate,
+  onPageQuiesced: arbiter.observeRendererGateQuiesced,
+})
+const nodeRefs = makeNodeRefIngress(
+  (ref) => runtime.runPromise(Effect.flatMap(CanvasesService, (canvases) => resolveNodeRef(canvases, ref))),
+  (message) => {
+    if (headless) return
+    platform.dialogs.messageBox(windows.currentTrustedMainWindow(), message).catch(() => undefined)
+  },
+)
+const authoring = createAuthoringCommit(
+  mainAuthoringGate,
+  async (epoch) => {
+    const window = windows.windowToSave()
+    if (window !== undefined) await flushes.requestCanvasQuiesceAndFlush(window, epoch)
+  },
+  () => productStarted,
+)
+const teardown = createTeardown({
+  components: parts.end,
+  arbiter,
+  onAdmissionClosed: nodeRefs.close,
+  onDetach: parts.detach,
+  disposeServices: parts.endServices,
+  exit: app.exit.bind(app),
+  onExitBlocked: () => {
+    quit.forgetConfirmation()
+    windows.recreateWindowIfEmpty()
+  },
+})
+const windows = createOperatorWindows({
+  platform,
+  bridgeScript: installation.bridgeScript,
+  origin: () => origin,
+  surfaceTimeoutMs: resolveRendererSurfaceTimeoutMs(
+    isPackaged,
+    e2e,
+    process.env.ORLEND_E2E_RENDERER_SURFACE_TIMEOUT_MS,
+    RENDERER_SURFACE_READY_TIMEOUT_MS,
+  ),
+  isolateFocus,
+  arbiter,
+  signalState,
+  teardown,
+  flushes,
+  nodeRefs,
+  productStarted: () => productStarted,
+  programsRun: () => hasLiveWork(parts.liveWork()),
+  browserHost: parts.browserHost,
+  classifyTarget: classifyBrowserTarget,
+})
+const quit = createQuit({
+  headless,
+  arbiter,
+  signalState,
+  teardown,
+  authoring,
+  liveWork: parts.liveWork,
+  confirm: (prompt) => platform.dialogs.messageBox(windows.currentTrustedMainWindow(), prompt),
+  quitApp: () => app.quit(),
+  startAgain: () => {
+    app.relaunch()
+    app.quit()
+  },
+  destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
+  recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
+  resumeWindow: windows.resumeWindow,
+  isUnsaved: (error) => error instanceof CanvasQuiesceAndFlushError,
+  isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
+})
+
+app.on('open-url', (event, url) => {
+  event.preventDefault()
+  nodeRefs.queueNodeRefUri(url)
+})
+openNodeRef(app.arguments)
+
+app.on('second-instance', (event, commandLine) => {
+  openNodeRef(commandLine)
+  if (commandLine.includes('--orlend-headless')) return
+  event.waitFor(headless ? Promise.reject(new Error(WITHOUT_WINDOW)) : windows.presentOrCreate())
+})
+app.on('activate', () => {
+  nodeRefs.retryActiveNodeRef()
+  if (!headless) windows.recreateWindowIfEmpty()
+})
+void app
+  .whenReady()
+  .then(startMainProcess)
+  .catch((error: unknown) => {
+    console.error('[startup] initialization failed:', inPlainWords(error))
+    // Of our own failures only those of the state come here.
+    const isOfState = error instanceof Error && '_tag' in error
+    const advice = isOfState
+      ? `${stateDatabasePath()} was left as it is; mend the cause, or move its folder away to begin anew, and start again.`
+      : ''
+    if (advice) console.error(advice)
+    return exitFailedStart(1, 'startup-failure', error, advice)
+  })
+
+app.on('window-all-closed', windows.quitWhenNoOperatorWindow)
+app.on('before-quit', quit.onBeforeQuit)
+app.on('will-quit', () => teardown.detachRuntimeOnQuit('will-quit'))
+installProcessSignalTermination({
+  app,
+  cleanup: quit.signalTerminationCleanup,
+  allowForceExit: () => signalState.forceExitAllowed() || arbiter.committed(),
+})
+
+async function startMainProcess(): Promise<void> {
+  const readSettings = Effect.flatMap(SettingsService, ({ get }) => get)
+  const staysHere =
+    !isPackaged ||
+    (await ensureSupervised({
+      app,
+      station: async () => (await runtime.runPromise(readSettings)).station,
+      exit: (reason) => teardown.exitAfterDetach(0, reason),
+    }))
+  if (!staysHere || teardown.shutdownAdmissionClosed()) return
+  const servePage = {
+    name: 'page',
+    run: async () => {
+      // Without a development server the built page is served, as in an installed application.
+      const developmentUrl = process.env[DEVELOPMENT_RENDERER_URL]
+      const built = isPackaged || developmentUrl === undefined
+      origin = resolveTrustedRendererOrigin(built, developmentUrl)
+      if (built) await installTrustedRendererProtocol(platform.session.protocol, installation.rendererRoot)
+      installTrustedRendererPermissionPolicy(
+        platform.session,
+        windows.currentTrustedMainWindow,
+        built ? undefined : origin.initialUrl,
+      )
+    },
+    failure: {
+      message: '[window] trusted renderer protocol setup failed\n',
+      exitReason: 'trusted-renderer-startup-failure',
+    },
+  }
+  const waitsToBeEnrolled =
+    isPackaged && headless && (await runtime.runPromise(readSettings)).station.role === ''
+  const steps = parts.start.filter(({ name }) => !waitsToBeEnrolled || ENROLMENT_START.includes(name))
+  const finished = await runStart([servePage, ...steps], {
+    quitting: teardown.shutdownAdmissionClosed,
+    exit: exitFailedStart,
+  })
+  if (!finished) return
+  productStarted = true
+  process.on('uncaughtException', (error) => {
+    // An error that nobody caught must not end the work of all agents.
+    console.error('[runtime] unexpected error:', error)
+    // The error may have broken off a quit, which could not be asked for again.
+    if (teardown.detached()) setTimeout(() => app.exit(1), PROCESS_SIGNAL_EXIT_GRACE_MS).unref()
+  })
+  nodeRefs.open()
+  if (!headless) {
+    windows.admit()
+    windows.createWindow()
+  }
+  await runtime.runPromise(StateEngine.use(({ checked }) => checked))
+}
+
+function mayQuit(): Promise<boolean> {
+  return quit.mayQuit()
+}
+
+function quitTo(lastAct: () => void): Promise<boolean> {
+  return quit.quitTo(lastAct)
+}
+
+/** A service manager starts its own program again after a failure, and would end one that we start. */
+function startAgain(reason: string): void {
+  const isService = process.env.INVOCATION_ID !== undefined
+  if (!isService) app.relaunch()
+  void teardown.exitAfterDetach(isService ? 1 : 0, reason)
+}
+
+/** Nobody reads the log of an application that was opened from a desktop. */
+async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
+  const hasOperator = !headless && (!isolateFocus || process.env.ORLEND_DIALOGS !== undefined)
+  if (hasOperator) {
+    const cause = messageOf(error)
+    const message = {
+      type: 'warning',
+      title: 'Orlend Ruvoded',
+      message: 'Orlend Ruvoded could not start.',
+      detail: [cause, advice].filter(Boolean).join('\n\n'),
+      buttons: ['Quit'],
+      defaultId: 0,
+      cancelId: 0,
+    } as const
+    await platform.dialogs.messageBox(undefined, message).catch(() => undefined)
+  }
+  await teardown.exitAfterDetach(status, reason)
+}
+
+function openNodeRef(commandLine: readonly string[]): void {
+  const uri = latestNodeRefUri(commandLine)
+  if (uri !== undefined) nodeRefs.queueNodeRefUri(uri)
+}

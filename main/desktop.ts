@@ -1,0 +1,24 @@
+import { createPlatform } from '../platform/index.ts'
+import { locateInstallation } from './app/installation.ts'
+import { registerTrustedRendererScheme } from './app/window/page-scheme.ts'
+import { isDemoMode } from './base/demo-mode.ts'
+import { BUNDLE_LABEL, PRODUCT_NAME } from './base/product.ts'
+
+// The browser's start waits until all that is imported here has been read.
+
+export const installation = locateInstallation(import.meta.filename)
+
+if (isDemoMode()) (await import('./demo/index.ts')).isolateDemo()
+export const platform = createPlatform({
+  name: PRODUCT_NAME,
+  ...installation,
+  ...(installation.isPackaged && { label: BUNDLE_LABEL }),
+})
+platform.app.appendSwitch('no-proxy-server')
+registerTrustedRendererScheme(platform.app)
+
+export const headless = platform.app.hasSwitch('orlend-headless')
+// A desktop session that systemd runs hands on its own id, and this run is not that one.
+if (!headless) delete process.env.INVOCATION_ID
+// Whoever read our output may be gone long before we are, and the disk that it goes to may be full.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
