@@ -1,5 +1,4 @@
 import { CanvasError } from '../../shared/canvas/canvas-name.ts'
-import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { STATION_HOST_ID_PATTERN } from '../../shared/canvas/station-hosts.ts'
 import type { ActorRef, StationRole } from '../../shared/canvas/types.ts'
@@ -16,7 +15,9 @@ import type { IntentWitness } from './canvases-service.ts'
 import { revisionOf } from './generations.ts'
 import type { CanvasAuthority } from './generations.ts'
 import { pauseStatesOf } from './portfolio-pause.ts'
-import { decodeStationPortfolioBody } from './station-portfolio.ts'
+import type { PortfolioPause } from './portfolio-pause.ts'
+import { canonicalTextOf, decodeStationPortfolioBody, knownPortfolio } from './station-portfolio.ts'
+import type { StationPortfolio } from './station-portfolio.ts'
 
 /** The canvases that this installation works on, with every place where an agent seat is shown. */
 export interface ActivePortfolio extends CanvasAuthority {
@@ -57,8 +58,9 @@ const SELECT_TARGETS = `SELECT host_id AS hostId, station_installation_id AS id
   FROM station_fleet_targets WHERE retired_at IS NULL ORDER BY host_id`
 const SELECT_PROJECTION_HEAD = `SELECT generation, content_sha256 AS contentSha256
   FROM station_projection_head WHERE singleton = 1`
-const SELECT_PROJECTION = `SELECT body, created_at AS createdAt, received_at AS receivedAt
+const SELECT_TIMES = `SELECT created_at AS createdAt, received_at AS receivedAt
   FROM station_projection_versions WHERE generation = ? AND content_sha256 = ?`
+const SELECT_BODY = 'SELECT body FROM station_projection_versions WHERE generation = ? AND content_sha256 = ?'
 const SELECT_PROJECTED_PAUSE = `SELECT body -> '$.paused' AS paused
   FROM station_projection_versions JOIN station_projection_head USING (generation, content_sha256)`
 
@@ -106,45 +108,47 @@ export const selectProjectionHead = (db: StateReader): ProjectionHead | undefine
 
 /** What the Ruvoded Center of this Remote says of its own play; nothing on any other installation. */
 export function readProjectedPause(db: StateReader): ReadonlyMap<string, PauseState> | undefined {
-  const projection =
-    readLocalStationRole(db) === 'remote'
-      ? db.get<{ readonly paused: string | null }>(SELECT_PROJECTED_PAUSE)
-      : undefined
-  if (projection === undefined) return undefined
-  return projection.paused === null ? new Map() : pauseStatesOf(JSON.parse(projection.paused))
+  const head = readLocalStationRole(db) === 'remote' ? selectProjectionHead(db) : undefined
+  if (head === undefined) return undefined
+  const { paused } = knownPortfolio(head.contentSha256) ?? { paused: storedPause(db) }
+  return paused ? pauseStatesOf(paused) : new Map()
+}
+
+function storedPause(db: StateReader): PortfolioPause | undefined {
+  const { paused } = db.get<{ readonly paused: string | null }>(SELECT_PROJECTED_PAUSE)!
+  return paused === null ? undefined : JSON.parse(paused)
 }
 
 /** What the Ruvoded Center has installed on this Remote. */
 export function readStationProjection(db: StateReader): ActivePortfolio {
   const head = selectProjectionHead(db)
-  const version =
+  const times =
     head &&
-    db.get<{ body: string; createdAt: string; receivedAt: string }>(SELECT_PROJECTION, [
-      head.generation,
-      head.contentSha256,
-    ])
-  if (!version) return { hasHead: false, generation: '0', documents: new Map(), actorRefs: [] }
+    db.get<{ createdAt: string; receivedAt: string }>(SELECT_TIMES, [head.generation, head.contentSha256])
+  if (!times) return { hasHead: false, generation: '0', documents: new Map(), actorRefs: [] }
 
   const { generation, contentSha256 } = head
-  if (revisionOf(version.body) !== contentSha256) {
-    throw new CanvasError(`station projection generation ${generation} failed its content hash`)
-  }
-  const portfolio = decodeStationPortfolioBody(version.body)
+  const portfolio = knownPortfolio(contentSha256) ?? decodeStored(db, head)
   const documents = new Map(
     [...portfolio.documents].map(([name, doc]) => {
-      const body = serializeCanvas(doc)
-      return [
-        name,
-        { doc: deepFreeze(doc), body, revision: revisionOf(body), modifiedAt: version.receivedAt },
-      ]
+      const body = canonicalTextOf(doc)
+      return [name, { doc, body, revision: revisionOf(body), modifiedAt: times.receivedAt }]
     }),
   )
   return {
     hasHead: true,
     generation,
-    createdAt: version.createdAt,
+    createdAt: times.createdAt,
     intentSha256: contentSha256,
     documents,
     actorRefs: deepFreeze(actorRefsFromSeats(portfolio.actorSeats)),
   }
+}
+
+function decodeStored(db: StateReader, { generation, contentSha256 }: ProjectionHead): StationPortfolio {
+  const { body } = db.get<{ body: string }>(SELECT_BODY, [generation, contentSha256])!
+  if (revisionOf(body) !== contentSha256) {
+    throw new CanvasError(`station projection generation ${generation} failed its content hash`)
+  }
+  return decodeStationPortfolioBody(body)
 }

@@ -14,5 +14,6 @@ export {
   StationPortfolioError,
   compileStationPortfolioBody,
   decodeStationPortfolioBody,
+  knownPortfolio,
 } from './station-portfolio.ts'
 export type { StationPortfolio } from './station-portfolio.ts'

@@ -1,7 +1,9 @@
+import { hash } from 'node:crypto'
 import { Data } from 'effect'
 import { isCanonicalCanvasName } from '../../shared/canvas/canvas-name.ts'
 import { serializeCanvas } from '../../shared/canvas/canonical-text.ts'
 import { decodeCanvasDoc } from '../../shared/canvas/decode-canvas.ts'
+import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { byCodeUnits } from '../../shared/canvas/text-order.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
@@ -56,7 +58,7 @@ export function compileStationPortfolioBody(
   const { documents, actorSeats } = seated(authored, topology)
   const records = [...documents]
     .toSorted(([a], [b]) => byCodeUnits(a, b))
-    .map(([name, doc]) => ({ name, body: serializeCanvas(doc) }))
+    .map(([name, doc]) => ({ name, body: canonicalTextOf(doc) }))
   if (actorSeats.length > STATION_PORTFOLIO_MAX_ACTOR_SEATS) {
     refuse('compile', `projection exceeds ${STATION_PORTFOLIO_MAX_ACTOR_SEATS} actor seats`)
   }
@@ -69,6 +71,14 @@ export function compileStationPortfolioBody(
   decodeStationPortfolioBody(body)
   return body
 }
+
+/** For canvases that are frozen: most are asked for again with the next edit of another one. */
+export function canonicalTextOf(doc: CanvasDoc): string {
+  const text = texts.get(doc) ?? serializeCanvas(doc)
+  texts.set(doc, text)
+  return text
+}
+const texts = new WeakMap<CanvasDoc, string>()
 
 function seated(authored: CanvasDocuments, topology: Topology): StationPortfolio {
   const documents = new Map(authored)
@@ -83,11 +93,28 @@ function seated(authored: CanvasDocuments, topology: Topology): StationPortfolio
   return { documents, actorSeats }
 }
 
+/** By the hashes of their texts. It takes far longer to read large canvases than to use them. */
+const known = new Map<string, StationPortfolio>()
+const MOST_KNOWN = 4
+
+/** Spares whoever has only a hash the reading of the text, if that was decoded before. */
+export const knownPortfolio = (contentSha256: string): StationPortfolio | undefined =>
+  known.get(contentSha256)
+
 /** Accepts exactly what `compileStationPortfolioBody` can make. */
 export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
   if (typeof body !== 'string' || body.length < 1 || body.length > STATION_API_MAX_PROJECTION_CHARS) {
     refuse('decode', 'projection body length is out of bounds')
   }
+  const contentSha256 = hash('sha256', body)
+  const portfolio = known.get(contentSha256) ?? decodePortfolio(body)
+  known.delete(contentSha256)
+  known.set(contentSha256, portfolio)
+  if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!)
+  return portfolio
+}
+
+function decodePortfolio(body: string): StationPortfolio {
   const portfolio = parse(body, 'projection body is not valid JSON')
   if (
     !hasExactly(portfolio, ['protocol', 'documents', 'actorSeats'], 'paused') ||
@@ -99,6 +126,8 @@ export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
   }
 
   const documents = new Map<string, CanvasDoc>()
+  // Most canvases are as they were in the last one.
+  const last = [...known.values()].at(-1)?.documents
   let previous = ''
   for (const record of portfolio['documents']) {
     if (
@@ -111,7 +140,9 @@ export function decodeStationPortfolioBody(body: unknown): StationPortfolio {
     }
     if (record['name'] <= previous) refuse('decode', 'projection canvas names are not strictly sorted')
     previous = record['name']
-    documents.set(previous, decodeCanonicalCanvas(previous, record['body']))
+    const doc = last?.get(previous)
+    const isSame = doc && canonicalTextOf(doc) === record['body']
+    documents.set(previous, isSame ? doc : decodeCanonicalCanvas(previous, record['body']))
   }
   const actorSeats = seatsOf(() =>
     validateActorSeatRegistry(documents, decodeActorSeatRegistry(portfolio['actorSeats'])),
@@ -136,10 +167,9 @@ export function decodeCanonicalCanvas(name: string, body: string): CanvasDoc {
   if (containsWorkProjection(parsed)) refuse('decode', `${canvas} contains runtime work projection data`)
   const decoded = decodeCanvasDoc(parsed)
   if (!decoded.ok) refuse('decode', `${canvas} violates the canvas contract`)
-  if (serializeCanvas(decoded.value) !== body) {
-    refuse('decode', `${canvas} is not canonical authorial content`)
-  }
-  return decoded.value
+  const doc = deepFreeze(decoded.value)
+  if (canonicalTextOf(doc) !== body) refuse('decode', `${canvas} is not canonical authorial content`)
+  return doc
 }
 
 function seatsOf(read: () => ProjectedActorSeatRegistry): ProjectedActorSeatRegistry {

@@ -135,20 +135,15 @@ async function measure() {
 
 let measured: ReturnType<typeof measure> | undefined
 
-const notAfterYear =
-  'all its Remotes run in one process, which would take in 5,000 nodes thirty times for each edit'
-
 export default [
   {
     name: `${REMOTES} Remotes that each report once a second`,
     limit: 1,
-    notAfterYear,
     measure: async () => ({ ours: (await (measured ??= measure())).load, yardstick: 0.5, unit: 'cores' }),
   },
   {
     name: `an edit reaches ${REMOTES} Remotes at work beside a broken one`,
     limit: 1.3,
-    notAfterYear,
     measure: async () => {
       const { alone, beside } = await (measured ??= measure())
       return { ours: beside, yardstick: alone, unit: 'ms' }

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
-import { compileActorSeatRegistry, decodeStationPortfolioBody } from '../../canvas/index.ts'
+import { compileActorSeatRegistry, decodeStationPortfolioBody, knownPortfolio } from '../../canvas/index.ts'
 import type {
   CanvasDocuments,
   CanvasesService,
@@ -55,7 +55,8 @@ export function workTopologies({ station, canvases, targets }: Sources) {
     const here = new Map([[localHostId, installationId]])
     if (localRole === 'remote') {
       const head = yield* station.projectionHead
-      const portfolio = head && (yield* portfolioOf(head, 'installed Remote projection could not be decoded'))
+      const fault = 'installed Remote projection could not be decoded'
+      const portfolio = head && (knownPortfolio(head.contentSha256) ?? (yield* portfolioOf(head, fault)))
       if (portfolio === undefined) {
         const message = 'Remote work exchange requires an installed projection'
         return yield* invariant('projection-required', message)

@@ -1,5 +1,9 @@
 import { hash } from 'node:crypto'
-import { StationPortfolioError, decodeStationPortfolioBody } from '../../canvas/index.ts'
+import {
+  StationPortfolioError,
+  decodeStationPortfolioBody,
+  selectProjectionHead,
+} from '../../canvas/index.ts'
 import type { ProjectionHead } from '../../canvas/index.ts'
 import { FORGOTTEN_CANVASES } from '../../records/index.ts'
 import type { StateReader, StateWriter } from '../../state/index.ts'
@@ -16,8 +20,34 @@ export interface StoredProjection extends StationProjectionBody {
   readonly receivedAt: string
 }
 
-export const selectActiveProjection = (db: StateReader): StoredProjection | undefined =>
-  projectionFrom(db.get<ProjectionRow>(SELECT_ACTIVE))
+type WithoutCanvases = Omit<StoredProjection, 'body'>
+
+/** The projection that counts. Its canvases may be megabytes: they are read once, to see whether they are whole. */
+export class ActiveProjection {
+  #known: WithoutCanvases | undefined
+
+  read(db: StateReader): WithoutCanvases | undefined {
+    const head = selectProjectionHead(db)
+    const isKnown =
+      this.#known?.generation === head?.generation && this.#known?.contentSha256 === head?.contentSha256
+    if (!isKnown) this.#known = head && withoutCanvases(selectProjection(db, head)!)
+    return this.#known
+  }
+
+  write(db: StateWriter, projection: StationProjectionBody, receivedAt: string): void {
+    const { generation, contentSha256, sourceCanvasGeneration, sourceIntentSha256, body, createdAt } =
+      projection
+    const source = [sourceCanvasGeneration, sourceIntentSha256]
+    db.run(INSERT_VERSION, [generation, contentSha256, ...source, body, createdAt, receivedAt])
+    db.run(MOVE_HEAD, [generation, contentSha256])
+    this.#known = withoutCanvases({ ...projection, receivedAt })
+  }
+}
+
+function withoutCanvases(projection: StoredProjection): WithoutCanvases {
+  const { body: _, ...rest } = projection
+  return rest
+}
 
 export const selectProjection = (
   db: StateReader,
@@ -31,37 +61,39 @@ export type NewProjection = Omit<StationProjectionBody, 'generation' | 'contentS
 /** On a Ruvoded Center each new state of the canvases gets the next number, which is above the one given. */
 export function archiveProjection(
   db: StateWriter,
+  stored: ActiveProjection,
   projection: NewProjection,
   above: string,
   now: string,
 ): StationProjectionBody {
   const contentSha256 = hash('sha256', projection.body)
-  const active = selectActiveProjection(db)
+  const active = stored.read(db)
   const isActive =
     active?.contentSha256 === contentSha256 &&
     BigInt(active.generation) > BigInt(above) &&
     active.sourceCanvasGeneration === projection.sourceCanvasGeneration &&
     active.sourceIntentSha256 === projection.sourceIntentSha256
   if (isActive) {
-    const { receivedAt: _, ...known } = active
-    return known
+    const { generation, createdAt } = active
+    return { ...projection, generation, contentSha256, createdAt }
   }
   const last = BigInt(active?.generation ?? 0)
   const generation = String((last > BigInt(above) ? last : BigInt(above)) + 1n)
   const archived = { ...projection, generation, contentSha256 }
-  activate(db, archived, now)
+  stored.write(db, archived, now)
   return archived
 }
 
 /** On a Remote. Answers which projection is active now, and how it came to that. */
 export function installProjection(
   db: StateWriter,
+  stored: ActiveProjection,
   projection: StationProjectionBody,
   now: string,
 ): Pick<ProjectResponse, 'decision' | 'active'> {
-  const current = selectActiveProjection(db)
+  const current = stored.read(db)
   const decision = decideProjectionInstall(current, projection)
-  if (decision === 'install') activate(db, projection, now)
+  if (decision === 'install') stored.write(db, projection, now)
   const active = decision === 'install' ? { ...projection, receivedAt: now } : current!
   return { decision, active: referenceTo(active) }
 }
@@ -70,15 +102,7 @@ export const referenceTo = ({
   generation,
   contentSha256,
   receivedAt,
-}: StoredProjection): StationProjectionReference => ({ generation, contentSha256, receivedAt })
-
-function activate(db: StateWriter, projection: StationProjectionBody, receivedAt: string): void {
-  const { generation, contentSha256, sourceCanvasGeneration, sourceIntentSha256, body, createdAt } =
-    projection
-  const source = [sourceCanvasGeneration, sourceIntentSha256]
-  db.run(INSERT_VERSION, [generation, contentSha256, ...source, body, createdAt, receivedAt])
-  db.run(MOVE_HEAD, [generation, contentSha256])
-}
+}: WithoutCanvases): StationProjectionReference => ({ generation, contentSha256, receivedAt })
 
 /** Generations only go forward, and one generation is one content. */
 export function decideProjectionInstall(
@@ -123,11 +147,10 @@ function projectionFrom(row: ProjectionRow | undefined): StoredProjection | unde
   return { scope: 'full', ...row }
 }
 
-const VERSION = `SELECT generation, source_canvas_generation AS sourceCanvasGeneration,
+const SELECT_VERSION = `SELECT generation, source_canvas_generation AS sourceCanvasGeneration,
   source_intent_sha256 AS sourceIntentSha256, body, content_sha256 AS contentSha256,
-  created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions`
-const SELECT_ACTIVE = `${VERSION} JOIN station_projection_head USING (generation, content_sha256)`
-const SELECT_VERSION = `${VERSION} WHERE generation = ? AND content_sha256 = ?`
+  created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions
+  WHERE generation = ? AND content_sha256 = ?`
 const INSERT_VERSION = `INSERT INTO station_projection_versions (generation, content_sha256,
   source_canvas_generation, source_intent_sha256, body, created_at, received_at) VALUES (?, ?, ?, ?, ?, ?, ?)`
 const MOVE_HEAD = `INSERT INTO station_projection_head (singleton, generation, content_sha256) VALUES (1, ?, ?)

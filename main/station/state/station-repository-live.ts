@@ -18,12 +18,12 @@ import {
   StationSelfPairingError,
 } from './failures.ts'
 import {
+  ActiveProjection,
   archiveProjection,
   assertPortfolio,
   assertWhole,
   installProjection,
   referenceTo,
-  selectActiveProjection,
   selectProjection,
 } from './projection-versions.ts'
 import { forgetOldProjections } from './old-projections.ts'
@@ -68,6 +68,8 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
       throw new StationIdentityMismatchError({ operation, localInstallationId, receivedInstallationId })
     }
 
+    const activeProjection = new ActiveProjection()
+
     // What an earlier run of the application has left is looked through first.
     let newProjections = Infinity
 
@@ -86,7 +88,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
       archiveProjection: (projection, above = '0') =>
         change(
           'archive-projection',
-          (db, now) => archiveProjection(db, projection, above, now),
+          (db, now) => archiveProjection(db, activeProjection, projection, above, now),
           StationProjectionIntegrityError,
         ).pipe(
           // A number that was sent may never be given to other canvases.
@@ -159,7 +161,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
           Effect.andThen(
             change(
               'install-projection',
-              (db, now) => installProjection(db, projection, now),
+              (db, now) => installProjection(db, activeProjection, projection, now),
               StationProjectionIntegrityError,
             ),
           ),
@@ -174,7 +176,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
 
       statusFacts: read(
         'status-facts',
-        (db) => statusFacts(db, installationId),
+        (db) => statusFacts(db, installationId, activeProjection),
         StationProjectionIntegrityError,
       ),
 
@@ -193,10 +195,14 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
 /** The schema is touched to forget projections, so it is done for several at once. */
 const WORTH_THE_WHILE = 20
 
-function statusFacts(db: StateReader, installationId: string): StationFacts {
+function statusFacts(
+  db: StateReader,
+  installationId: string,
+  activeProjection: ActiveProjection,
+): StationFacts {
   const pairing = selectPairing(db)
   const configured = selectStationConfiguration(db)
-  const projection = selectActiveProjection(db)
+  const projection = activeProjection.read(db)
   return {
     installationId,
     ...(pairing && { pairing }),

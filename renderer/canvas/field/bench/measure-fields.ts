@@ -84,11 +84,20 @@ async function buildFieldPage() {
   return [result].flat().flatMap((bundle) => ('output' in bundle ? bundle.output : []))
 }
 
-/** Built like the real page, but loaded without a server. */
+/** Built like the real page, at an address like it, but without a server. */
 async function loadFieldPage(page: Page, files: PageFiles): Promise<void> {
-  await page.setContent('<!doctype html><div id="root" style="position: fixed; inset: 0"></div>')
-  for (const file of files) {
-    if (file.type === 'chunk') await page.addScriptTag({ content: file.code })
-    else if (file.fileName.endsWith('.css')) await page.addStyleTag({ content: String(file.source) })
-  }
+  const address = 'http://localhost/'
+  const tags = files.map(({ type, fileName }) => {
+    if (type === 'chunk') return `<script src="${fileName}"></script>`
+    return fileName.endsWith('.css') ? `<link rel="stylesheet" href="${fileName}">` : ''
+  })
+  const html = `<!doctype html><div id="root" style="position: fixed; inset: 0"></div>${tags.join('')}`
+  await page.route(`${address}**`, async (route) => {
+    const url = route.request().url()
+    if (url === address) return route.fulfill({ contentType: 'text/html', body: html })
+    const file = files.find(({ fileName }) => url === address + fileName)
+    if (!file) return route.fulfill({ status: 404 })
+    return route.fulfill({ body: file.type === 'chunk' ? file.code : Buffer.from(file.source) })
+  })
+  await page.goto(address)
 }
