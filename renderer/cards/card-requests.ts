@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
 import { isWorkStoreKind, nodeKind } from '../../shared/canvas/kinds.ts'
+import { focusCard } from '../app/selection.ts'
 import { state$, usePageState } from '../app/state.ts'
 
 /** Runs when the page asks this node to open its editor, and takes the request back. */
@@ -9,8 +10,7 @@ export function useEditRequest(nodeId: string, open: () => void): void {
   const serve = useEffectEvent(() => {
     state$.setState({ editNodeId: '' })
     // The editor gives the focus back to where it was: the menu that made the node is gone.
-    const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
-    card?.focus({ preventScroll: true })
+    focusCard(nodeId)
     open()
   })
   useEffect(() => {

@@ -185,6 +185,27 @@ describe('a note', () => {
   })
 })
 
+test('the large editor keeps the keyboard and the text when it is asked for again, as a double click does', async () => {
+  await page.evaluate(
+    (text) => {
+      state$.setState({ selectedNodeId: '', selectedNodeIds: [] })
+      editText('note', text)
+    },
+    `first\n${`a${'\u0301'.repeat(50_000)}`}`,
+  )
+  const end = () => page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value.slice(-2))
+  await page.locator('.react-flow__node[data-id="note"]:not(.selected)').dblclick()
+  await field('Note markdown').waitFor()
+  await page.keyboard.type('!')
+  expect(await end()).toMatch(/!$/)
+  await request('note')
+  await expect.poll(() => page.evaluate(() => state$.getState().editNodeId)).toBe('')
+  await page.keyboard.type('?')
+  expect(await end()).toBe('!?')
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => editText('note', '# note'))
+})
+
 describe('the toolbar', () => {
   test('pauses and resumes, and flags a blocker', async () => {
     await select('paused')

@@ -19,6 +19,8 @@ const draft$ = createStore<NoteDraft | undefined>()(() => undefined)
 
 /** Opens the large editor, with what was typed on the card until now. */
 export function editNote(nodeId: string): void {
+  // The end of a double click asks for it again.
+  if (draft$.getState()?.node.id === nodeId) return
   commitCanvasEditorDrafts()
   const node = nodeById(state$.getState().doc, nodeId)
   if (node?.type === 'text') draft$.setState({ node, text: node.text })
