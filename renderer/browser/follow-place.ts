@@ -19,7 +19,8 @@ export function followPlace(box: HTMLElement, tell: (place: BrowserBounds) => vo
     // It watches exactly the place of the box, so it reports as soon as the box moves away from there.
     const margins = [top, innerWidth - right, innerHeight - bottom, left]
     moves?.disconnect()
-    moves = new IntersectionObserver(([seen]) => seen!.intersectionRatio < 1 && lookSoon(), {
+    // A busy page hears of several moments at once, and the last one counts.
+    moves = new IntersectionObserver((seen) => seen.at(-1)!.intersectionRatio < 1 && lookSoon(), {
       rootMargin: margins.map((margin) => `${-Math.floor(margin)}px`).join(' '),
       threshold: 1,
     })

@@ -48,6 +48,33 @@ test('a page is told wherever its box goes, and when that is out of sight', asyn
   await expect.poll(placeOf('a2')).toBe(NOWHERE)
 })
 
+test('a page stays in its box that moves while the window is busy', async () => {
+  const c = 'orlend://canvas/factory?node=c'
+  await page.evaluate(`openPage('${c}', 'pinned')`)
+  await expect.poll(isInPlace(`${c}-1`, 'c')).toBe(true)
+  await page.evaluate(async (id) => {
+    const frame = () => new Promise(requestAnimationFrame)
+    const dock = document.querySelector<HTMLElement>('.work-surface-dock')!
+    const Observer = IntersectionObserver
+    // What happened in several frames is told at once then.
+    globalThis.IntersectionObserver = class extends Observer {
+      constructor(tell: IntersectionObserverCallback, options?: IntersectionObserverInit) {
+        const seen: IntersectionObserverEntry[] = []
+        super((entries) => {
+          if (seen.push(...entries) === entries.length) setTimeout(() => tell(seen.splice(0), this), 200)
+        }, options)
+      }
+    }
+    const before = shownPages[id]
+    dock.style.transform = 'translateX(-20px)'
+    while (shownPages[id] === before) await frame()
+    for (let frames = 0; frames < 3; frames++) await frame()
+    dock.style.transform = 'translateX(-10px)'
+    globalThis.IntersectionObserver = Observer
+  }, `${c}-1`)
+  await expect.poll(isInPlace(`${c}-1`, 'c')).toBe(true)
+})
+
 test('a page that was refused says why, and Enter closes it', async () => {
   await page.evaluate(`openPage('orlend://canvas/factory?node=refused', 'focus')`)
   const slot = page.getByRole('region', { name: 'Web page' }).filter({ hasText: 'No page can be there.' })
