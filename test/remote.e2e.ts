@@ -112,4 +112,12 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   expect(await page.getByText(next).count()).toBe(0)
   const { services } = await page.evaluate(() => framlet.doctor())
   expect(services.find(({ id }) => id === 'remote-hosts')!.status).not.toBe('error')
+
+  // Canvases go as they came.
+  await center.page.evaluate(async () => {
+    await orlend.createCanvas('second')
+    await orlend.deleteCanvas('factory')
+  })
+  await expect.poll(() => button('Active canvas').textContent()).toBe('second')
+  expect(await page.getByRole('alert').count()).toBe(0)
 })

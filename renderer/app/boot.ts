@@ -6,6 +6,7 @@ import {
   flushCanvasEdits,
   quiesceAndFlushCanvasEdits,
 } from './document/flush-edits.ts'
+import { loadDoc } from './document/document.ts'
 import { canvasExternalReload } from './document/external-reload.ts'
 import { saveLeftEdits } from './document/left-edits.ts'
 import { handOverEdits } from './document/left-store.ts'
@@ -17,7 +18,7 @@ import { followLastCanvas, lastCanvas } from './last-canvas.ts'
 import { createCanvas, openCanvas, refreshList, setError } from './navigation.ts'
 import { followNodeRef, nodeRefNavigation } from './node-ref-navigation.ts'
 import { startSettingsBridge } from './settings.ts'
-import { state$ } from './state.ts'
+import { EMPTY_DOC, state$ } from './state.ts'
 import { startUpdateBridge } from './update.ts'
 
 let booted = false
@@ -52,15 +53,7 @@ export function startPage(): () => void {
     followLastCanvas(),
     ...listedSubsystems().map(({ start }) => start?.()),
     api.onSnapshotsChanged?.((snapshots) => state$.setState({ snapshots })),
-    api.onCanvasChanged?.((name) => {
-      const { canvasName, canvases, booting } = state$.getState()
-      const listed = canvases.find((canvas) => canvas.name === name)
-      if (name === canvasName) void canvasExternalReload.changed(name)
-      // The first that a Remote gets from its Ruvoded Center.
-      else if (canvasName === '' && !booting) return void openFirstCanvas().catch(setError)
-      // An agent made it. Without this it could not be picked.
-      if (!listed || listed.damaged) refreshList().catch(() => undefined)
-    }),
+    api.onCanvasChanged?.((name) => void followCanvas(name).catch(setError)),
   )
   // These stay: a page whose view has broken down must still be able to save.
   api.onCanvasFlushRequested?.(flush)
@@ -94,6 +87,27 @@ async function boot(): Promise<void> {
   } finally {
     state$.setState({ booting: false })
   }
+}
+
+async function followCanvas(name: string): Promise<void> {
+  const { canvasName, canvases, booting, settings } = state$.getState()
+  // The first that a Remote gets from its Ruvoded Center.
+  if (canvasName === '' && !booting) return openFirstCanvas()
+  const isListed = canvases.some((canvas) => canvas.name === name && !canvas.damaged)
+  // Without this, one that somebody else made could not be picked. On a Remote they also go by themselves.
+  const looks = !isListed || settings.station.role === 'remote'
+  const hasList =
+    looks &&
+    (await refreshList().then(
+      () => true,
+      () => false,
+    ))
+  const now = state$.getState()
+  if (name !== now.canvasName) return
+  if (!hasList || now.canvases.some((canvas) => canvas.name === name))
+    return canvasExternalReload.changed(name)
+  loadDoc(EMPTY_DOC, undefined, name, { canvasName: '' })
+  await openFirstCanvas()
 }
 
 /** For a page that shows no canvas yet: the last one, else the first by name, or a new one. A Remote waits for those of its Ruvoded Center. */
