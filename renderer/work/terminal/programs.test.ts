@@ -11,10 +11,11 @@ async function start(place: Partial<SessionSummary> = { canvasName: 'factory', n
   const terminalKill = vi.fn(async () => true)
   const session = { status: 'running', detached: false, ...place } as SessionSummary
   const { replaceOrlendApi } = await import('../../app/bridge.ts')
-  replaceOrlendApi({ ...page.store.bridge, terminalGet: async () => session, terminalKill })
+  const terminalGet = vi.fn(async () => session)
+  replaceOrlendApi({ ...page.store.bridge, terminalGet, terminalKill })
   const confirm = vi.fn((_question: string) => true)
   vi.stubGlobal('window', { confirm })
-  return { ...page, terminalKill, confirm }
+  return { ...page, terminalGet, terminalKill, confirm }
 }
 
 afterEach(() => vi.unstubAllGlobals())
@@ -41,6 +42,16 @@ it('leaves the program of a stored card to the main process, and that of a copy 
   await other.deleteNodesInternal(['shell'])
   expect(other.confirm).toHaveBeenCalledWith('Delete this node?')
   expect(other.terminalKill).not.toHaveBeenCalled()
+})
+
+it('asks without delay about a program whose machine does not answer', async () => {
+  const page = await start()
+  page.addNode(shell)
+  const { rememberTerminalSession } = await import('./terminals.ts')
+  rememberTerminalSession('b', await page.terminalGet())
+  page.terminalGet.mockReturnValue(new Promise(() => {}))
+  await page.deleteNodesInternal(['shell'])
+  expect(page.confirm).toHaveBeenCalledWith('Delete this node? Its program is running and will be stopped.')
 })
 
 it('takes no step back that the operator does not agree to, or that is out of date', async () => {
