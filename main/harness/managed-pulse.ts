@@ -5,7 +5,6 @@ export type ManagedPulseWriter = (bindingId: string, text: string) => Promise<bo
 
 export interface ManagedPulseReady {
   readonly bindingId: string
-  readonly epoch: string
 }
 
 let installed: ManagedPulseWriter | undefined

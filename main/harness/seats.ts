@@ -28,6 +28,8 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const latest = new Map<string, SeatStateEvent>()
   /** When each seat last changed or was typed into, by a clock that nobody sets. */
   const touchedAt = new Map<string, number>()
+  /** The seats to which work is offered in a moment. */
+  const offers = new Map<string, NodeJS.Timeout>()
   let suspended = false
 
   const isFree = (bindingId: string): boolean =>
@@ -45,9 +47,15 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     },
   })
 
-  /** A pulse for a busy agent is not queued here: the sender tries again. */
-  const writePulse = (bindingId: string, text: string) =>
-    drive.writePrompt(bindingId, text, { queueIfBusy: false })
+  /** A pulse for a busy agent is not queued here: the sender tries again when it hears that the seat is ready. */
+  const writePulse = async (bindingId: string, text: string) => {
+    const isTyped = await drive.writePrompt(bindingId, text, { queueIfBusy: false })
+    // Somebody has just pressed a key there, or the last prompt may still stand in the field. No event tells the end of that.
+    if (!isTyped && !suspended && !offers.has(bindingId) && seatStateRuntime.fieldOf(bindingId) === '') {
+      offerWork(bindingId)
+    }
+    return isTyped
+  }
 
   const offerFirstMessage = async (bindingId: string) => {
     const message = peekFirstTypedMessage(bindingId)
@@ -57,15 +65,18 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   }
 
   /** By then a turn that has just begun shows. */
-  const offerWork = (event: SeatStateEvent) => {
-    setTimeout(async () => {
+  const offerWork = (bindingId: string) => {
+    clearTimeout(offers.get(bindingId))
+    const offer = async () => {
+      offers.delete(bindingId)
       // Before anybody else speaks to it.
-      await offerFirstMessage(event.bindingId).catch((error: unknown) =>
+      await offerFirstMessage(bindingId).catch((error: unknown) =>
         console.error('[seats] first message:', error),
       )
-      drive.onSeatIdle(event.bindingId)
-      publishManagedPulseReady(event)
-    }, SETTLE_MS + 10).unref()
+      drive.onSeatIdle(bindingId)
+      publishManagedPulseReady({ bindingId })
+    }
+    offers.set(bindingId, setTimeout(offer, SETTLE_MS + 10).unref())
   }
 
   const suspend = () => {
@@ -89,7 +100,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     latest.set(event.bindingId, event)
     touchedAt.set(event.bindingId, performance.now())
     push('agentSeatStateChanged', event)
-    if (event.state === 'idle') offerWork(event)
+    if (event.state === 'idle') offerWork(event.bindingId)
     else drive.onTurnStart(event.bindingId)
   })
   setManagedPulseDeliver(

@@ -77,3 +77,11 @@ it('an agent gets all its mail, one by one, however busy it is', async () => {
   await new Promise((resolve) => setTimeout(resolve, 5500))
   expect(prompts()).toHaveLength(5)
 })
+
+it('an agent gets its mail also when the operator was at its terminal as it came', async () => {
+  const attached = plane.host.attach({ bindingId: 'b-w2', mode: 'control' })
+  const arrowRight = '\x1b[C'
+  expect(attached.ok && plane.host.write(attached.lease, arrowRight)).toBe(true)
+  await send('four')
+  await expect.poll(prompts).toContain('[message · user] four')
+})
