@@ -16,7 +16,7 @@ export const helpNames = (harness: HarnessId, option: string): boolean =>
 
 /** To be awaited before a seat starts. Tools update themselves: each time they are asked anew, the first time in time. */
 export async function toolHelpSettled(): Promise<void> {
-  const isFirst = helps.size === 0
+  const isFirst = helps.size < ASKED.length
   asking ??= ask().finally(() => (asking = undefined))
   if (isFirst) await asking
 }
@@ -25,11 +25,12 @@ async function ask(): Promise<void> {
   await spawnEnvSettled()
   await Promise.all(
     ASKED.map(async (harness) => {
-      const { stdout } = await runOwnedFile(harness, ['--help'], {
+      const { ok, stdout } = await runOwnedFile(harness, ['--help'], {
         timeoutMs: HELP_TIMEOUT_MS,
         maxBuffer: HELP_LIMIT_BYTES,
       })
-      helps.set(harness, stdout)
+      // A tool that is too busy to answer still knows what it knew.
+      if (ok || !helps.has(harness)) helps.set(harness, stdout)
     }),
   )
 }

@@ -8,7 +8,6 @@ import { STATION_PROGRAM } from '../../shared/station/control-socket.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
 import { comesThroughSsh } from '../process/index.ts'
 import {
-  CONTROL_MAX_UNREAD_BYTES,
   CONTROL_SILENCE_MS,
   ControlServer,
   jsonLine,
@@ -37,10 +36,13 @@ import type { MaintenanceEvidence, MaintenanceLease } from './maintenance.ts'
 import { openInputOf } from './open-input.ts'
 import { observeLinuxReleaseFence } from './release-fence.ts'
 import type { LocalSessionHost } from './session-host.ts'
+import { TerminalStream } from './terminal-stream.ts'
 
 /** In UTF-16 code units. */
 export const TERM_MAX_FRAME_BYTES = 2 * 1024 * 1024
 export const TERM_CONTROL_MAX_CLIENTS = 32
+/** Beyond it the other station gets the present screen. A line between two places takes seconds for as much. */
+const MAX_WAITING = 4 * 1024 * 1024
 export const TERM_CONTROL_SHUTDOWN_GRACE_MS = 100
 export const TERM_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
 
@@ -53,7 +55,6 @@ export interface TermControlOptions extends LeaseOptions {
   /** These may lower their limits, never raise them. */
   readonly maxActiveClients?: number
   readonly silenceMs?: number
-  readonly maxUnreadBytes?: number
   readonly shutdownGraceMs?: number
   readonly shutdownDeadlineMs?: number
 }
@@ -65,10 +66,15 @@ export interface TermControlDrainReceipt {
   readonly diagnostics: readonly string[]
 }
 
+interface Attachment {
+  readonly lease: TerminalLease
+  readonly stream: TerminalStream
+}
+
 interface Connection {
   readonly socket: Socket
   /** By lease id. */
-  readonly leases: Map<string, TerminalLease>
+  readonly attachments: Map<string, Attachment>
   authenticated: boolean
   maintenance?: { readonly lease: MaintenanceLease; readonly evidence: MaintenanceEvidence }
 }
@@ -89,6 +95,7 @@ export class TermControlServer {
   readonly token = randomBytes(32).toString('hex')
   readonly #host: LocalSessionHost
   readonly #options: TermControlOptions
+  readonly #silenceMs: number
   readonly #diagnostics: string[] = []
   #control!: ControlServer<Connection>
   #unsubscribe = () => {}
@@ -96,12 +103,12 @@ export class TermControlServer {
   constructor(host: LocalSessionHost, options: TermControlOptions) {
     this.#host = host
     this.#options = options
+    this.#silenceMs = boundedRuntimeValue(options.silenceMs, CONTROL_SILENCE_MS)
     this.socketPath = termControlSocketPath(options.home)
   }
 
   async listen(): Promise<void> {
-    const { home, spawnChild, maxActiveClients, silenceMs, shutdownGraceMs, shutdownDeadlineMs } =
-      this.#options
+    const { home, spawnChild, maxActiveClients, shutdownGraceMs, shutdownDeadlineMs } = this.#options
     const { servesAnother = async () => true } = this.#options
     const server = createServer()
     this.#control = await ControlServer.open(server, {
@@ -110,7 +117,7 @@ export class TermControlServer {
       spawnChild,
       admits: async (socket) => (await servesAnother()) && comesThroughSsh(socket, STATION_PROGRAM),
       maxClients: boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS),
-      silenceMs: boundedRuntimeValue(silenceMs, CONTROL_SILENCE_MS),
+      silenceMs: this.#silenceMs,
       shutdownGraceMs: boundedRuntimeValue(shutdownGraceMs, TERM_CONTROL_SHUTDOWN_GRACE_MS),
       shutdownDeadlineMs: boundedRuntimeValue(shutdownDeadlineMs, TERM_CONTROL_SHUTDOWN_DEADLINE_MS),
       operations: [],
@@ -127,11 +134,11 @@ export class TermControlServer {
   }
 
   #serve(socket: Socket): Connection {
-    const connection: Connection = { socket, leases: new Map(), authenticated: false }
+    const connection: Connection = { socket, attachments: new Map(), authenticated: false }
     socket.on('close', () => {
       this.#releaseMaintenance(connection)
-      for (const lease of connection.leases.values()) this.#host.release(lease)
-      connection.leases.clear()
+      for (const { lease } of connection.attachments.values()) this.#host.release(lease)
+      connection.attachments.clear()
     })
 
     const reader = new LineReader(TERM_MAX_FRAME_BYTES)
@@ -204,10 +211,14 @@ export class TermControlServer {
         return this.#attach(connection, bindingId, request)
       case 'release':
         return this.#release(textOf(request.leaseId))
-      case 'write':
-        return host.write(this.#leaseOf(request), textOf(request.data))
+      case 'write': {
+        const { lease, stream } = this.#attachmentOf(request)
+        const text = textOf(request.data)
+        stream.typed(text)
+        return host.write(lease, text)
+      }
       case 'resize':
-        return host.resize(this.#leaseOf(request), Number(request.cols), Number(request.rows))
+        return host.resize(this.#attachmentOf(request).lease, Number(request.cols), Number(request.rows))
       case 'maintenance.acquire':
       case 'maintenance.fence':
       case 'maintenance.release':
@@ -229,23 +240,42 @@ export class TermControlServer {
     )
     if (!attached.ok) throw new Error(attached.message)
     const { lease, cols, rows, status, pid, journal } = attached
-    connection.leases.set(lease.leaseId, lease)
+    connection.attachments.set(lease.leaseId, { lease, stream: this.#openStream(connection, bindingId) })
     return { ...lease, cols, rows, status, pid, journal: wireJournal(journal) }
   }
 
+  /** A program may print faster than the line to the other station can take. */
+  #openStream(connection: Connection, bindingId: string): TerminalStream {
+    const { socket } = connection
+    const stream = new TerminalStream({
+      send: (event) => {
+        if (!socket.writable) return
+        // Whoever takes nothing of what waits for him is gone, and leaves his place to others.
+        socket.setTimeout(this.#silenceMs)
+        socket.write(eventLine(event), () => {
+          if (socket.writableLength === 0) socket.setTimeout(0)
+          if ('seq' in event) stream.taken(event.seq)
+        })
+      },
+      attachAnew: async () => this.#host.attach({ bindingId, mode: 'observe' }),
+      maxWaiting: MAX_WAITING,
+    })
+    return stream
+  }
+
   /** A lease may be used over any connection, and ends with the one that took it. */
-  #leaseOf({ leaseId }: TermRequest): TerminalLease {
-    for (const { leases } of this.#control.clients) {
-      const lease = leases.get(textOf(leaseId))
-      if (lease) return lease
+  #attachmentOf({ leaseId }: TermRequest): Attachment {
+    for (const { attachments } of this.#control.clients) {
+      const attachment = attachments.get(textOf(leaseId))
+      if (attachment) return attachment
     }
     throw new Error('unknown lease')
   }
 
   #release(leaseId: string): void {
-    for (const { leases } of this.#control.clients) {
-      const lease = leases.get(leaseId)
-      if (lease && leases.delete(leaseId)) this.#host.release(lease)
+    for (const { attachments } of this.#control.clients) {
+      const attachment = attachments.get(leaseId)
+      if (attachment && attachments.delete(leaseId)) this.#host.release(attachment.lease)
     }
   }
 
@@ -279,12 +309,9 @@ export class TermControlServer {
 
   /** Once for every lease on this run of the session. */
   #pushEvent(event: TermHostEvent): void {
-    let frame: string | undefined
-    for (const connection of this.#control.clients) {
-      for (const { bindingId, epoch } of connection.leases.values()) {
-        if (bindingId === event.bindingId && epoch === event.epoch) {
-          this.#write(connection, (frame ??= eventLine(event)))
-        }
+    for (const { attachments } of this.#control.clients) {
+      for (const { lease, stream } of attachments.values()) {
+        if (lease.bindingId === event.bindingId && lease.epoch === event.epoch) stream.add(event)
       }
     }
   }
@@ -294,12 +321,8 @@ export class TermControlServer {
     connection.socket.destroySoon()
   }
 
-  #send(connection: Connection, frame: object): void {
-    this.#write(connection, jsonLine(frame))
-  }
-
-  #write({ socket }: Connection, frame: string): void {
-    sendToClient(socket, frame, boundedRuntimeValue(this.#options.maxUnreadBytes, CONTROL_MAX_UNREAD_BYTES))
+  #send({ socket }: Connection, frame: object): void {
+    sendToClient(socket, jsonLine(frame))
   }
 
   beginShutdown(): void {

@@ -213,7 +213,7 @@ describe('answers', () => {
 })
 
 it('closes the door to the one too many, and to a client that follows but never reads', async () => {
-  await restart({ maxActiveClients: 2, maxUnreadBytes: 1_000_000 })
+  await restart({ maxActiveClients: 2, silenceMs: 2000 })
   open('read x; yes "a line that nobody reads"')
   const lazy = await speak()
   const client = await connect()
@@ -226,6 +226,20 @@ it('closes the door to the one too many, and to a client that follows but never 
   await expect.poll(() => connect().then((next) => next.close(), String)).toBeUndefined()
   expect(await client.list()).toHaveLength(1)
   client.close()
+})
+
+it('gives a client that cannot keep up the present screen in place of all that waits', async () => {
+  open('read x; yes "a line of a flood" | head -c 12000000; echo THE END; cat')
+  const slow = await speak()
+  await slow.ask('attach', { bindingId: 'b', mode: 'observe' })
+  slow.socket.pause()
+  host.type('b', '\r')
+  const hasEnded = () => JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' })).includes('THE END')
+  await expect.poll(hasEnded).toBe(true)
+  slow.socket.resume()
+  const printed = () => slow.frames.map(({ payload }) => payload?.data ?? '').join('')
+  await expect.poll(printed).toContain('THE END')
+  expect(printed().length).toBeLessThan(9_000_000)
 })
 
 it('gives the place of a client that never speaks to another one', async () => {

@@ -78,7 +78,7 @@ export function terminalCalls({
       const attachment = ownAttachment(page, leaseId)
       if (!attachment) return false
       const text = encoding === 'base64' ? Buffer.from(String(data), 'base64').toString() : String(data)
-      if (text === INTERRUPT) attachment.stream.skip()
+      attachment.stream.typed(text)
       return router.write(attachment.lease, text, attachment.hostId)
     },
     terminalResize: (page, leaseId, cols, rows) => {
@@ -114,7 +114,7 @@ export function terminalCalls({
     return result
   }
 
-  function openStream(page: PageContents, { bindingId, epoch }: RunKey, hostId: string): TerminalStream {
+  function openStream(page: PageContents, { bindingId }: RunKey, hostId: string): TerminalStream {
     return new TerminalStream({
       send: (event) => {
         try {
@@ -126,7 +126,7 @@ export function terminalCalls({
       attachAnew: async () => {
         const result = await router.attach({ bindingId, mode: 'observe', hostId })
         if (result.ok) void router.release(result.lease, hostId)
-        return result.ok && result.lease.epoch !== epoch ? { ok: false, message: 'another run' } : result
+        return result
       },
     })
   }
@@ -148,8 +148,5 @@ export function terminalCalls({
     }
   }
 }
-
-/** What Ctrl+C types. */
-const INTERRUPT = '\x03'
 
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

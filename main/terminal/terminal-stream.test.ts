@@ -49,10 +49,10 @@ it('sends at once what the page can take, and the rest in order as the page take
 it('goes on with the present screen when somebody interrupts a flood, and only then', async () => {
   const { stream, seqs } = openStream()
   for (const seq of [1, 2]) stream.add(output(seq))
-  stream.skip()
+  stream.typed('\x03')
   for (let seq = 3; seq <= 50; seq++) stream.add(output(seq, MB))
   expect(seqs()).toEqual([1, 2, 3])
-  stream.skip()
+  stream.typed('\x03')
   stream.taken(3)
   await sleep(0)
   stream.taken(100)

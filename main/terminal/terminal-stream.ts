@@ -1,6 +1,6 @@
 import type { JournalEntry, TerminalAttachResult, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
 
-/** More would be no faster, and everything else that the page waits for comes after it. */
+/** More would be no faster, and everything else that the viewer waits for comes after it. */
 const MAX_UNDER_WAY = 256 * 1024
 const MAX_WAITING = 64 * 1024 * 1024
 /** What an event takes besides its text. */
@@ -8,14 +8,14 @@ const EVENT_SIZE = 128
 
 interface Options {
   readonly send: (event: TermHostEvent) => void
-  /** The session as somebody sees it who attaches now. */
+  /** The session as somebody sees it who attaches now, also when another run has begun. */
   readonly attachAnew: () => Promise<TerminalAttachResult>
   readonly maxWaiting?: number
 }
 
 /**
- * The events of one run on their way to a page, only as many at a time as the page can take. When too many wait, the
- * page gets the present screen instead: neither does the program wait for the page, nor do they fill the memory.
+ * The events of one run on their way to a viewer, only as many at a time as it can take. When too many wait, it gets the
+ * present screen instead: neither does the program wait for the viewer, nor do they fill the memory.
  */
 export class TerminalStream {
   readonly #options: Options
@@ -27,12 +27,14 @@ export class TerminalStream {
   #next: TermHostEvent[] = []
   #state: 'flowing' | 'behind' | 'catching up' = 'flowing'
   #isAttaching = false
+  #epoch = ''
 
   constructor(options: Options) {
     this.#options = options
   }
 
   add(event: TermHostEvent): void {
+    this.#epoch = event.epoch
     if (this.#state === 'behind' && event.type === 'output') return
     this.#waiting.push(event)
     this.#waitingSize += sizeOf(event)
@@ -40,7 +42,7 @@ export class TerminalStream {
     if (this.#waitingSize > (this.#options.maxWaiting ?? MAX_WAITING)) this.#fallBehind()
   }
 
-  /** The page has taken everything up to this output. */
+  /** The viewer has taken everything up to this output. */
   taken(seq: number): void {
     while (this.#underWay.length > 0 && this.#underWay[0]!.seq <= seq) {
       this.#underWaySize -= this.#underWay.shift()!.size
@@ -49,9 +51,9 @@ export class TerminalStream {
     else this.#sendNext()
   }
 
-  /** After an interrupt: drops the output that waits, so that the end shows at once. */
-  skip(): void {
-    if (this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY) this.#fallBehind()
+  /** An interrupt drops the output that waits, so that the end shows at once. */
+  typed(text: string): void {
+    if (text === INTERRUPT && this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY) this.#fallBehind()
   }
 
   #sendNext(): void {
@@ -94,7 +96,7 @@ export class TerminalStream {
     } while (this.#state !== 'catching up')
     this.#isAttaching = false
     this.#state = 'flowing'
-    if (answer?.ok) {
+    if (answer?.ok && answer.lease.epoch === this.#epoch) {
       const { lease, screen, journal } = answer
       const { bindingId, epoch } = lease
       const text = screen?.lines.join('\r\n') ?? journal.map(outputOf).join('')
@@ -105,6 +107,8 @@ export class TerminalStream {
   }
 }
 
+/** What Ctrl+C types. */
+const INTERRUPT = '\x03'
 const FULL_RESET = '\x1bc'
 
 const sizeOf = (event: TermHostEvent): number =>
