@@ -42,11 +42,11 @@ export class FarSeats {
     return known
   }
 
-  /** By the clock of this machine: others may go wrong. */
+  /** By the clock of this machine, since others may go wrong. It may be set back, but no event comes before the last. */
   #tell(known: Map<string, SeatStateEvent>, seat: SeatNow): void {
     const last = known.get(seat.bindingId)
     if (last?.epoch === seat.epoch && last.state === seat.state && last.reason === seat.reason) return
-    const event = { ...seat, at: Date.now() }
+    const event = { ...seat, at: Math.max(Date.now(), last?.at ?? 0) }
     known.set(seat.bindingId, event)
     this.#subscribers.tell(event)
   }

@@ -53,7 +53,8 @@ export class TerminalStream {
 
   /** An interrupt drops the output that waits, so that the end shows at once. */
   typed(text: string): void {
-    if (text === INTERRUPT && this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY) this.#fallBehind()
+    if (text === INTERRUPT && this.#state === 'flowing' && this.#waitingSize > MAX_UNDER_WAY)
+      this.#fallBehind()
   }
 
   #sendNext(): void {

@@ -110,6 +110,15 @@ it('an agent that waits for the operator says so again, but not all the time', (
   expect(again).toEqual(Array(2).fill('attention rule:live_permission_form'))
 })
 
+it('what happens later is told as later, also when the clock is set back', () => {
+  const times: number[] = []
+  runtime.subscribe(({ at }) => times.push(at))
+  look(busy)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  look(atPrompt)
+  expect(times).toEqual([times[0], times[0]])
+})
+
 it('a forced state stands until the screen says something else', () => {
   runtime.machine.force('b', 'attention', 'prompt-stalled')
   expect(runtime.getState('b')).toBe('attention')

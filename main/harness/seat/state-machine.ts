@@ -48,6 +48,7 @@ export class SeatStateMachine {
   readonly #subscribers = new Subscribers<SeatStateEvent>('[seat-state] listener failed:')
   readonly #now: () => number
   readonly #onEvent: ((event: SeatStateEvent) => void) | undefined
+  #latestAt = 0
 
   constructor({ now = Date.now, onEvent }: SeatStateMachineOptions = {}) {
     this.#now = now
@@ -182,7 +183,8 @@ export class SeatStateMachine {
   }
 
   #publish(bindingId: string, slot: SeatSlot, found: Finding): SeatStateEvent {
-    const at = this.#now()
+    // Of two events the later one counts for the page, also when the clock was set back in between.
+    const at = (this.#latestAt = Math.max(this.#latestAt, this.#now()))
     const { state, reason, confidence } = found
     slot.found = found
     slot.lastPublishedAt = at
