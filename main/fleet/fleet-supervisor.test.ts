@@ -81,3 +81,16 @@ test('a Remote is away once it does not answer, not when its line is cut, until 
   await expect.poll(link).toEqual(['not-set-up', 'connected'])
   expect(heard.slice(heard.indexOf('away'), -1)).not.toContain('connecting')
 })
+
+test('a Remote that is gone is asked again after a while, or when somebody wants to know, not whenever something changes here', async () => {
+  const synchronize = vi.fn(() => Promise.reject(new Error('nobody there')))
+  const { supervisor } = await supervise(['box'], synchronize)
+  await expect.poll(() => synchronize.mock.calls.length).toBe(4)
+  for (let change = 0; change < 20; change++) {
+    supervisor.wake('all')
+    await new Promise(setImmediate)
+  }
+  expect(synchronize).toHaveBeenCalledTimes(4)
+  expect(await supervisor.synchronize('box')).toMatchObject({ ok: false })
+  expect(synchronize).toHaveBeenCalledTimes(5)
+})

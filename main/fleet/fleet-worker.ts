@@ -5,10 +5,12 @@ import type { StationProtocolBinding } from './peer/protocol-binding.ts'
 import type { StationFleetTargetIdentity, StatusResponse } from '../station/index.ts'
 import {
   StationPeerExchangeError,
+  StationPeerRejectedError,
   StationPeerSessionClosedError,
   StationPeerSessionProtocolError,
 } from './session/failures.ts'
-import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
+import { NOT_AS_AGREED } from './session/frame-lines.ts'
+import { StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
 
 const RECONNECT_MIN_MS = 250
 const RECONNECT_MAX_MS = 30_000
@@ -73,6 +75,7 @@ export class FleetWorker {
   readonly #waiters = new Set<(result: StationFleetResult) => void>()
   #news: News | undefined
   #wakeUp = Promise.withResolvers<void>()
+  #pause = new AbortController()
   #session: StationPeerSession | undefined
   #isStopped = false
   #failures = 0
@@ -94,14 +97,15 @@ export class FleetWorker {
   reconnect(): void {
     this.#failures = 0
     void this.#session?.close()
-    this.wake('all')
+    this.#pause.abort()
   }
 
   /** The outcome of the next attempt to bring the Remote up to date. */
   async synchronized(timeoutMs: number): Promise<StationFleetResult> {
     const { promise, resolve } = Promise.withResolvers<StationFleetResult>()
     this.#waiters.add(resolve)
-    if (this.status.phase !== 'connecting' && this.status.phase !== 'synchronizing') this.wake('all')
+    if (this.status.phase === 'ready') this.wake('all')
+    this.#pause.abort()
     const timer = setTimeout(() => {
       const message = 'Station did not complete reconciliation before the bounded deadline'
       resolve({ ok: false, error: this.#unavailable('deadline', message), status: this.status })
@@ -118,7 +122,7 @@ export class FleetWorker {
     this.#isStopped = true
     this.#tell('stopped', { lastFailure: this.#unavailable('stopped', message) })
     this.#answer({ ok: false, error: this.status.lastFailure!, status: this.status })
-    this.wake('all')
+    this.#pause.abort()
     await this.#session?.close()
   }
 
@@ -134,7 +138,7 @@ export class FleetWorker {
         if (this.#isStopped) return
         const { synchronizedAt = Infinity } = attempt
         if (performance.now() - synchronizedAt >= STABLE_SESSION_MS) this.#failures = 0
-        await this.#pause(error, attempt.synchronizedAt !== undefined)
+        await this.#rest(error, attempt.synchronizedAt !== undefined)
       }
     }
   }
@@ -143,6 +147,11 @@ export class FleetWorker {
     const { connect, synchronize, onRemoteReport, onLive } = this.#options
     const session = await connect(this.target, onRemoteReport)
     this.#session = session
+    let end: Error | undefined
+    void session.closed.then((reason) => {
+      end = reason
+      this.#wakeUp.resolve()
+    })
     let retire: (() => void) | undefined
     let remoteStatus: StatusResponse | undefined
     try {
@@ -154,7 +163,11 @@ export class FleetWorker {
         this.#away = undefined
         if (news === 'all') this.#tell('ready', { remoteStatus })
         this.#answer({ ok: true, remoteStatus, status: this.status })
-        news = await this.#nextNews(session)
+        await this.#wakeUp.promise
+        if (end) throw end
+        news = this.#news ?? 'all'
+        this.#news = undefined
+        this.#wakeUp = Promise.withResolvers()
       }
     } finally {
       retire?.()
@@ -163,32 +176,23 @@ export class FleetWorker {
     }
   }
 
-  async #nextNews(session: StationPeerSession): Promise<News> {
-    const closed = await Promise.race([this.#wakeUp.promise, session.closed])
-    if (closed) throw closed
-    const news = this.#news ?? 'all'
-    this.#news = undefined
-    this.#wakeUp = Promise.withResolvers()
-    return news
-  }
-
-  /** Until it is time for another attempt, or something has changed. */
-  async #pause(error: unknown, wasReached: boolean): Promise<void> {
-    const delay = isRetryable(error) ? this.#nextDelay() : undefined
-    if (delay === undefined) this.#failures = 0
+  /**
+   * Until it is time for another attempt, or somebody asks for one. Whatever changes on the canvases brings no machine
+   * back, and in a busy factory something changes all the time.
+   */
+  async #rest(error: unknown, wasReached: boolean): Promise<void> {
+    const delay = this.#nextDelay()
     const failure = this.#classify(error)
     if (!wasReached) this.#away = { since: this.#away?.since ?? now(), failure }
     const observation = failure.reason === 'update-required' && updateRequired(error)
+    this.#pause = new AbortController()
     this.#tell(failure.reason === 'update-required' ? 'update-required' : 'backoff', {
       lastFailure: failure,
       ...(observation && { protocol: observation }),
-      ...(delay !== undefined && { nextRetryAt: new Date(Date.now() + delay).toISOString() }),
+      nextRetryAt: new Date(Date.now() + delay).toISOString(),
     })
     this.#answer({ ok: false, error: failure, status: this.status })
-    const over = new AbortController()
-    const timer = delay === undefined ? [] : [sleep(delay, undefined, { signal: over.signal, ref: false })]
-    await Promise.race([this.#wakeUp.promise, ...timer]).finally(() => over.abort())
-    for (const ended of timer) ended.catch(() => {})
+    await sleep(delay, undefined, { signal: this.#pause.signal, ref: false }).catch(() => {})
   }
 
   #nextDelay(): number {
@@ -210,6 +214,11 @@ export class FleetWorker {
     if (hasOtherInstallation(error)) {
       const message = 'it was set up anew, and is not what worked for this Ruvoded Center before'
       return this.#unavailable('set-up-anew', message)
+    }
+    const { local, peer } = this.status.protocol ?? {}
+    if (local && peer && local.appVersion !== peer.appVersion && isMisunderstanding(error)) {
+      const message = `it runs Orlend ${peer.appVersion} and this machine ${local.appVersion}, which do not understand each other: update the older one`
+      return this.#unavailable('synchronization-failed', message)
     }
     if (error instanceof StationPeerExchangeError || error instanceof StationPeerSessionClosedError) {
       return this.#unavailable('connection-failed', 'persistent Station session is unavailable', error)
@@ -247,6 +256,11 @@ const hasOtherInstallation = (error: unknown): boolean =>
   error instanceof StationPeerExchangeError &&
   error.cause instanceof StationPeerSessionProtocolError &&
   error.cause.reason === 'other-installation'
+
+/** One of the two stations was sent something that it does not know. */
+const isMisunderstanding = (error: unknown): boolean =>
+  (error instanceof StationPeerRejectedError && error.code === 'request_rejected') ||
+  (error instanceof StationPeerSessionClosedError && error.message === NOT_AS_AGREED)
 
 function updateRequired(error: unknown): StationProtocolObservation | undefined {
   if (!(error instanceof StationPeerExchangeError) || !error.peerProtocol) return undefined

@@ -20,13 +20,14 @@ const box: RemoteHost = {
   capabilities: ['terminal'],
 }
 
-const fullDisk = new StationPeerRejectedError({
-  peerInstallationId: 'box-1',
-  operation: 'project',
-  code: 'unavailable',
-  message: 'station state is temporarily unavailable',
-  retryable: true,
-})
+const rejected = (code: StationPeerRejectedError['code']) =>
+  new StationPeerRejectedError({
+    peerInstallationId: 'box-1',
+    operation: 'project',
+    code,
+    message: 'as its code says',
+    retryable: false,
+  })
 
 test.each([
   ['Permission denied — check SSH keys', { ssh: refusal('ada@box: Permission denied (publickey).\r\n') }],
@@ -39,7 +40,8 @@ test.each([
   ],
   ['a configured Remote', { station: invariant('remote-configuration-required') }, 'configure'],
   ['needs an identity of its own', { station: invariant('remote-restored') }, 'renew'],
-  ['its disk is full', { station: fullDisk }, 'make-room'],
+  ['its disk is full', { station: rejected('unavailable') }, 'make-room'],
+  ['it runs Orlend 1 and this machine 2', { station: rejected('request_rejected') }],
   ['database is not ready', { station: invariant('database-unavailable') }],
 ])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault, step?) => {
   setHostsSnapshot([box])
@@ -53,8 +55,13 @@ test.each([
     targets: async () => [{ hostId: 'box', stationInstallationId: 'box-1', boundAt: 'now' }],
     connect: async (target) => {
       await resolvePeerRoute(ssh, target)
-      const protocol = { compatibility: 'legacy-v2', negotiatedProtocol: 2, local: {} }
-      return { protocol, close: async () => {} } as unknown as StationPeerSession
+      const [local, peer] = [{ appVersion: '2' }, { appVersion: '1' }]
+      const protocol = { compatibility: 'compatible', negotiatedProtocol: 2, local, peer }
+      return {
+        protocol,
+        closed: new Promise(() => {}),
+        close: async () => {},
+      } as unknown as StationPeerSession
     },
     synchronize: async () => {
       throw 'station' in fault ? fault.station : new Error('not reached')

@@ -121,7 +121,16 @@ export const stationControl = {
       control?.beginShutdown()
     }
     return {
-      checks: [{ name: 'station', run: () => checkStation(run, () => control?.sessionReady() ?? false) }],
+      checks: [
+        {
+          name: 'station',
+          run: () =>
+            checkStation(run, () => ({
+              isReady: control?.sessionReady() ?? false,
+              lastFailure: pump?.lastFailure(),
+            })),
+        },
+      ],
       start: [
         {
           name: 'station control',

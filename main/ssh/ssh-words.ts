@@ -20,6 +20,9 @@ const BASE = [
 /** Programs that shared a connection would end together with the one that opened it. */
 const OWN_CONNECTION = ['ControlMaster=no', 'ControlPath=none'].flatMap(option)
 
+/** Canvases and reports are text of up to some megabytes, which a slow line would not carry in time. */
+const SHORTER = option('Compression=yes')
+
 function routeOptions({ identityFile, hostKeyPolicy }: SshRoute): readonly string[] {
   return [
     ...(identityFile === undefined
@@ -39,6 +42,7 @@ export const commandWords = (route: SshRoute, remoteCommand: string): readonly s
   ...routeOptions(route),
   ...option('ClearAllForwardings=yes'),
   ...OWN_CONNECTION,
+  ...SHORTER,
   route.endpoint,
   remoteCommand,
 ]

@@ -56,6 +56,8 @@ describe('what is let into the words of ssh', () => {
       'ControlMaster=no',
       '-o',
       'ControlPath=none',
+      '-o',
+      'Compression=yes',
       'box',
       'true',
     ])

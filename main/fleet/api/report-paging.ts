@@ -14,6 +14,9 @@ const MAX_COMMANDS = Math.floor(
   (STATION_API_MAX_REPORT_BATCH_BYTES - RESPONSE_RESERVE_BYTES) / RESPONSE_BYTES_PER_COMMAND,
 )
 
+/** A peer takes more at once, but on a slow line everything else would wait for it, or give up. */
+const PAGE_BYTES = 1024 * 1024
+
 /** As much as fits into one report, of each route in its order and of all by turns. */
 export function pageStationReport(
   acknowledge: readonly RouteCursor[],
@@ -27,9 +30,7 @@ export function pageStationReport(
     bytes += Buffer.byteLength(JSON.stringify(record)) + 1
     if (record.recordType === 'command') commands++
     const fits =
-      records.length < STATION_API_MAX_RECORDS_PER_REPORT &&
-      bytes <= STATION_API_MAX_REPORT_BATCH_BYTES &&
-      commands <= MAX_COMMANDS
+      records.length < STATION_API_MAX_RECORDS_PER_REPORT && bytes <= PAGE_BYTES && commands <= MAX_COMMANDS
     if (!fits) break
     records.push(record)
   }

@@ -18,6 +18,8 @@ interface Input {
   readonly kernel: StationKernelRecord
   readonly status: StationStatusDocument
   readonly remotes: readonly RemoteHostObservation[]
+  /** Why the Ruvoded Center does not take what this Remote reports. */
+  readonly undelivered?: string | undefined
 }
 
 type Severity = DoctorResult['status']
@@ -31,6 +33,7 @@ export function assessStationDoctor({
   kernel,
   status,
   remotes,
+  undelivered,
 }: Input): DoctorResult {
   const { configuration, projection, receivedThrough } = facts
   const deployments = sortDeployments(status, remotes)
@@ -49,6 +52,9 @@ export function assessStationDoctor({
     either(readiness.workControl, 'work control ready', 'work control not ready'),
     either(readiness.simulation, 'simulation ready', 'simulation degraded'),
     session,
+    ...(undelivered === undefined
+      ? []
+      : [[`last report not delivered: ${oneLine(undelivered)}`, 'warning'] as const]),
     ...(configuration?.role === 'remote' ? [projectionLine(projection)] : []),
     [`logical cursors ${cursorsText(receivedThrough) || 'none'}`],
     ...kernelLines(kernel),

@@ -43,7 +43,7 @@ export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsDoc
 /** For the doctor report: whether this station can do its part. */
 export async function checkStation(
   run: Run<DoctorServices>,
-  isSessionReady: () => boolean,
+  session: () => { readonly isReady: boolean; readonly lastFailure: string | undefined },
 ): Promise<DoctorResult> {
   const remotes = remoteHostsNow(run)
   remotes.catch(() => {})
@@ -72,6 +72,7 @@ export async function checkStation(
     }),
     remotes,
   ])
+  const { isReady, lastFailure } = session()
   const row = assessStationDoctor({
     facts,
     supervision,
@@ -82,8 +83,9 @@ export async function checkStation(
       database: true,
       workControl: isWorkControlReady,
       simulation: isSimulationReady,
-      session: isSessionReady(),
+      session: isReady,
     },
+    undelivered: isReady ? lastFailure : undefined,
   })
   return {
     ...row,

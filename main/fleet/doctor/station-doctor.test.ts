@@ -65,11 +65,12 @@ test('names what is wrong with the station itself', () => {
     facts: unconfigured,
     readiness: { ...allReady, workControl: false },
     kernel: { observedAt: 'now', armedRegionCount: 0, orphanedArmingCount: 2, fault: 'no\n  room' },
+    undelivered: 'refused',
   })
   expect(found.status).toBe('error')
   expect(found.metadata).toMatchObject({
     trouble:
-      'configuration absent · work control not ready · kernel fault no room · 2 orphaned armed region(s)',
+      'configuration absent · work control not ready · last report not delivered: refused · kernel fault no room · 2 orphaned armed region(s)',
   })
   for (const line of [
     'configuration absent',

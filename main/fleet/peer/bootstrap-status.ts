@@ -16,7 +16,7 @@ import type {
   StatusResponse,
 } from '../../station/index.ts'
 import { OpenSshStationBootstrapError } from '../session/failures.ts'
-import { failure, FrameLines } from '../session/frame-lines.ts'
+import { failure, FrameLines, NOT_AS_AGREED } from '../session/frame-lines.ts'
 
 /** Asks a station that is not known yet who it is. */
 export async function bootstrapOpenSshStationStatus(
@@ -34,7 +34,7 @@ export async function bootstrapOpenSshStationStatus(
     let status: StatusResponse | undefined
     for (let value = await lines.next(); value !== undefined; value = await lines.next()) {
       const frame = decodeStationSessionFrame(value)
-      if (!frame.ok) throw failure('malformed-frame', 'OpenSSH Station frame violates the session contract')
+      if (!frame.ok) throw failure('malformed-frame', NOT_AS_AGREED)
       // A station that was a Remote before begins to report at once.
       if (frame.value.frame === 'request' && frame.value.request.op === 'report') continue
       if (status) throw failed('second-frame', 'received more than one frame')

@@ -17,6 +17,9 @@ const WRITE_BYTES = 1024 * 1024
 
 const LONGEST_COMPLAINT = 500
 
+/** What is said of a value that is no frame of a session. */
+export const NOT_AS_AGREED = 'OpenSSH Station frame violates the session contract'
+
 /** JSON values over a program's standard streams, one a line. */
 export class FrameLines {
   readonly #lease: FrameLease

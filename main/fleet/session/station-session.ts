@@ -22,7 +22,7 @@ import {
   StationPeerSessionProtocolError,
   StationSessionTransportError,
 } from './failures.ts'
-import { failure } from './frame-lines.ts'
+import { failure, NOT_AS_AGREED } from './frame-lines.ts'
 import type { FrameLines } from './frame-lines.ts'
 
 export const STATION_PEER_MAX_PENDING_REQUESTS = 64
@@ -126,9 +126,7 @@ export class StationSession {
     try {
       for (let value = first ?? (await this.#next()); value !== undefined; value = await this.#next()) {
         const frame = decodeStationSessionFrame(value)
-        if (!frame.ok) {
-          throw failure('malformed-frame', 'OpenSSH Station frame violates the session contract')
-        }
+        if (!frame.ok) throw failure('malformed-frame', NOT_AS_AGREED)
         if (frame.value.frame === 'response') this.#takeResponse(frame.value)
         else await this.#takeRequest(frame.value)
         if (this.#closing) return
