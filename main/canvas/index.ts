@@ -11,6 +11,7 @@ export { resolveNodeRef } from './resolve-node-ref.ts'
 export {
   STATION_API_MAX_PROJECTION_CHARS,
   STATION_PORTFOLIO_MAX_ACTOR_SEATS,
+  STATION_PORTFOLIO_MAX_CANVASES,
   StationPortfolioError,
   compileStationPortfolioBody,
   decodeStationPortfolioBody,

@@ -1,7 +1,13 @@
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
-import { CanvasesService, compileStationPortfolioBody } from '../canvas/index.ts'
+import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import {
+  CanvasesService,
+  STATION_PORTFOLIO_MAX_CANVASES,
+  compileStationPortfolioBody,
+} from '../canvas/index.ts'
+import type { CanvasDocuments } from '../canvas/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
 import type { StationProjectionBody } from '../station/index.ts'
@@ -56,7 +62,7 @@ export class ProjectionSource {
             scope: 'full',
             sourceCanvasGeneration: generation,
             sourceIntentSha256: intentSha256,
-            body: compileStationPortfolioBody(documents, homes, pauseOf),
+            body: compileStationPortfolioBody(asManyAsFit(documents, configuration.hostId), homes, pauseOf),
             createdAt: new Date().toISOString(),
           },
           above,
@@ -92,3 +98,11 @@ export class ProjectionSource {
     await this.#run(station.forgetOldProjections((one) => this.#shown.isNeeded(remotes, one)))
   }
 }
+
+/** When there are more canvases than a Remote takes, those on which nothing stands on another machine stay here. */
+const asManyAsFit = (documents: CanvasDocuments, ownHostId: string): CanvasDocuments =>
+  documents.size <= STATION_PORTFOLIO_MAX_CANVASES
+    ? documents
+    : new Map(
+        [...documents].filter(([, { nodes }]) => nodes.some((node) => resolveNodeHostId(node) !== ownHostId)),
+      )

@@ -1,7 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { describe, expect, it, vi } from 'vitest'
 import { PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
-import { edge, note } from '../../../shared/canvas/fixtures.ts'
+import { canvas, edge, note } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../../shared/canvas/types.ts'
 import type { PauseScope } from '../../../shared/ipc/records/factory.ts'
 import { makeItemRef } from '../../../shared/work/refs.ts'
@@ -48,6 +48,15 @@ it('rests whenever its Ruvoded Center rests, and may hold back more', async () =
   expect(await change(center, canvas, true)).toMatchObject({ playing: false })
   await expect(change(remote, canvas, false)).rejects.toThrow(refusal)
   expect(await change(center, canvas, false)).toEqual(PLAYING_CANVAS)
+})
+
+it('goes on with its own canvases when there are more than it can take', async () => {
+  const { center, remote, connect } = await openPair()
+  for (let n = 1; n <= 256; n++) await center.run(center.canvases.write(`c${n}`, canvas([note('n')])))
+  await center.run(center.canvases.write('factory', { ...factory, nodes: [...factory.nodes, note('new')] }))
+  await connect()
+  expect((await remote.run(remote.canvases.list)).map(({ name }) => name)).toEqual(['factory'])
+  expect((await remote.run(remote.canvases.read('factory'))).doc.nodes.at(-1)!.id).toBe('new')
 })
 
 it('lets go of the pauses that an older version has copied, once somebody presses play there', async () => {
