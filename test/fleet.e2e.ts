@@ -83,6 +83,38 @@ test('a machine that was being rented when the application died is named at the 
   await rented.getByText('stopped').waitFor()
 })
 
+test('a rented Remote works again after its rest, whatever was done to other machines meanwhile', async () => {
+  await using stations = await startTwoStations()
+  const { page, home } = stations.center
+  installBoxTool(home)
+  await becomeCenter(page)
+  const hostId = await page.evaluate(async () => {
+    const made = await orlend.boxCreate()
+    if (!made.ok) throw new Error(made.message)
+    await orlend.hostsConfigureRemote(made.box.hostId!)
+    return made.box.hostId!
+  })
+  await stations.restartRemote()
+  const links = () => page.evaluate(() => orlend.machineLinks())
+  await expect.poll(links).toMatchObject([{ hostId, state: 'connected' }])
+
+  await page.evaluate(
+    async (boxId) => {
+      await orlend.boxStop(boxId)
+      await orlend.hostsUpsert({
+        id: 'nas',
+        label: 'NAS',
+        kind: 'remote',
+        sshEndpoint: 'nas',
+        capabilities: ['terminal'],
+      })
+      await orlend.boxResume(boxId)
+    },
+    hostId.replace('box-', 'bx_'),
+  )
+  await expect.poll(links).toContainEqual({ hostId, label: 'rented', state: 'connected' })
+})
+
 async function openFleet(page: Page): Promise<Locator> {
   await press(page.getByRole('button', { name: 'Open fleet manager' }))
   return page.getByRole('dialog', { name: 'Fleet manager' })

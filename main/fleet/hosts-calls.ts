@@ -120,9 +120,7 @@ export function hostCalls(needs: Needs): HostCalls {
     hostsUpsert: (_page, host) =>
       listAnswer('hosts.upsert', async () => {
         await mustBeCenter(ONLY_A_CENTER)
-        const all = await run((await hosts()).upsert(host))
-        await forgetTargetsWithoutHost(all)
-        return all
+        return run((await hosts()).upsert(host))
       }),
 
     hostsRemovalQuestion: (_page, id) =>
@@ -226,15 +224,6 @@ export function hostCalls(needs: Needs): HostCalls {
     })
     const renamed = hostId !== id && { hostId }
     return { ...result, ...renamed, message: result.message ?? result.detail }
-  }
-
-  async function forgetTargetsWithoutHost(all: readonly RemoteHost[]): Promise<void> {
-    const fleet = await targets()
-    const remotes = new Set(all.filter(({ kind }) => kind === 'remote').map((host) => host.id))
-    for (const { hostId } of await run(fleet.list).catch(failed('fleet targets could not be reconciled'))) {
-      if (remotes.has(hostId)) continue
-      await run(fleet.remove(hostId)).catch(failed('stale fleet target could not be removed'))
-    }
   }
 }
 

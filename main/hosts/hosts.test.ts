@@ -11,7 +11,7 @@ import { peersToAdd } from '../fleet/discovered-peers.ts'
 import { isSupportedSshDestination } from './host-record.ts'
 import { HostsService, HostsServiceLive } from './hosts-service.ts'
 import { HostOperationGate } from '../fleet/operation-gate.ts'
-import { findHostByHermesId, findHostById, machineName, subscribeHostsSnapshot } from './routing-snapshot.ts'
+import { findHostByHermesId, findHostById, machineName, subscribeRouteChanges } from './routing-snapshot.ts'
 
 const folder = mkdtempSync('/tmp/oh-')
 const closing: (() => void)[] = []
@@ -126,14 +126,16 @@ describe('the registry', () => {
   })
 
   it('tells of new ways to a machine, but not of its colour', async () => {
-    const { upsert } = await openHosts()
+    const { upsert, remove } = await openHosts()
+    await upsert(box({ id: 'nas', sshEndpoint: 'nas' }))
+    const heard: string[] = []
+    const stop = subscribeRouteChanges((id) => heard.push(`${id} ${findHostById(id)?.sshEndpoint}`))
     await upsert(box())
-    const heard: (string | undefined)[] = []
-    const stop = subscribeHostsSnapshot((hosts) => heard.push(hosts[1]?.sshEndpoint))
     await upsert(box({ appearance: { color: 'red' } }))
     await upsert(box({ sshEndpoint: 'elsewhere' }))
+    await remove('box')
     stop()
-    expect(heard).toEqual(['elsewhere'])
+    expect(heard).toEqual(['box me@box', 'box elsewhere', 'box undefined'])
   })
 })
 

@@ -24,10 +24,11 @@ export function subscribeHostsSnapshot(listener: SnapshotListener): () => void {
   return () => listeners.delete(listener)
 }
 
-/** Called with the id of each machine that is gone, or is reached in another way from now on. */
+/** Called with the id of each machine that came or went, or is reached in another way from now on. */
 export function subscribeRouteChanges(listener: (hostId: string) => void): () => void {
   return subscribeHostsSnapshot((hosts, previous) => {
-    for (const { id } of previous) if (wayTo(hosts, id) !== wayTo(previous, id)) listener(id)
+    const ids = new Set([...previous, ...hosts].map(({ id }) => id))
+    for (const id of ids) if (wayTo(hosts, id) !== wayTo(previous, id)) listener(id)
   })
 }
 

@@ -6,6 +6,7 @@ import { startSshServer } from '../../test/harness/ssh-server.ts'
 import type { SshServer } from '../../test/harness/ssh-server.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { makeMarker, runningWith, until } from '../process/testing/running.ts'
+import { DialPermits } from './dial-permits.ts'
 import { SshExitError } from './failures.ts'
 import { RemotePackagedPlatform, resolveRemotePackagedPlatform } from './packaged-platform.ts'
 import { daemonHandoff, homeDirectoryLookup, oneShot, dedicatedStream, unixForward } from './programs.ts'
@@ -245,6 +246,12 @@ describe('another machine', () => {
     expect(most).toBeLessThanOrEqual(2)
     expect(inside).toBe(0)
   })
+})
+
+it('machines that never answer do not stand in the way to others', async () => {
+  const permits = new DialPermits()
+  for (let i = 0; i < 7; i++) void permits.hold(`gone-${i}`, () => new Promise(() => {}))
+  expect(await permits.hold('there', async () => 'answer')).toBe('answer')
 })
 
 async function read(lease: SshLease, length: number): Promise<string> {

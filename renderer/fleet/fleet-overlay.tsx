@@ -1,6 +1,6 @@
 import { Cloud, Plus, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
-import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import type { DiscoveredPeer, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { refreshFleet, remotesOf } from '../app/fleet.ts'
 import { patchSettings } from '../app/settings.ts'
 import { usePageState } from '../app/state.ts'
@@ -62,7 +62,9 @@ function FleetOfCenter({ onClose }: { onClose: () => void }) {
               probe={selection.kind === 'station' ? probes[selection.host.id] : undefined}
               ccHostId={ccHostId}
               onClose={() => setSelectedId('')}
-              onClaimPeer={({ name }) => setHostRequest({ initialLabel: name, initialEndpoint: name })}
+              onClaimPeer={(peer) =>
+                setHostRequest({ initialLabel: peer.name, initialEndpoint: sshNameOf(peer) })
+              }
             />
           </div>
         )}
@@ -123,6 +125,10 @@ export function fleetStatus(state: PageState): string {
   const discovered = seen > 0 ? [`${seen} discovered`] : []
   return [`${remotes.length} enrolled`, routes, ...discovered].join(' · ')
 }
+
+/** Macs have names such as “Ada’s MacBook Pro”, and phones are all “localhost”: neither leads anywhere. */
+export const sshNameOf = ({ name, addresses }: DiscoveredPeer): string =>
+  /^(?!localhost$)[\w.-]+$/i.test(name) ? name : (addresses[0] ?? name)
 
 function resolveSelection(
   selectedId: string,

@@ -12,7 +12,7 @@ import {
   resolvePeerMachineModel,
   slugifyHostId,
 } from './catalog.ts'
-import { fleetStatus } from './fleet-overlay.tsx'
+import { fleetStatus, sshNameOf } from './fleet-overlay.tsx'
 import { phaseFrom } from './machines/motion.ts'
 import {
   CARD_HEIGHT,
@@ -48,6 +48,15 @@ test.each<[RemoteHost, string]>([
   [host('macbook-air'), 'macbook-pro'],
 ])('%o is drawn as a %s', (known, model) => {
   expect(resolveFleetMachineModel(known)).toBe(model)
+})
+
+test('a machine that was only seen is reached by its name, when that can be', () => {
+  const reached = (name: string) => sshNameOf({ name, addresses: ['a.ts.net', '100.64.0.1'], online: true })
+  expect(['studio', 'Ada’s MacBook Pro', 'localhost'].map(reached)).toEqual([
+    'studio',
+    'a.ts.net',
+    'a.ts.net',
+  ])
 })
 
 test('machines that were only seen are drawn by their system', () => {

@@ -3,7 +3,7 @@ import { Effect } from 'effect'
 import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import { decode } from '../../../shared/work/strict-decoder.ts'
 import type { Run } from '../../base/subsystem.ts'
-import { Ssh, parseHostSshRoute } from '../../ssh/index.ts'
+import { Ssh, describeSshError, parseHostSshRoute } from '../../ssh/index.ts'
 import { SettingsService, StateEngine } from '../../state/index.ts'
 import type { StateWriter } from '../../state/index.ts'
 import { CAPABILITIES_IN_STORAGE_ORDER, HostsService } from '../../hosts/index.ts'
@@ -176,8 +176,8 @@ export class BoxFleetService {
 }
 
 const provisioningError = (boxId: string, stage: ProvisioningStage, error: unknown) => {
-  const { detail, message } = (error ?? {}) as { readonly detail?: string; readonly message?: string }
-  return new BoxFleetProvisioningError({ boxId, stage, detail: detail || message || String(error) })
+  const { detail } = (error ?? {}) as { readonly detail?: string }
+  return new BoxFleetProvisioningError({ boxId, stage, detail: detail || describeSshError(error) })
 }
 
 const now = () => new Date().toISOString()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from '../../process/app-process-plane.ts'
+import { SshExitError } from '../../ssh/failures.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'
 import type { SshTransport } from '../../ssh/ssh-transport.ts'
 import { SettingsService } from '../../state/settings-service.ts'
@@ -102,6 +103,19 @@ describe('a rented machine', () => {
     breaks('')
     expect(await fleet.refresh(boxId)).toMatchObject({ name: 'rented', state: 'ready' })
     expect(await fleet.prepareSsh(boxId)).toMatchObject({ hostId: expect.any(String) })
+  })
+
+  it('that cannot be reached says why', async () => {
+    install()
+    const { fleet, warm } = open()
+    const stderr = 'ssh: connect to host 127.0.0.1 port 22: Connection refused'
+    warm.mockRejectedValueOnce(
+      new SshExitError({ endpoint: 'user@127.0.0.1', operation: 'master-warm', code: 255, stderr }),
+    )
+    await expect(fleet.create()).rejects.toMatchObject({
+      stage: 'verify-openssh',
+      detail: expect.stringContaining('Connection refused'),
+    })
   })
 
   it('is known although the tool makes another one as well', async () => {

@@ -46,7 +46,8 @@ export function FleetMap(props: FleetMapProps) {
       {props.isRemote && (
         <Remark>Machines are looked after on the Ruvoded Center, in its Ruvoded Fleet.</Remark>
       )}
-      {remotes.length + peers.length === 0 && (
+      {/* This machine itself stands in every list that was read. */}
+      {hosts.length > 0 && remotes.length + peers.length === 0 && (
         <Remark>No other machine works with this one yet. Add a host, or rent one with Box.</Remark>
       )}
       {!props.isRemote && (

@@ -106,7 +106,8 @@ export function FleetHostForm({ initialLabel = '', initialEndpoint = '', onClose
 async function save(label: string, sshEndpoint: string, capabilities: readonly HostCapability[]) {
   if (!label || !sshEndpoint) throw new Error('Label and SSH endpoint are required.')
   if (capabilities.length === 0) throw new Error('Enable at least one host capability.')
-  const id = slugifyHostId(label)
+  // Of a name without Latin letters nothing would be left.
+  const id = slugifyHostId(/[a-z\d]/i.test(label) ? label : sshEndpoint)
   const answer = await addHost({ id, label, kind: 'remote', sshEndpoint, capabilities })
   if (!answer.ok) throw new Error(answer.message || 'Save failed.')
 }

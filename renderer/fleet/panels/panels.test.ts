@@ -87,13 +87,13 @@ test('a new machine never takes the place of another, also of one that the page 
   }
   expect(await endpoints()).toEqual(before)
 
-  await page.getByRole('textbox', { name: 'Host label' }).fill(' Cellar ')
+  await page.getByRole('textbox', { name: 'Host label' }).fill(' Подвал ')
   for (const capability of ['hermes', 'terminal', 'browser', 'terminal']) await button(capability).click()
   await button('save host').click()
   await page.getByRole('dialog', { name: 'Add remote host' }).waitFor({ state: 'detached' })
   expect(await page.evaluate(() => station.hosts.at(-1))).toEqual({
-    id: 'cellar',
-    label: 'Cellar',
+    id: 'elsewhere',
+    label: 'Подвал',
     kind: 'remote',
     sshEndpoint: 'elsewhere',
     capabilities: ['hermes', 'terminal'],

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { FormEvent } from 'react'
 import type { HostCapability } from '../../../../shared/ipc/records/hosts.ts'
 import { Button } from '../../../ui/button.tsx'
@@ -27,12 +28,21 @@ const NAMES: { readonly [Capability in HostCapability]: string } = {
 
 export function HostEditor({ draft, editingId, busy, onChange, onSave, onCancel }: HostEditorProps) {
   const isEdit = editingId !== undefined
+  const form = useRef<HTMLFormElement>(null)
+  const name = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (editingId === undefined) return
+    // It stands below all machines.
+    form.current!.scrollIntoView({ block: 'nearest' })
+    name.current!.focus({ preventScroll: true })
+  }, [editingId])
   const text = (field: 'id' | 'label' | 'endpoint' | 'hermesId') => ({
     value: draft[field],
     onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...draft, [field]: target.value }),
   })
   return (
     <form
+      ref={form}
       role="group"
       aria-label={isEdit ? 'Edit host' : 'Add remote host'}
       className={css.editor}
@@ -53,6 +63,7 @@ export function HostEditor({ draft, editingId, busy, onChange, onSave, onCancel 
       </FieldRow>
       <FieldRow label="Display name" hint="shown in UI chrome">
         <Input
+          ref={name}
           aria-label="Display name"
           placeholder="optional — defaults to id"
           disabled={busy}

@@ -122,9 +122,13 @@ export function useHosts() {
     async remove(id: string): Promise<boolean> {
       const call = getOrlendApi()?.hostsRemove
       if (!call || !confirmDestructive(await removalQuestion(id))) return false
-      const isRemoved = take(await alone(() => answerOf(call(id))), 'Remove failed.')
-      if (isRemoved) succeed(`Removed ${id}.`)
-      return isRemoved
+      // A machine that is reached is told to stop its work first.
+      say(id, 'removing…')
+      const answer = await alone(() => answerOf(call(id)))
+      take(answer, 'Remove failed.')
+      say(id, answer.ok ? '' : answer.message || 'Remove failed.')
+      if (answer.ok) succeed(`Removed ${id}.`)
+      return answer.ok
     },
   }
 }
