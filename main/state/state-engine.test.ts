@@ -167,9 +167,11 @@ test('while another program writes, transactions wait in their order and hold up
       db.run(ARM, [region])
       order.push(region)
     })
+  const start = performance.now()
   const first = Effect.runPromise(arm('north'))
   const impatient = failure(Effect.provideService(arm('east'), LockPatience, 50))
   const last = Effect.runPromise(arm('south'))
+  expect(performance.now() - start).toBeLessThan(2500)
   expect(readAll(engine, ARMED)).toEqual([])
   expect(await impatient).toBe('database is locked')
 

@@ -100,8 +100,6 @@ export const StateEngineLive = makeStateEngineLive()
 function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   const statements = new Map<string, StatementSync>()
   const beginImmediate = database.prepare('BEGIN IMMEDIATE')
-  const waitForNobody = database.prepare('PRAGMA busy_timeout = 0')
-  const waitForOthers = database.prepare(`PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}`)
   const commit = database.prepare('COMMIT')
   // Some network drives have no such log; there every write goes into the file itself.
   const file = info.journalMode === 'wal' ? new DatabaseFile(info.path, database) : undefined
@@ -135,11 +133,12 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
 
   /** Fails at once while another program is writing: SQLite would wait for it, and with it this whole process. */
   const begin = () => {
-    waitForNobody.run()
+    // Prepared, it would act when it is prepared and not when it runs.
+    database.exec('PRAGMA busy_timeout = 0')
     try {
       beginImmediate.run()
     } finally {
-      waitForOthers.run()
+      database.exec(`PRAGMA busy_timeout = ${STATE_BUSY_TIMEOUT_MS}`)
     }
   }
 
