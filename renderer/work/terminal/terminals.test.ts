@@ -17,6 +17,7 @@ import {
   openTerminalSurface,
   rememberTerminalSession,
   terminal$,
+  terminalNodeIds,
 } from './terminals.ts'
 
 const node = (kind: string, devev: DevevNodeExtension, name?: string) =>
@@ -101,6 +102,17 @@ describe('starting a terminal', () => {
     await open('shop')
     expect(state$.getState().error).toBe('')
   })
+})
+
+test('the view of a terminal whose machine is out of reach opens at once', () => {
+  const silent = () => new Promise<never>(() => {})
+  replaceOrlendApi({ terminalCreate: silent, terminalGet: silent })
+  const away = { since: '2027-01-01T00:00:00.000Z', reason: 'asleep' }
+  state$.setState({ machineLinks: [{ hostId: 'box', label: 'Box', state: 'away', away }] })
+  const far = node('terminal', { host: 'box', terminal: { bindingId: 'far' } })
+  void openTerminal(far)
+  expect(terminalNodeIds()).toEqual([far.id])
+  closeTerminalSurface(far.id)
 })
 
 test('only native terminals have a surface', () => {

@@ -104,7 +104,13 @@ const isElsewhere = (node: CanvasNode): boolean => placeOf(state$.getState(), no
 const isShown = (node: CanvasNode): boolean => state$.getState().doc.nodes.some(({ id }) => id === node.id)
 
 export async function openTerminal(node: CanvasNode, zone: Zone = 'focus'): Promise<void> {
+  // It takes long to find out that a machine still does not answer. The view says so, and waits for it.
+  const isAway = state$
+    .getState()
+    .machineLinks.some(({ hostId, away }) => away && hostId === nativeBinding(node)?.hostId)
+  if (isAway) openTerminalSurface(node, zone)
   const started = await ensureTerminalRunning(node)
+  if (isAway) return
   const title = nodeTitle(node)
   if (started.ok) {
     if (state$.getState().error.startsWith(startFailure(title, ''))) state$.setState({ error: '' })
