@@ -47,6 +47,11 @@ export const usePlace = (node: CanvasNode): Place | undefined =>
 function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why'> {
   if (state === 'not-set-up') return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.' }
   if (!away) return {}
-  const since = new Date(away.since).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
-  return { trouble: 'out of reach', why: `Out of reach since ${since}. ${away.reason}` }
+  const since = new Date(away.since)
+  const format = since.toDateString() === new Date().toDateString() ? TIME : DAY_AND_TIME
+  return { trouble: 'out of reach', why: `Out of reach since ${format.format(since)}. ${away.reason}` }
 }
+
+// Made once: every card asks at every change of the page.
+const TIME = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
+const DAY_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
