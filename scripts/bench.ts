@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Benchmark } from '../test/benchmark.ts'
 import { hasPast, startsWithYear } from '../test/harness/past.ts'
+import { ensureBrowser } from './browser.ts'
 import { NODE_OPTIONS } from './node-options.ts'
+import { ensureSshServer } from './ssh-server.ts'
 
 // With words on the command line only the benchmarks run whose file or name holds one of them. Each file gets a process
 // of its own, as the application does: what one benchmark leaves in memory would slow the next one. Those that open the
@@ -18,6 +20,12 @@ if (first.startsWith('--file=')) {
   const metWithYear = startsWithYear() || !hasPast() || run(file, rest, { ORLEND_BENCH_PAST: 'year' })
   process.exit(met && metWithYear ? 0 : 1)
 }
+
+ensureBrowser()
+ensureSshServer()
+// What builds the page would take room in each process that measures.
+const { buildPage } = await import('./build.ts')
+await buildPage()
 
 const folder = mkdtempSync(join(tmpdir(), 'orlend-bench-'))
 const env = { ORLEND_BENCH_YEAR: join(folder, 'year.db') }

@@ -27,15 +27,18 @@ async function measure(): Promise<number> {
   const times: number[] = []
   for (let edit = 0; edit < EDITS; edit++) {
     await sleep(REST_MS)
-    const before = cycles()
+    let before = cycles()
     const start = performance.now()
     await writeAside(page, canvas([note(`edit-${edit}`)]))
-    await until(
-      () => cycles() > before,
-      () => `edit ${edit} never arrived:\n${stations.remote.log()}`,
-    )
+    // The factory may go through its canvases for other reasons as well.
+    const hasPassed = async () => {
+      const passed = cycles()
+      if (passed === before) return false
+      before = passed
+      return (await arrived()) === `edit-${edit}`
+    }
+    await until(hasPassed, () => `edit ${edit} never arrived:\n${stations.remote.log()}`)
     times.push(performance.now() - start)
-    if ((await arrived()) !== `edit-${edit}`) throw new Error(`The factory went on without edit ${edit}`)
   }
   return median(times)
 }

@@ -7,7 +7,7 @@ import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication, until } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 import { plant } from './harness/factory-day.ts'
-import { usage } from './harness/usage.ts'
+import { idle, usage } from './harness/usage.ts'
 
 declare const orlend: OrlendRendererApi
 
@@ -35,9 +35,10 @@ async function measure(): Promise<Measured> {
     () => logged('"event":"start"') >= AGENTS,
     () => 'not all agents started',
   )
-  await sleep(10_000)
-
   const pid = app.process.pid!
+  await sleep(10_000)
+  // Each start looks after the database, and may have a backup to make.
+  await idle(pid)
   const before = usage(pid).seconds
   await sleep(QUIET_SECONDS * 1000)
   const idleCores = (usage(pid).seconds - before) / QUIET_SECONDS

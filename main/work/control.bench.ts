@@ -1,10 +1,11 @@
-import { execFile } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { agent, canvas, edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { Benchmark } from '../../test/benchmark.ts'
 import { makeProcessIdentityMap } from '../process/identity-map.ts'
+import { readUnixPeerPid } from '../process/unix-peer.ts'
 import { startWorkControlServer } from './control-server.ts'
 import { done, openFactory } from './factory.fixture.ts'
 import { createSeatBlocks, stopDirectiveFromBlock } from './seat-blocks.ts'
@@ -33,13 +34,20 @@ async function measureCalls() {
     tasks.push((await done(factory.work.workTaskCreate('plant', 'todo', `Task ${task}`))).id)
   }
   const processMap = makeProcessIdentityMap()
-  processMap.bind(process.pid, { bindingId: 'binding-w0', canvasName: 'plant', nodeId: 'w0' })
+  const seats = ids.map((id) => {
+    const seat = spawn('sleep', ['600'])
+    processMap.bind(seat.pid!, { bindingId: `binding-${id}`, canvasName: 'plant', nodeId: id })
+    return seat
+  })
+  let calls = 0
   const server = await startWorkControlServer({
     run: factory.run,
     version: '1.2.3',
     gates: { ...createSeatBlocks(), seatPaused: () => false, markHeldBack: () => {}, stopDirectiveFromBlock },
     workHome: join(home, 'work'),
     processMap,
+    // One program calls for all of them, and one caller may have few connections at a time.
+    readPeerPid: async (socket) => (await readUnixPeerPid(socket)) && seats[calls++ % AGENTS]!.pid,
   })
   const token = readFileSync(server.tokenPath, 'utf8').trim()
   const requests = tasks.slice(0, AGENTS).flatMap((taskId) => [
@@ -54,6 +62,7 @@ async function measureCalls() {
   const { user, system } = process.cpuUsage(cpu)
   const elapsed = performance.now() - start
   const { ours, bare, bareCpu } = JSON.parse(stdout) as Record<'ours' | 'bare' | 'bareCpu', number>
+  for (const seat of seats) seat.kill()
   await server.drainOnQuit()
   await factory.close()
   rmSync(home, { recursive: true })

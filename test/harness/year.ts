@@ -36,7 +36,8 @@ const timeOf = (task: number) => new Date(Date.now() - YEAR_MS * (1 - task / TAS
 
 function writeCanvases(db: StateWriter): void {
   const before = readStoredAuthority(db)
-  const documents = new Map(before.documents)
+  // The first one is as empty as in a new installation.
+  const documents = new Map([['factory', normalizeCanvas('factory', canvas([]), timeOf(0), 'write')]])
   for (let index = 1; index <= CANVASES; index++) {
     const name = `plant-${String(index).padStart(2, '0')}`
     documents.set(name, normalizeCanvas(name, plant(), timeOf(0), 'write'))

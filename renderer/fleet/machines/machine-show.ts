@@ -78,6 +78,7 @@ export class MachineShow {
   /** What the painter is at, by the number of the request. */
   #asked = new Map<number, readonly Placed[]>()
   #sheet = document.createElement('canvas')
+  #isEmpty = true
   #size = { width: 0, height: 0 }
   #stillness = matchMedia('(prefers-reduced-motion: reduce)')
   #frame = 0
@@ -236,12 +237,18 @@ export class MachineShow {
       Math.round(side * pixelRatio()),
     )
     const sheet = this.#sheet
-    if (sheet.width !== width || sheet.height !== height) Object.assign(sheet, { width, height })
+    if (sheet.width !== width || sheet.height !== height) {
+      Object.assign(sheet, { width, height })
+      this.#isEmpty = true
+    }
+    const painted = this.#placed().filter(({ picture, isInSight }) => isInSight && picture.isPainted)
+    // The first stroke takes long without a graphics card, and the map is just opening.
+    if (this.#isEmpty && painted.length === 0) return
+    this.#isEmpty = false
     const context = sheet.getContext('2d')!
     context.clearRect(0, 0, sheet.width, sheet.height)
     context.imageSmoothingEnabled = false
-    for (const { picture, isInSight, left, top, width, height } of this.#placed()) {
-      if (!isInSight || !picture.isPainted) continue
+    for (const { picture, left, top, width, height } of painted) {
       const { canvas } = picture
       // Another width than it was painted for: the map is just changing its scale.
       const cell = (picture.cellSize * width) / picture.width
