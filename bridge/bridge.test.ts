@@ -107,6 +107,7 @@ describe('calls', () => {
     ['an agent turn', 899_000, ({ orlend }) => orlend.chatPrompt('local:a', 'go')],
     ['a remote install', 1_199_000, ({ orlend }) => orlend.hostsDeployRemote({ id: 'box' })],
     ['the folder dialog', 86_400_000, ({ framlet }) => framlet.selectFolder()],
+    ['the question before an update', 86_400_000, ({ orlend }) => orlend.updateRestartAndInstall()],
     ['the save dialog', 86_400_000, ({ orlend }) => orlend.stateBackupExport(uuid(1))],
     [
       'the wipe question',

@@ -13,6 +13,7 @@ const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
   selectFolder: NEVER,
   stateBackupExport: NEVER,
   browserWipeProfile: NEVER,
+  updateRestartAndInstall: NEVER,
   refreshUsage: USAGE_REFRESH_TIMEOUT_MS,
   agentMessage: AGENT_MESSAGE_TIMEOUT_MS,
   chatPrompt: CHAT_TURN_TIMEOUT_MS,
