@@ -55,6 +55,12 @@ export class SeatStateRuntime {
     return this.machine.getSlot(bindingId)?.field
   }
 
+  /** A state that was forced ends: what stands on the screen counts again. */
+  lookAgain(bindingId: string): void {
+    const snapshot = terminalObserverPlane.snapshot(bindingId)
+    if (snapshot) this.onSnapshot(snapshot)
+  }
+
   getState(bindingId: string): SeatState | undefined {
     return this.machine.getState(bindingId)
   }

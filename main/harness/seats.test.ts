@@ -19,6 +19,9 @@ import { seatStateRuntime } from './seat-state-runtime.ts'
 import { seatTroubles } from './seat-troubles.ts'
 import { wireSeats } from './seats.ts'
 
+const clipboard = vi.hoisted(() => ({ isSafe: true }))
+vi.mock('./mac-clipboard.ts', () => ({ assertMacClipboardSafeForPaste: async () => clipboard.isSafe }))
+
 const standIns = join(import.meta.dirname, '../../test/stand-ins')
 const home = mkdtempSync(join(tmpdir(), 'seat-'))
 const processes = createAppProcessPlane({ termGraceMs: 500 })
@@ -159,6 +162,17 @@ it('types nothing twice because no turn was seen', async () => {
   await sleep(5500)
   expect(seat.log().filter(({ text }) => text === 'say it once')).toHaveLength(1)
   expect(seat.calledFor()).toEqual([])
+})
+
+it('needs the operator while a picture is on the clipboard, and goes on by itself', async () => {
+  const seat = await startSeat('claude')
+  await seat.is('idle')
+  clipboard.isSafe = false
+  expect(await seat.type('into the picture')).toBe(false)
+  await seat.is('attention')
+  clipboard.isSafe = true
+  await seat.is('idle')
+  expect(seat.log().filter(({ event }) => event === 'input')).toEqual([])
 })
 
 it('takes a prompt also when the clock is set back', async () => {

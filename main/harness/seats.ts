@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Channels } from '../../platform/index.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
@@ -16,6 +17,7 @@ import type { TermPlane } from '../terminal/index.ts'
  * nothing may have happened.
  */
 const SETTLE_MS = 500
+const CLIPBOARD_LOOK_MS = 3000
 
 /**
  * Connects the terminals, the states that are read from their screens, and the drive that types prompts into them.
@@ -43,9 +45,23 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     showsText: (bindingId) => !isFieldGuessed(machine.getSlot(bindingId)?.harness),
     assertClipboardSafe: assertMacClipboardSafeForPaste,
     onAttention: (bindingId, reason) => {
-      if (machine.getSlot(bindingId)) machine.force(bindingId, 'attention', reason)
+      if (!machine.getSlot(bindingId)) return
+      machine.force(bindingId, 'attention', reason)
+      // Nothing on its screen tells when it can go on.
+      if (reason === 'clipboard-unsafe') {
+        void clipboardSettled().then(() => seatStateRuntime.lookAgain(bindingId))
+      }
     },
   })
+
+  /** For all seats that wait until something else is on the clipboard. */
+  let looking: Promise<void> | undefined
+  const clipboardSettled = () =>
+    (looking ??= (async () => {
+      do await sleep(CLIPBOARD_LOOK_MS, undefined, { ref: false })
+      while (!suspended && !(await assertMacClipboardSafeForPaste()))
+      looking = undefined
+    })())
 
   /** A pulse for a busy agent is not queued here: the sender tries again when it hears that the seat is ready. */
   const writePulse = async (bindingId: string, text: string) => {

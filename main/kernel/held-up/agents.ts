@@ -67,6 +67,11 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
   unsent_text: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
   stands_still: { what: 'shows something that only you can read', todo: LOOK },
   'prompt-stalled': { what: 'did not take what it was told', todo: LOOK },
+  'write-failed': { what: 'did not take what it was told', todo: LOOK },
+  'clipboard-unsafe': {
+    what: 'cannot be told anything while there is a picture on the clipboard',
+    todo: 'Copy some text: the tool would take the picture for what is typed.',
+  },
 }
 
 function sentencesFor(trouble: SeatTrouble): Sentences {
