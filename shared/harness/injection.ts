@@ -1,4 +1,5 @@
 import type { HarnessId } from '../canvas/types.ts'
+import { oneLine } from '../one-line.ts'
 import { CLI_CONTRACT, WORKER_DOCTRINE } from './doctrine.ts'
 import { templateFor } from './templates.ts'
 import type { InjectionTier } from './templates.ts'
@@ -56,12 +57,17 @@ export function buildSeatContextSection({ seatRef, connectedTargets }: Injection
   ].join('\n')
 }
 
+/** Tools get it as one argument, and Linux starts no program with an argument of 128 KB. */
+const MOST_TARGET_CHARS = 30_000
+
 export function formatConnectedTargets(targets: readonly ConnectedTarget[] = []): string {
   if (targets.length === 0) return '(none listed at spawn — call `orlend onboard` for the live map)'
-  return targets
-    .map(({ id, kind, summary }) => {
-      const details = [kind?.trim() && ` · ${kind.trim()}`, summary?.trim() && ` — ${summary.trim()}`]
-      return `- \`${id}\`${details.filter(Boolean).join('')}`
-    })
-    .join('\n')
+  const lines = targets.map(({ id, kind, summary }) => {
+    const details = [kind?.trim() && ` · ${kind.trim()}`, summary?.trim() && ` — ${oneLine(summary.trim())}`]
+    return `- \`${id}\`${details.filter(Boolean).join('')}`
+  })
+  let chars = 0
+  const end = lines.findIndex((line) => (chars += line.length) > MOST_TARGET_CHARS)
+  if (end >= 0) lines.splice(end, Infinity, `- ${lines.length - end} more: call \`orlend onboard\` for all`)
+  return lines.join('\n')
 }

@@ -96,6 +96,14 @@ describe('what a connected agent is told', () => {
     expect(buildInjectionText({ connected: true })).toContain('`(unknown at spawn — call `orlend onboard`)`')
     expect(formatConnectedTargets([])).toBe('(none listed at spawn — call `orlend onboard` for the live map)')
   })
+
+  it('fits on a command line, whatever stands on the canvas', () => {
+    const summary = '長'.repeat(200_000)
+    const many = Array.from({ length: 2000 }, (_, at) => ({ id: `${at}`, summary }))
+    const text = buildInjectionText({ connected: true, connectedTargets: many })!
+    expect(Buffer.byteLength(text)).toBeLessThan(128 * 1024)
+    expect(text).toMatch(/- `0` — 長+…\n[^]*- \d+ more: call `orlend onboard` for all/)
+  })
 })
 
 it('keeps the marks of a surrounding agent session out of the environment', () => {

@@ -118,8 +118,12 @@ class UsageMeter {
 
   async #read(): Promise<UsageState> {
     const snapshots = this.#active(await Promise.all(this.#sources.map((source) => source.fetch())))
+    // What only the longer look finds would otherwise be gone from the bar until it has looked again.
+    const showsMore = hasQuotas({ snapshots }) && countOf(this.state.snapshots) > countOf(snapshots)
+    const better = showsMore ? await this.#enrich(snapshots) : undefined
+    if (better) return better
     const state = hasQuotas({ snapshots }) ? this.#commitLive(snapshots) : this.#commitFailure(snapshots)
-    void this.#enrich(snapshots)
+    if (!showsMore) void this.#enrich(snapshots)
     return state
   }
 
@@ -143,19 +147,22 @@ class UsageMeter {
     return state
   }
 
-  async #enrich(fetched: readonly UsageSnapshot[]): Promise<void> {
+  async #enrich(fetched: readonly UsageSnapshot[]): Promise<UsageState | undefined> {
     const answers = await Promise.all(this.#sources.map((source) => source.enrich?.()))
     const better = this.#active(answers.filter((answer) => answer !== undefined)).filter((snapshot) =>
       hasQuotas({ snapshots: [snapshot] }),
     )
-    if (better.length === 0) return
+    if (better.length === 0) return undefined
     const merged = new Map<string, UsageSnapshot>()
-    const base = hasQuotas(this.state) ? this.state.snapshots : fetched
+    const base = hasQuotas({ snapshots: fetched }) || !hasQuotas(this.state) ? fetched : this.state.snapshots
     for (const snapshot of [...base, ...better]) merged.set(snapshot.source, snapshot)
-    this.#commitLive([...merged.values()])
+    return this.#commitLive([...merged.values()])
   }
 
   #active(snapshots: readonly UsageSnapshot[]): readonly UsageSnapshot[] {
     return snapshots.filter(({ source }) => this.#sources.some(({ id }) => id === source))
   }
 }
+
+const countOf = (snapshots: readonly UsageSnapshot[]): number =>
+  snapshots.reduce((count, { quotas }) => count + quotas.length, 0)

@@ -95,6 +95,9 @@ describe('the usage meter', () => {
         ['codex a 1', 'claude undefined 2'],
         ['claude undefined 2', 'Codex a 3', 'codex b 4'],
       ])
+      // The second account stays in sight while everything is read anew.
+      await Effect.runPromise(meter.refresh())
+      expect(heard.map(usedBy).slice(3)).toEqual([['claude undefined 2', 'Codex a 3', 'codex b 4']])
     })
   })
 
