@@ -34,11 +34,12 @@ const INVARIANTS = {
 export const invariant = (reason: keyof typeof INVARIANTS) =>
   new StationPropagationInvariantError({ reason, message: INVARIANTS[reason] })
 
-/** There is no way to the machine. */
+/** There is no way to the machine. When ssh itself failed, it may be there again in a moment. */
 export class StationPeerRouteResolutionError extends Data.TaggedError('StationPeerRouteResolutionError')<{
   readonly hostId: string
   readonly reason: 'missing-route' | 'invalid-route' | 'platform-unavailable'
   readonly message: string
+  readonly retryable: boolean
   readonly cause?: unknown
 }> {}
 
@@ -71,3 +72,30 @@ export function describeFleetFailure(error: StationFleetPeerUnavailable): string
 /** The machine answers, but cannot store what it is sent. */
 export const cannotWrite = ({ cause }: StationFleetPeerUnavailable): boolean =>
   cause instanceof StationPeerRejectedError && cause.code === 'unavailable'
+
+const BEFORE_LONG: ReadonlySet<string> = new Set([
+  'database-unavailable',
+  'work-control-unavailable',
+  'simulation-unavailable',
+  'session-unavailable',
+  'report-round-limit',
+] satisfies (keyof typeof INVARIANTS)[])
+
+/** What may pass by itself. Everything else waits until somebody changes something. */
+export function isRetryable(error: unknown): boolean {
+  const { _tag, reason, retryable } = (error ?? {}) as Readonly<Record<string, unknown>>
+  switch (_tag) {
+    case 'StationPeerRouteResolutionError':
+    case 'StationPeerRejectedError':
+      return retryable === true
+    case 'StationPeerExchangeError':
+      return reason === 'connect-failed'
+    case 'StationPropagationInvariantError':
+      return BEFORE_LONG.has(String(reason))
+    case 'StationPeerSessionProtocolError':
+    case 'StationApiInvariantError':
+      return false
+    default:
+      return true
+  }
+}

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { StationSessionTransportError } from './session/failures.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import type { StatusResponse } from '../station/protocol/api-records.ts'
+import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
 import { linksToRemotes } from './machine-links.ts'
 
@@ -82,15 +83,22 @@ test('a Remote is away once it does not answer, not when its line is cut, until 
   expect(heard.slice(heard.indexOf('away'), -1)).not.toContain('connecting')
 })
 
-test('a Remote that is gone is asked again after a while, or when somebody wants to know, not whenever something changes here', async () => {
-  const synchronize = vi.fn(() => Promise.reject(new Error('nobody there')))
+test.each([
+  ['is gone', new Error('nobody there'), 4],
+  ['belongs to somebody else', invariant('command-center-mismatch'), 1],
+])('a Remote that %s is not called whenever something changes here', async (_, failure, calls) => {
+  const synchronize = vi.fn(() => Promise.reject(failure))
   const { supervisor } = await supervise(['box'], synchronize)
-  await expect.poll(() => synchronize.mock.calls.length).toBe(4)
+  await expect
+    .poll(() => [synchronize.mock.calls.length, supervisor.statuses()[0]!.phase])
+    .toEqual([calls, 'backoff'])
+  expect(supervisor.statuses()[0]!.nextRetryAt !== undefined).toBe(calls > 1)
   for (let change = 0; change < 20; change++) {
     supervisor.wake('all')
     await new Promise(setImmediate)
   }
-  expect(synchronize).toHaveBeenCalledTimes(4)
+  expect(synchronize).toHaveBeenCalledTimes(calls)
+  // Somebody wants to know.
   expect(await supervisor.synchronize('box')).toMatchObject({ ok: false })
-  expect(synchronize).toHaveBeenCalledTimes(5)
+  expect(synchronize).toHaveBeenCalledTimes(calls + 1)
 })

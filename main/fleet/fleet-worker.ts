@@ -10,7 +10,7 @@ import {
   StationPeerSessionProtocolError,
 } from './session/failures.ts'
 import { NOT_AS_AGREED } from './session/frame-lines.ts'
-import { StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
+import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionError } from './failures.ts'
 
 const RECONNECT_MIN_MS = 250
 const RECONNECT_MAX_MS = 30_000
@@ -97,18 +97,19 @@ export class FleetWorker {
   reconnect(): void {
     this.#failures = 0
     void this.#session?.close()
-    this.#pause.abort()
+    this.#hurry()
   }
 
   /** The outcome of the next attempt to bring the Remote up to date. */
   async synchronized(timeoutMs: number): Promise<StationFleetResult> {
     const { promise, resolve } = Promise.withResolvers<StationFleetResult>()
     this.#waiters.add(resolve)
-    if (this.status.phase === 'ready') this.wake('all')
-    this.#pause.abort()
+    if (this.status.phase !== 'connecting' && this.status.phase !== 'synchronizing') this.#hurry()
     const timer = setTimeout(() => {
       const message = 'Station did not complete reconciliation before the bounded deadline'
-      resolve({ ok: false, error: this.#unavailable('deadline', message), status: this.status })
+      // The last attempt may know it better.
+      const error = this.#away?.failure ?? this.#unavailable('deadline', message)
+      resolve({ ok: false, error, status: this.status })
     }, timeoutMs)
     try {
       return await promise
@@ -122,8 +123,14 @@ export class FleetWorker {
     this.#isStopped = true
     this.#tell('stopped', { lastFailure: this.#unavailable('stopped', message) })
     this.#answer({ ok: false, error: this.status.lastFailure!, status: this.status })
-    this.#pause.abort()
+    this.#hurry()
     await this.#session?.close()
+  }
+
+  /** Somebody wants the next attempt now. */
+  #hurry(): void {
+    this.wake('all')
+    this.#pause.abort()
   }
 
   async #work(): Promise<void> {
@@ -177,22 +184,27 @@ export class FleetWorker {
   }
 
   /**
-   * Until it is time for another attempt, or somebody asks for one. Whatever changes on the canvases brings no machine
-   * back, and in a busy factory something changes all the time.
+   * Until it is time for another attempt, or somebody wants one. In a busy factory something changes all the time, which
+   * brings no machine back: so a change has to wait, too.
    */
   async #rest(error: unknown, wasReached: boolean): Promise<void> {
-    const delay = this.#nextDelay()
+    const delay = isRetryable(error) ? this.#nextDelay() : undefined
+    if (delay === undefined) this.#failures = 0
     const failure = this.#classify(error)
     if (!wasReached) this.#away = { since: this.#away?.since ?? now(), failure }
     const observation = failure.reason === 'update-required' && updateRequired(error)
     this.#pause = new AbortController()
+    // The end of a session is nothing new.
+    if (this.#news === undefined) this.#wakeUp = Promise.withResolvers()
     this.#tell(failure.reason === 'update-required' ? 'update-required' : 'backoff', {
       lastFailure: failure,
       ...(observation && { protocol: observation }),
-      nextRetryAt: new Date(Date.now() + delay).toISOString(),
+      ...(delay !== undefined && { nextRetryAt: new Date(Date.now() + delay).toISOString() }),
     })
     this.#answer({ ok: false, error: failure, status: this.status })
-    await sleep(delay, undefined, { signal: this.#pause.signal, ref: false }).catch(() => {})
+    const { signal } = this.#pause
+    await sleep(delay ?? RECONNECT_MAX_MS, undefined, { signal, ref: false }).catch(() => {})
+    if (delay === undefined) await this.#wakeUp.promise
   }
 
   #nextDelay(): number {
