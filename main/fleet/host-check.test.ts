@@ -3,12 +3,15 @@ import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { SshExitError, SshTimeoutError } from '../ssh/failures.ts'
 import type { SshTransport } from '../ssh/ssh-transport.ts'
+import { STATION_NOT_RUNNING } from '../../shared/station/control-socket.ts'
+import { ownDiagnostics } from '../station/own-diagnostics.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
 import { runRemoteHostsDoctorSnapshot, testHostConnection } from './host-check.ts'
 import { resolvePeerRoute } from './peer-route.ts'
-import { StationPeerRejectedError } from './session/failures.ts'
+import { silence } from './peer/bootstrap-status.ts'
+import { StationPeerExchangeError, StationPeerRejectedError } from './session/failures.ts'
 
 const at = { endpoint: 'box', operation: 'one-shot' } as const
 const refusal = (stderr: string) => new SshExitError({ ...at, code: 255, stderr })
@@ -29,8 +32,22 @@ const rejected = (code: StationPeerRejectedError['code']) =>
     retryable: false,
   })
 
+const notOpened = {
+  peerInstallationId: 'box-1',
+  reason: 'connect-failed',
+  message: 'not opened',
+  localProtocol: ownDiagnostics('1'),
+} as const
+
 test.each([
   ['Permission denied — check SSH keys', { ssh: refusal('ada@box: Permission denied (publickey).\r\n') }],
+  [
+    'check SSH keys',
+    { ssh: refusal('port 22:2: Too many authentication failures\r\nDisconnected from box') },
+  ],
+  ['must print nothing', { greeting: 'Hello!\n' }],
+  ['Unknown host key — log in once', { ssh: refusal('Host key verification failed.\r\n') }],
+  ['Host key rejected', { ssh: refusal('It HAS CHANGED!\r\nHost key verification failed.\r\n') }],
   ['Timeout — host unreachable', { ssh: new SshTimeoutError({ ...at, timeoutMs: 6000 }) }],
   ['255: Connection reset by peer', { ssh: refusal('Welcome!\nConnection reset by peer') }],
   [
@@ -42,19 +59,21 @@ test.each([
   ['needs an identity of its own', { station: invariant('remote-restored') }, 'renew'],
   ['its disk is full', { station: rejected('unavailable') }, 'make-room'],
   ['it runs Orlend 1 and this machine 2', { station: rejected('request_rejected') }],
+  ['Start Orlend there', { door: silence(1, STATION_NOT_RUNNING) }, 'start'],
   ['database is not ready', { station: invariant('database-unavailable') }],
 ])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault, step?) => {
   setHostsSnapshot([box])
   const ssh = {
     run: async () => {
       if ('ssh' in fault) throw fault.ssh
-      return { stdout: 'Linux\n', stderr: '' }
+      return { stdout: `${'greeting' in fault ? fault.greeting : ''}Linux\n`, stderr: '' }
     },
   } as unknown as SshTransport
   const fleet = new FleetSupervisor({
     targets: async () => [{ hostId: 'box', stationInstallationId: 'box-1', boundAt: 'now' }],
     connect: async (target) => {
       await resolvePeerRoute(ssh, target)
+      if ('door' in fault) throw new StationPeerExchangeError({ ...notOpened, cause: fault.door })
       const [local, peer] = [{ appVersion: '2' }, { appVersion: '1' }]
       const protocol = { compatibility: 'compatible', negotiatedProtocol: 2, local, peer }
       return {

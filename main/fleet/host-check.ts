@@ -12,7 +12,8 @@ import { cannotWrite, describeFleetFailure, StationPropagationInvariantError } f
 import type { StationFleetPeerUnavailable } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
-import { testUnenrolledHost } from './unenrolled-host.ts'
+import { StationPeerExchangeError } from './session/failures.ts'
+import { stepAtDoor, testUnenrolledHost } from './unenrolled-host.ts'
 
 const VERSION_TIMEOUT_MS = 5000
 const HOST_PROBE_TOTAL_TIMEOUT_MS = 20_000
@@ -208,6 +209,7 @@ function stepAfter(error: StationFleetPeerUnavailable): HostStep | undefined {
   const { reason, cause } = error
   if (reason === 'set-up-anew') return 'configure'
   if (cannotWrite(error)) return 'make-room'
+  if (cause instanceof StationPeerExchangeError) return stepAtDoor(cause.cause)
   return cause instanceof StationPropagationInvariantError ? STEPS[cause.reason] : undefined
 }
 

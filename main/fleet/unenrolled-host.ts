@@ -32,10 +32,14 @@ export async function testUnenrolledHost(
     const owner = ownerOf(configuration, ownInstallationId)
     return owner ? said(owner, { next: 'release' }) : said('not set up yet', { next: 'configure' })
   } catch (error) {
-    const next = error instanceof OpenSshStationBootstrapError ? NEXT[error.reason] : undefined
+    const next = stepAtDoor(error)
     return said(describeSshError(error), next ? { next } : {})
   }
 }
+
+/** What it takes before the station of a machine can be spoken with. */
+export const stepAtDoor = (error: unknown): HostConnectionResult['next'] =>
+  error instanceof OpenSshStationBootstrapError ? NEXT[error.reason] : undefined
 
 const NEXT: Partial<Record<OpenSshStationBootstrapError['reason'], HostConnectionResult['next']>> = {
   'not-installed': 'install',

@@ -66,7 +66,7 @@ export class SshTransferExitError extends Data.TaggedError('SshTransferExitError
 
 const CAUSES: readonly (readonly [RegExp, string])[] = [
   [
-    /Permission denied|publickey|Authentication failed/i,
+    /Permission denied|publickey|authentication fail(?:ed|ures)/i,
     'Permission denied — check SSH keys / ssh-agent (`ssh <endpoint>` interactively).',
   ],
   [
@@ -76,6 +76,11 @@ const CAUSES: readonly (readonly [RegExp, string])[] = [
   [
     /timed out|ETIMEDOUT|ConnectTimeout/i,
     'Timeout — host unreachable (VPN down, wrong endpoint, or firewall).',
+  ],
+  // Of a key that has changed ssh tells far more.
+  [
+    /^\s*Host key verification failed\.?\s*$/i,
+    'Unknown host key — log in once with `ssh <endpoint>` in a terminal, and accept it there.',
   ],
   [
     /Host key verification failed/i,

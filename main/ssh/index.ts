@@ -1,4 +1,10 @@
-export { SshExitError, SshInputError, SshTransferExitError, describeSshError } from './failures.ts'
+export {
+  SshExitError,
+  SshInputError,
+  SshTimeoutError,
+  SshTransferExitError,
+  describeSshError,
+} from './failures.ts'
 export {
   remoteOrlendStationCommand,
   remoteOrlendStationNegotiation,

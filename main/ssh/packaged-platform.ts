@@ -37,10 +37,16 @@ export class RemotePackagedPlatform {
       : new RemotePlatformProbeError({
           endpoint,
           reason: 'malformed',
-          message: 'remote platform probe did not return one canonical uname record',
+          message: `remote platform probe did not return one canonical uname record${remedyFor(output)}`,
         })
   }
 }
+
+/** A start file of the account that prints something spoils every answer, not only this one. */
+const remedyFor = (output: string): string =>
+  /\n(?:Darwin|Linux)\n$/.test(output)
+    ? ' — `ssh <endpoint> true` prints something, and must print nothing'
+    : ''
 
 export async function resolveRemotePackagedPlatform(
   ssh: SshTransport,

@@ -1,3 +1,4 @@
+import { quoteRemoteToken } from './remote-command.ts'
 import type { RemoteCommand } from './remote-command.ts'
 import type { SshRoute } from './route.ts'
 
@@ -74,9 +75,9 @@ export const unixForward = (route: SshRoute, remoteSocket: string): ForwardProgr
   readinessTimeoutMs: READINESS_TIMEOUT_MS.fast,
 })
 
-/** Starts a program that outlives the connection, and prints its process id. */
+/** Starts a program that outlives the connection, and prints its process id. Not all login shells know that as `$!`. */
 export const daemonHandoff = (route: SshRoute, command: RemoteCommand): StreamProgram => ({
   route,
-  text: `nohup ${command.render()} </dev/null >/dev/null 2>&1 & printf '%s\\n' "$!"`,
+  text: `/bin/sh -c ${quoteRemoteToken(`nohup ${command.render()} </dev/null >/dev/null 2>&1 & echo $!`)}`,
   readinessTimeoutMs: READINESS_TIMEOUT_MS.fast,
 })

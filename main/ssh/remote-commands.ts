@@ -16,11 +16,14 @@ export const remoteProductVersion = (name: 'herdr' | 'hermes'): RemoteCommand =>
 
 /**
  * A plain ssh command reads no start file of the account, and would miss tools that a login shell finds. The shell is
- * asked with a program, since not all shells write their variables alike.
+ * asked with a program, since not all shells write their variables alike, and all of it is one line, since not all take
+ * line breaks in quotes.
  */
-const WITH_LOGIN_PATH = `found=$("\${SHELL:-/bin/sh}" -lc 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)
-case $found in /*) PATH=$found:$PATH; export PATH ;; esac
-exec "$@"`
+const WITH_LOGIN_PATH = [
+  `found=$("\${SHELL:-/bin/sh}" -lc 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)`,
+  'case $found in /*) PATH=$found:$PATH; export PATH ;; esac',
+  'exec "$@"',
+].join('; ')
 
 const tool = (name: string, args: readonly string[]): RemoteCommand =>
   makeRemoteCommand('/bin/sh', ['-c', WITH_LOGIN_PATH, 'sh', name, ...args])
@@ -42,7 +45,7 @@ export function remoteHostProbe(argv: readonly string[]): RemoteCommand {
 }
 
 function readPath(path: string): string {
-  const isClean = /^(?:\/[A-Za-z0-9._+-]+)+$/.test(path) && !path.includes('..') && path.length <= 512
+  const isClean = /^(?:\/[A-Za-z0-9._+@-]+)+$/.test(path) && !path.includes('..') && path.length <= 512
   return isClean ? path : refuse('remote read path must be a clean absolute POSIX path')
 }
 

@@ -13,6 +13,7 @@ const BASE = [
   'ForwardAgent=no',
   'ForwardX11=no',
   'PermitLocalCommand=no',
+  'RemoteCommand=none',
   'ForkAfterAuthentication=no',
   'StdinNull=no',
 ].flatMap(option)

@@ -44,7 +44,7 @@ describe('what is let into the words of ssh', () => {
 
   it('every word has its place, and a path with blanks stays one', () => {
     const route = parseSshRoute({ endpoint: 'box', identityFile: '/keys/a"b c', hostKeyPolicy: 'accept-new' })
-    expect(commandWords(route, 'true').slice(22)).toEqual([
+    expect(commandWords(route, 'true').slice(24)).toEqual([
       '-o',
       String.raw`IdentityFile="/keys/a\"b c"`,
       '-o',
@@ -62,6 +62,8 @@ describe('what is let into the words of ssh', () => {
       'box',
       'true',
     ])
+    // As homes are named on machines that a company looks after.
+    expect(remoteCat('/home/ada@corp.example/key').render()).toBe(`'/bin/cat' '/home/ada@corp.example/key'`)
     const environment = { HOME: '/h', LC_ALL: 'C', ORLEND_TOKEN: 'secret', USER: undefined }
     expect(allowedSshEnvironment(environment)).toEqual(['HOME=/h', 'LC_ALL=C'])
   })
@@ -107,7 +109,8 @@ describe('another machine', () => {
   let ssh: SshTransport
 
   beforeAll(async () => {
-    server = await startSshServer({ home: folder })
+    const clientSettings = { RemoteCommand: 'tmux attach', RequestTTY: 'force', ForwardAgent: 'yes' }
+    server = await startSshServer({ home: folder, clientSettings })
     ssh = new SshTransport({
       controlDir: join(folder, 'ssh'),
       sshExecutable: server.program,

@@ -16,6 +16,8 @@ interface Options {
   /** What the other machine's account calls its home. */
   readonly home: string
   readonly env?: Readonly<Record<string, string>>
+  /** What else the operator has in the settings of his ssh. */
+  readonly clientSettings?: Readonly<Record<string, string>>
   /** Where the application is installed. Without it the programs of an installation are those of the sources. */
   readonly machine?: Machine | undefined
 }
@@ -24,7 +26,7 @@ interface Options {
  * A real ssh server that plays another machine. `program` is an ssh that knows it under the name "box", and
  * otherwise does what ssh does.
  */
-export async function startSshServer({ home, env = {}, machine }: Options) {
+export async function startSshServer({ home, env = {}, clientSettings, machine }: Options) {
   const folder = mkdtempSync('/tmp/os-')
   const file = (name: string) => join(folder, name)
   for (const key of ['host', 'user']) {
@@ -67,6 +69,7 @@ export async function startSshServer({ home, env = {}, machine }: Options) {
       IdentityFile: file('user'),
       IdentitiesOnly: 'yes',
       UserKnownHostsFile: file('known_hosts'),
+      ...clientSettings,
     }),
   )
   const program = file('ssh')

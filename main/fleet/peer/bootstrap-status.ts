@@ -72,7 +72,8 @@ function statusOf(request: StationSessionRequestFrame, frame: StationSessionResp
 /** What a shell answers for a program that is not there. */
 const NO_SUCH_PROGRAM = 127
 
-function silence(exitCode: number, complaint: string): OpenSshStationBootstrapError {
+/** Why the program that leads to the station has ended without a word from there. */
+export function silence(exitCode: number, complaint: string): OpenSshStationBootstrapError {
   const told = (reason: OpenSshStationBootstrapError['reason'], message: string) =>
     new OpenSshStationBootstrapError({ reason, message })
   if (exitCode === NO_SUCH_PROGRAM) return told('not-installed', 'Install Orlend there first.')

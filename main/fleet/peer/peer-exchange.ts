@@ -1,6 +1,7 @@
 import type { InstallationId } from '../../../shared/work/types.ts'
 import {
   SshExitError,
+  SshTimeoutError,
   remoteOrlendStationCommand,
   remoteOrlendStationNegotiation,
   dedicatedStream,
@@ -15,8 +16,13 @@ import {
   stationProtocolOffer,
 } from '../../station/index.ts'
 import type { StationProtocolPeerDiagnostics } from '../../station/index.ts'
-import { StationPeerExchangeError, StationSessionTransportError } from '../session/failures.ts'
+import {
+  OpenSshStationBootstrapError,
+  StationPeerExchangeError,
+  StationSessionTransportError,
+} from '../session/failures.ts'
 import { FrameLines } from '../session/frame-lines.ts'
+import { silence } from './bootstrap-status.ts'
 import { type OnRemoteReport, StationPeerSession } from './peer-session.ts'
 import { bindNegotiatedStationProtocol } from './protocol-binding.ts'
 import type { StationProtocolBinding } from './protocol-binding.ts'
@@ -71,7 +77,8 @@ export class StationPeerExchange {
       if (first === undefined) {
         const { endpoint } = peer.route
         const code = await lease.exitCode
-        throw new SshExitError({ endpoint, operation: 'stream', code, stderr: lines.complaint })
+        if (code !== KNOWS_NO_PREFACE) throw silence(code, lines.complaint)
+        throw new SshExitError({ endpoint, operation: 'stream', code })
       }
       const decoded = decodeStationProtocolPreface(first)
       if (!decoded.ok || decoded.value.frame === 'offer') {
@@ -159,7 +166,14 @@ export class StationPeerExchange {
       reason: 'connect-failed',
       message: 'OpenSSH Station peer session could not be opened',
       localProtocol: this.#local,
-      cause: error,
+      cause: inOtherWords(error),
     })
   }
+}
+
+/** To a machine that is a Remote of this one already, and was asked for its kind just before. */
+function inOtherWords(error: unknown): unknown {
+  if (error instanceof SshTimeoutError) return new Error('the machine answers, but Orlend on it does not')
+  const isBusy = error instanceof OpenSshStationBootstrapError && error.reason === 'busy'
+  return isBusy ? new Error('it still holds an earlier connection, for two minutes at most') : error
 }
