@@ -113,6 +113,8 @@ test('a rented Remote works again after its rest, whatever was done to other mac
     hostId.replace('box-', 'bx_'),
   )
   await expect.poll(links).toContainEqual({ hostId, label: 'rented', state: 'connected' })
+  const question = await page.evaluate((id) => orlend.hostsRemovalQuestion(id), hostId)
+  expect(question).toContain('stays rented')
 })
 
 async function openFleet(page: Page): Promise<Locator> {

@@ -56,6 +56,7 @@ interface Needs {
   /** Takes that back. */
   readonly keep: (target: StationFleetTarget) => Promise<void>
   readonly isConnected: (target: StationFleetTarget) => boolean
+  readonly isRented: (hostId: string) => Promise<boolean>
   /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
   readonly deploy: (
     request: unknown,
@@ -65,7 +66,7 @@ interface Needs {
 
 /** What the operator can do with machines. */
 export function hostCalls(needs: Needs): HostCalls {
-  const { run, gate, networkPeers, test, configure, dismiss, keep, isConnected, deploy } = needs
+  const { run, gate, networkPeers, test, configure, dismiss, keep, isConnected, isRented, deploy } = needs
   const hosts = () => run(HostsService)
   const targets = () => run(StationFleetTargetRepository)
   const role = () =>
@@ -127,7 +128,13 @@ export function hostCalls(needs: Needs): HostCalls {
       gate.run('hosts.remove', async () => {
         const host = await hostOf(id)
         const target = await run((await targets()).get(id))
-        return questionOfRemoval(run, host, target, target !== undefined && isConnected(target))
+        const question = await questionOfRemoval(
+          run,
+          host,
+          target,
+          target !== undefined && isConnected(target),
+        )
+        return (await isRented(id)) ? `${question} ${STAYS_RENTED}` : question
       }),
 
     hostsRemove: (_page, id) =>
@@ -252,6 +259,8 @@ const closed = (detail: string): HostDeployResult => ({
 })
 
 const ONLY_A_CENTER = 'Only a Ruvoded Center with established protected topology may mutate the host registry'
+
+const STAYS_RENTED = 'It stays rented and may go on costing money: you can stop it under “Box”.'
 
 const NOT_TOLD =
   'The machine could not be told to stop, and stays in the fleet. Some of its work may be canceled all the same'

@@ -198,6 +198,7 @@ export const machines = {
           },
           isConnected: ({ hostId, stationInstallationId }) =>
             connectedStations.isLive(hostId, stationInstallationId),
+          isRented: async (id) => (await boxes.list()).some(({ hostId }) => hostId === id),
           dismiss: async (target) => (await run(StationFleetPropagation)).dismiss(target),
           keep: async (target) => (await run(StationFleetPropagation)).keep(target),
           configure: async (host, admit) => {

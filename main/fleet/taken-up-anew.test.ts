@@ -50,6 +50,7 @@ async function mortalCenter() {
     dismiss: async ({ hostId }) => void resting.add(hostId),
     keep: async ({ hostId }) => void resting.delete(hostId),
     isConnected: () => true,
+    isRented: async () => false,
     deploy: () => Promise.reject(new Error('not here')),
   })
   await run(

@@ -109,6 +109,7 @@ async function centerAndUbuntu() {
     dismiss: async () => {},
     keep: async () => {},
     isConnected: () => false,
+    isRented: async () => false,
     deploy: (request, ways) =>
       deployRemote(request, {
         ...ways,
