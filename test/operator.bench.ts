@@ -11,19 +11,16 @@ import { giveYear } from './harness/past.ts'
 
 declare const orlend: OrlendRendererApi
 
-const ROUNDS = 8
+const ROUNDS = 6
 const AT_ONCE_MS = 100
 
-interface Round {
-  readonly canvas: number
-  /** The same canvas, on which nobody has worked. */
-  readonly emptyCanvas: number
-  readonly board: number
-  readonly task: number
-}
+/** The field waits so long for the next letter. */
+const SEARCH_WAITS_MS = 150
+
+type Step = keyof Awaited<ReturnType<typeof measure>>[number]
 
 /** What the operator does all day, in the window of the installed application. */
-async function measure(): Promise<readonly Round[]> {
+async function measure() {
   const home = mkdtempSync('/tmp/or-')
   giveYear(join(home, '.orlend/state/orlend.db'))
   try {
@@ -42,20 +39,63 @@ async function measure(): Promise<readonly Round[]> {
       const option = page.getByRole('option', { name })
       return timeOf(page, 'click', () => option.click(), '[aria-busy=false]', name)
     }
-    const rounds: Round[] = []
+    const click = (selector: string, wanted: string, text: string) =>
+      timeOf(page, 'click', () => page.locator(selector).first().click(), wanted, text)
+    const open = (card: string, wanted: string, text: string) =>
+      timeOf(page, 'dblclick', () => page.locator(card).first().dblclick(), wanted, text)
+    const press = (key: string, wanted: string, text: string) =>
+      timeOf(page, 'keydown', () => page.keyboard.press(key), wanted, text)
+    const closeAll = async () => {
+      while ((await page.getByRole('dialog').count()) > 0) await page.keyboard.press('Escape')
+    }
+
+    const rounds = []
     while (rounds.length < ROUNDS) {
       const name = `plant-${String(rounds.length + 1).padStart(2, '0')}`
       const emptyCanvas = await openCanvas('yard')
       const canvas = await openCanvas(name)
+      await openCanvas('yard')
+      const canvasAgain = await openCanvas(name)
       await showAll(page)
-      const queue = page.locator('[data-id=q0]')
-      const board = await timeOf(page, 'dblclick', () => queue.dblclick(), '[data-glides]', 'Mend the sign')
+
+      const board = await open('[data-id=q0]', '[data-glides]', 'Mend the sign')
+      const finishedTask = await click('[data-glides]', 'aside', 'is mended')
       await page.getByRole('button', { name: 'New task' }).click()
       await typeText(page, `Errand on ${name}`)
       const create = page.getByRole('button', { name: 'Create task', exact: true })
       const task = await timeOf(page, 'click', () => create.click(), '[data-glides]', `Errand on ${name}`)
-      while ((await page.getByRole('dialog').count()) > 0) await page.keyboard.press('Escape')
-      rounds.push({ canvas, emptyCanvas, board, task })
+      await closeAll()
+
+      await open('[data-id=questions]', '[role=dialog]', 'May I change')
+      const request = await click('[role=dialog] section button', 'aside [role=listitem]', 'May I change')
+      await closeAll()
+      await open('[data-id=results]', 'aside', 'What was found')
+      const artifact = await click('[role=dialog] section button:nth-of-type(2)', 'aside', 'case 10.')
+      await closeAll()
+
+      const inspector = await click('[data-id=n60]', '[data-about-selection]', 'Note 60')
+      await page.getByRole('button', { name: 'Flag blocker', exact: true }).first().click()
+      await page.locator('[data-id=n60] [data-flag]').waitFor()
+      await page.keyboard.down('Control')
+      const undo = await press('z', '[data-id=n60]:not(:has([data-flag]))', 'Note 60')
+      await page.keyboard.up('Control')
+      await page.keyboard.press('/')
+      const found = await press('7', '.react-flow__nodes:not(:has([data-id=n60]))', 'Note 70')
+      await page.keyboard.press('Escape')
+      const search = found - SEARCH_WAITS_MS
+      rounds.push({
+        canvas,
+        canvasAgain,
+        emptyCanvas,
+        board,
+        task,
+        finishedTask,
+        request,
+        artifact,
+        inspector,
+        undo,
+        search,
+      })
     }
     return rounds
   } finally {
@@ -66,7 +106,7 @@ async function measure(): Promise<readonly Round[]> {
 /** From the press, as the page hears it, until an element with the text has been drawn. */
 async function timeOf(
   page: Page,
-  event: 'click' | 'dblclick',
+  event: 'click' | 'dblclick' | 'keydown',
   press: () => Promise<void>,
   selector: string,
   text: string,
@@ -92,25 +132,32 @@ declare let shown: Promise<number>
 let measured: ReturnType<typeof measure> | undefined
 
 // Whatever else the machine does only ever adds time.
-const best = async (kind: keyof Round) =>
-  Math.min(...(await (measured ??= measure())).map((round) => round[kind]))
+const best = async (step: Step) => Math.min(...(await (measured ??= measure())).map((round) => round[step]))
 const notAfterYear = 'it has that year already'
 
-const atOnce = (what: string, kind: keyof Round): Benchmark => ({
+const atOnce = (what: string, step: Step): Benchmark => ({
   name: `beside a year of work ${what} at once`,
   limit: 1,
   notAfterYear,
-  measure: async () => ({ ours: await best(kind), yardstick: AT_ONCE_MS, unit: 'ms' }),
+  measure: async () => ({ ours: await best(step), yardstick: AT_ONCE_MS, unit: 'ms' }),
 })
 
 export default [
   {
     name: 'a canvas with a year of work opens, against the same one without',
-    // Its 2,500 tasks cross to the page, though not what was said about them.
+    // Of its 2,500 finished tasks the page learns how many there are.
     limit: 2,
     notAfterYear,
     measure: async () => ({ ours: await best('canvas'), yardstick: await best('emptyCanvas'), unit: 'ms' }),
   },
   atOnce('the board of a queue opens', 'board'),
   atOnce('a new task is on the board', 'task'),
+  atOnce('a canvas opens', 'canvas'),
+  atOnce('a canvas that was open before is back', 'canvasAgain'),
+  atOnce('a finished task opens with what was said', 'finishedTask'),
+  atOnce('a request opens', 'request'),
+  atOnce('an artifact opens', 'artifact'),
+  atOnce('the bar shows the card that is picked', 'inspector'),
+  atOnce('an edit is undone', 'undo'),
+  atOnce('a search shows what it has found', 'search'),
 ]

@@ -20,6 +20,9 @@ const YEAR_MS = 365 * 24 * 3_600_000
 
 const FIRST = 'plant-01'
 
+/** Of ten tasks one brought a question, and one a result. */
+const ASKS = 10
+
 /** Makes the database of a Ruvoded Center in which twenty agents have finished 50,000 tasks on twenty canvases. */
 function makeYear(path: string): void {
   const { state, run, close } = openWork(path)
@@ -98,6 +101,24 @@ function finishTask(db: StateWriter, task: number): void {
   commit(changes.appendMessage({ sink, message, sentBy: actor, destination }))
   const report = said('report', 'agent', `Case ${task} is mended.\n${ADVICE}`)
   commit(changes.transitionTask({ sink, taskId, state: 'completed', message: report }))
+  if (task % ASKS > 0) return
+
+  const questions = { canvasName: FIRST, nodeId: 'questions' }
+  const requestId = `${taskId}-ask`
+  const asked = {
+    ...said('asked', 'agent', `May I change the form for case ${task}?\n${ADVICE}`),
+    taskId: requestId,
+  }
+  const request = { id: requestId, state: 'input-required', claimedBy: seatId, history: [asked] } as const
+  commit(changes.createRequest({ sink: questions, request, raisedBy: actor }))
+  const response = 'Yes, with a test.'
+  const reply = { ...said('answer', 'user', response), taskId: requestId }
+  const answer = { requestId, response, disposition: 'completed', message: reply } as const
+  commit(changes.resolveRequest({ sink: questions, ...answer }))
+  const results = { canvasName: FIRST, nodeId: 'results' }
+  const parts = [{ kind: 'text', text: `What was found out about case ${task}.\n${ADVICE}` }] as const
+  const artifact = { artifactId: `${taskId}-result`, name: `Case ${task}`, parts }
+  commit(changes.publishArtifact({ sink: results, artifact, publishedBy: actor }))
 }
 
 /** Gives the other canvases the same work, much faster than so many changes would. Only the hashes are not theirs. */
@@ -130,6 +151,8 @@ const TABLES = [
   'work_events',
   'work_facts',
   'work_tasks',
+  'work_requests',
+  'work_artifacts',
   'work_task_messages',
   'work_task_transitions',
   'work_delivery_receipts',

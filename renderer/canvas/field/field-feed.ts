@@ -98,7 +98,8 @@ export class FieldFeed {
       this.#searchTimer = setTimeout(() => {
         this.#searchQuery = query
         endSelectionOfMany()
-        this.rebuild()
+        // The view is on its way to what was found.
+        this.rebuild(this.dragging)
       }, SEARCH_DELAY_MS)
     } else {
       // The view goes to a node that was added or to the whole field next, which must be there.

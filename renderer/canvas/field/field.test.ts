@@ -118,9 +118,10 @@ describe('the shown records', () => {
     expect(shown().edges.map(({ id }) => id)).toEqual(['a>b'])
   })
 
-  test('a search applies after a pause in typing, and ends at once for a node that is added', () => {
+  test('a search applies after a pause in typing, also while the view goes there, and ends at once for a node that is added', () => {
     const { shownIds } = openField(canvas([note('apple'), note('pear')]))
     state$.setState({ searchQuery: ' Pea ' })
+    markViewportBusy()
     expect(shownIds()).toEqual(['apple', 'pear'])
     vi.advanceTimersByTime(150)
     expect(shownIds()).toEqual(['pear'])
