@@ -85,6 +85,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     clearTimeout(offers.get(bindingId))
     const offer = async () => {
       offers.delete(bindingId)
+      if (suspended) return
       // Before anybody else speaks to it.
       await offerFirstMessage(bindingId).catch((error: unknown) =>
         console.error('[seats] first message:', error),

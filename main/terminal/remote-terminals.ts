@@ -105,7 +105,12 @@ export class RemoteTerminals {
   }
 
   #awaitClosing(hostId: string, closing: Promise<void>): void {
-    this.#closings.set(hostId, Promise.allSettled([this.#closings.get(hostId), closing]))
+    const all = Promise.allSettled([this.#closings.get(hostId), closing])
+    // Without the results, each of which would hold all earlier ones.
+    this.#closings.set(
+      hostId,
+      all.then(() => undefined),
+    )
   }
 
   async closeAll(): Promise<void> {
