@@ -4,6 +4,7 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { findBrowser } from './browser/find-browser.ts'
 import { browserOf, isAlive } from './testing/desktop.ts'
 
 let folder: string
@@ -161,13 +162,23 @@ test('a relaunch starts the same command once the old process has ended, and ope
   await expect.poll(() => lines.at(-1)).toBe('exit')
 })
 
+function program(text: string): string {
+  const path = join(folder, 'browser-program')
+  writeFileSync(path, `#!/bin/sh\n${text}\n`)
+  chmodSync(path, 0o755)
+  return path
+}
+
+test('a browser that finds that of a killed start in its folder is started again', async () => {
+  const once = join(folder, 'once')
+  const text = `[ -e '${once}' ] && exec '${findBrowser()}' "$@"\n: > '${once}'; exit 21`
+  const { child, ended, says } = start([], { ORLEND_CHROMIUM: program(text) })
+  await says('shown')
+  child.kill('SIGUSR2')
+  expect(await ended).toBe(0)
+})
+
 describe('a browser that cannot start is explained in one sentence', () => {
-  const program = (text: string) => {
-    const path = join(folder, 'browser-program')
-    writeFileSync(path, `#!/bin/sh\n${text}\n`)
-    chmodSync(path, 0o755)
-    return path
-  }
   const CASES: [string, () => string, RegExp][] = [
     ['missing', () => '/nowhere/chromium', /ORLEND_CHROMIUM names \/nowhere\/chromium.*start again\.$/],
     [

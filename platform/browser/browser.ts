@@ -13,6 +13,8 @@ const START_MS = 30_000
 const WINDOW_MS = 15_000
 const CLOSE_MS = 3_000
 const LAST_WORDS_MS = 500
+/** What a browser ends with when another one runs in its folder, which did or did not take over the start. */
+const FOLDER_IN_USE: readonly (number | null)[] = [0, 21]
 /** What the browser says when it finds neither an X server nor Wayland. */
 const NO_DISPLAY = 'The platform failed to initialize'
 
@@ -88,10 +90,17 @@ export class Browser {
   static async start(options: BrowserOptions): Promise<Browser> {
     const program = findBrowser()
     if (program === undefined) throw new Error(missingBrowser())
-    await prepareProfile(options.profile, options.preferences)
-    const browser = new Browser(program, options)
-    await browser.#answers()
-    return browser
+    for (let isLast = false; ; isLast = true) {
+      await prepareProfile(options.profile, options.preferences)
+      const browser = new Browser(program, options)
+      try {
+        await browser.#answers()
+        return browser
+      } catch (error) {
+        // That of an application which was killed while it started takes its folder late, just before it ends.
+        if (isLast || !FOLDER_IN_USE.includes(browser.#child.exitCode)) throw error
+      }
+    }
   }
 
   private constructor(program: string, options: BrowserOptions) {
