@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -134,7 +134,9 @@ const hosts = (page: Page) =>
 function installBoxTool(home: string): void {
   const folder = join(home, '.ascii/bin')
   mkdirSync(folder, { recursive: true })
-  const tool = join(import.meta.dirname, 'stand-ins/box.mjs')
+  // Under a name by which it counts as one of this run's processes.
+  const tool = join(folder, 'box.mjs')
+  symlinkSync(join(import.meta.dirname, 'stand-ins/box.mjs'), tool)
   writeFileSync(join(folder, 'box'), `#!/bin/sh\nexec '${process.execPath}' '${tool}' "$@"\n`, {
     mode: 0o755,
   })

@@ -71,6 +71,8 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await mark(/^done/).waitFor()
   await rest(page)
   await card.click({ position: { x: 200, y: 100 } })
+  const bar = page.getByRole('region', { name: 'RTS bottom bar' })
+  await bar.getByText('shop', { exact: true }).first().waitFor()
   await button(page, 'Mark seen').click()
   await mark('idle').waitFor()
   await expect

@@ -30,7 +30,6 @@ export const CANVAS_CONTROL_HOME_ENV = 'ORLEND_CANVAS_CONTROL_HOME'
 export const MAX_ACTIVE_CLIENTS = 32
 export const REQUEST_TIMEOUT_MS = 30_000
 export const SHUTDOWN_DEADLINE_MS = 5000
-const PARALLEL_READS = 5
 
 export interface CanvasControlOptions extends LeaseOptions {
   /** The control directory itself. */
@@ -162,18 +161,10 @@ async function read(
 }
 
 const listCanvases = Effect.gen(function* () {
-  const canvases = yield* CanvasesService
-  return yield* Effect.forEach(
-    yield* canvases.list,
-    ({ name, modifiedAt }) =>
-      canvases.read(name).pipe(
-        Effect.map((canvas): CanvasControlListEntry => ({
-          name: canvas.name,
-          modifiedAt,
-          nodes: canvas.doc.nodes.length,
-          edges: canvas.doc.edges.length,
-        })),
-      ),
-    { concurrency: PARALLEL_READS },
-  )
+  const { list, liveDocuments } = yield* CanvasesService
+  const documents = new Map((yield* liveDocuments).map(({ canvasName, doc }) => [canvasName, doc]))
+  return (yield* list).flatMap(({ name, modifiedAt }): CanvasControlListEntry[] => {
+    const doc = documents.get(name)
+    return doc ? [{ name, modifiedAt, nodes: doc.nodes.length, edges: doc.edges.length }] : []
+  })
 })

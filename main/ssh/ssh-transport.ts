@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { inTime } from '../base/deadlines.ts'
 import { OneAtATime } from '../base/one-at-a-time.ts'
 import type { AppProcessPlane } from '../process/index.ts'
+import { probeControlSocketLiveness } from '../socket/index.ts'
 import { DialPermits } from './dial-permits.ts'
 import {
   SshExitError,
@@ -27,6 +29,7 @@ const WARM_TIMEOUT_MS = 8000
 const FORWARD_CHECK_TIMEOUT_MS = 1000
 const FORWARD_REQUEST_TIMEOUT_MS = 4000
 const FORWARD_POLL_MS = 40
+const ABANDONED_CHECK_MS = 1000
 
 export interface SshTransportConfig {
   /** Holds the sockets of forwards. */
@@ -61,6 +64,7 @@ export class SshTransport {
   readonly #config: SshTransportConfig
   readonly #permits = new DialPermits()
   readonly #warming = new OneAtATime()
+  #cleared: Promise<void> | undefined
 
   constructor(config: SshTransportConfig) {
     this.#config = config
@@ -289,6 +293,7 @@ export class SshTransport {
     try {
       await mkdir(controlDir, { recursive: true, mode: 0o700 })
       await chmod(controlDir, 0o700)
+      await (this.#cleared ??= clearAbandoned(controlDir))
     } catch {
       throw new SshSetupError({ endpoint, message: 'SSH control directory could not be secured' })
     }
@@ -299,6 +304,18 @@ const at = ({ endpoint }: SshRoute, operation: SshOperation): Place => ({ endpoi
 
 const before = <T>(place: Place, timeoutMs: number, work: Promise<T>): Promise<T> =>
   inTime(work, timeoutMs, () => new SshTimeoutError({ ...place, timeoutMs }))
+
+/** An application that crashed left the sockets of its forwards behind. */
+async function clearAbandoned(controlDir: string): Promise<void> {
+  const names = await readdir(controlDir).catch(() => [])
+  const sockets = names.filter((name) => /^[fm]-[\da-f]{32}/.test(name)).map((name) => join(controlDir, name))
+  await Promise.all(
+    sockets.map(async (path) => {
+      const liveness = await probeControlSocketLiveness(path, ABANDONED_CHECK_MS)
+      if (liveness === 'inactive') await rm(path, { force: true }).catch(() => {})
+    }),
+  )
+}
 
 /** A command need not read all that it is given: its exit code tells how it went. */
 async function feed(lease: SshLease, input: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -205,9 +205,18 @@ describe('another machine', () => {
   it('lends a socket for as long as the forward runs', async () => {
     const remote = join(folder, 'far.sock')
     const far = createServer((socket) => socket.pipe(socket)).listen(remote)
+    // As after a crash, and as long as somebody listens.
+    const [abandoned, live] = ['0', '1'].map((digit) => join(folder, 'ssh', `f-${digit.repeat(32)}`))
+    mkdirSync(join(folder, 'ssh'))
+    const gone = createServer().listen(join(folder, 'gone.sock'))
+    linkSync(join(folder, 'gone.sock'), abandoned!)
+    await new Promise((done) => gone.close(done))
+    linkSync(remote, live!)
+
     const forward = await ssh.forward(unixForward(route, parseRemoteUnixSocketPath(remote)))
     expect(statSync(forward.localSocket).mode & 0o777).toBe(0o600)
     expect(statSync(join(folder, 'ssh')).mode & 0o777).toBe(0o700)
+    expect([abandoned, live].map((path) => existsSync(path!))).toEqual([false, true])
     const near = connect(forward.localSocket)
     near.write('over there')
     const answer = await new Promise((done) => near.once('data', (bytes) => done(String(bytes))))

@@ -28,7 +28,7 @@ test('programs end with their own cards, unless these let them go', async () => 
     get: vi.fn(async (id: string) => (id in places ? (session(id) as SessionSummary) : undefined)),
     kill: vi.fn(async () => true),
     bindCanvas: vi.fn(async () => undefined),
-    forget: vi.fn(),
+    forget: vi.fn(() => true),
   }
   const changed = endProgramsWithCards(router)
   changed('plan')
@@ -56,7 +56,8 @@ test('what the program of a deleted card has printed is forgotten, unless the ca
     get: async () => undefined,
     kill: async () => true,
     bindCanvas: async () => undefined,
-    forget: vi.fn(),
+    // Its program ends between the first time and the second.
+    forget: vi.fn(() => true).mockReturnValueOnce(false),
   }
   const changed = endProgramsWithCards(router)
   changed('plan', { previous: doc(card('gone'), card('back')), next: doc() })
@@ -65,4 +66,6 @@ test('what the program of a deleted card has printed is forgotten, unless the ca
   expect(router.forget).not.toHaveBeenCalled()
   vi.advanceTimersByTime(1)
   expect(router.forget.mock.calls).toEqual([['gone', { canvasName: 'plan', nodeId: 'gone' }]])
+  vi.advanceTimersByTime(5 * KEPT_MS)
+  expect(router.forget).toHaveBeenCalledTimes(2)
 })

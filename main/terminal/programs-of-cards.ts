@@ -25,15 +25,17 @@ export function endProgramsWithCards(router: Router): CanvasChangeListener {
     for (const [bindingId, card] of before) {
       if (after.has(bindingId)) continue
       void tell(leave, bindingId, card)
-      const forget = () => {
+      // One that outlives its card is asked for again until it has ended.
+      const timer = setInterval(() => {
+        if (!router.forget(bindingId, { canvasName, nodeId: card.id })) return
+        clearInterval(timer)
         forgetting.delete(bindingId)
-        router.forget(bindingId, { canvasName, nodeId: card.id })
-      }
-      forgetting.set(bindingId, setTimeout(forget, KEPT_MS).unref())
+      }, KEPT_MS).unref()
+      forgetting.set(bindingId, timer)
     }
     for (const [bindingId, card] of after) {
       if (before.has(bindingId)) continue
-      clearTimeout(forgetting.get(bindingId))
+      clearInterval(forgetting.get(bindingId))
       void tell(comeBack, bindingId, card)
     }
   }

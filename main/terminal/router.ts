@@ -76,8 +76,8 @@ export class TerminalRouter {
   }
 
   /** Each machine does so with the programs that run there. */
-  forget(bindingId: string, card: CanvasPlace): void {
-    this.#local.forget(bindingId, card)
+  forget(bindingId: string, card: CanvasPlace): boolean {
+    return this.#local.forget(bindingId, card)
   }
 
   async kill(bindingId: string, hostId?: string): Promise<boolean> {

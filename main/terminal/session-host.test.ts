@@ -82,6 +82,7 @@ describe('a terminal', () => {
     expect(host.write(observer.lease, 'no\r')).toBe(false)
     expect(host.write(first.lease, 'stty size; echo $((6*7))-é\r')).toBe(true)
     await until(() => /32 120\r\n42-é/.test(outputOf(events)))
+    expect(host.forget('b', { canvasName: 'main', nodeId: 'n' })).toBe(false)
 
     const second = attach('control', true)
     expect(host.write(first.lease, 'no\r')).toBe(false)
@@ -93,7 +94,7 @@ describe('a terminal', () => {
     host.forget('b', { canvasName: 'other', nodeId: 'copy' })
     expect(outputOf(attach('observe').journal)).toContain('42-é')
     expect(getProcessIdentityMap().resolve(pid!)).toBeUndefined()
-    host.forget('b', { canvasName: 'main', nodeId: 'n' })
+    expect(host.forget('b', { canvasName: 'main', nodeId: 'n' })).toBe(true)
     expect(host.get('b')).toBeUndefined()
   })
 

@@ -234,14 +234,16 @@ export class LocalSessionHost {
     return run !== undefined
   }
 
-  /** Lets go of what the program of a card has printed, if it has ended. */
-  forget(bindingId: string, card: CanvasPlace): void {
+  /** Lets go of what the program of a card has printed. False while it runs. */
+  forget(bindingId: string, card: CanvasPlace): boolean {
     const run = this.#sessions.get(bindingId)
     const { canvasName, nodeId } = run?.place ?? card
     const isOwn = canvasName === card.canvasName && nodeId === card.nodeId
-    if (run?.status !== 'exited' || !isOwn) return
+    if (!run || !isOwn) return true
+    if (run.status !== 'exited') return false
     this.#sessions.delete(bindingId)
     terminalObserverPlane.detach(bindingId)
+    return true
   }
 
   /** Without a place the session belongs to no node any more. */

@@ -2,6 +2,7 @@ import { useShallow } from 'zustand/shallow'
 import { DEFAULT_STATION_HOST_ID, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { MachineLink } from '../../shared/ipc/records/hosts.ts'
+import { timeOf } from '../ui/time.ts'
 import { getOrlendApi } from './bridge.ts'
 import { state$, usePageState } from './state.ts'
 import type { PageState } from './state.ts'
@@ -47,11 +48,5 @@ export const usePlace = (node: CanvasNode): Place | undefined =>
 function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why'> {
   if (state === 'not-set-up') return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.' }
   if (!away) return {}
-  const since = new Date(away.since)
-  const format = since.toDateString() === new Date().toDateString() ? TIME : DAY_AND_TIME
-  return { trouble: 'out of reach', why: `Out of reach since ${format.format(since)}. ${away.reason}` }
+  return { trouble: 'out of reach', why: `Out of reach since ${timeOf(away.since)}. ${away.reason}` }
 }
-
-// Made once: every card asks at every change of the page.
-const TIME = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
-const DAY_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })

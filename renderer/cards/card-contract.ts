@@ -53,6 +53,8 @@ export interface NodeFacts {
   readonly clue?: OccupancyClue
   /** How the host of a herdr pane calls what its agent does. */
   readonly herdrAgentStatus?: string
+  /** What its card is called, if that is not the title of the node. */
+  readonly title?: string
 }
 
 /** `AgentCascadeMenu` in `cards/agent-cascade-menu.tsx`. Made anew for each harness. */

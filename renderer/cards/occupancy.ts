@@ -63,5 +63,6 @@ export function useNodeFacts(node: CanvasNode): NodeFacts {
   return {
     clue: withFlags(facts.find((known) => known?.clue)?.clue, node.devev?.flags),
     herdrAgentStatus: facts.find((known) => known?.herdrAgentStatus)?.herdrAgentStatus,
+    title: facts.find((known) => known?.title)?.title,
   }
 }

@@ -1,5 +1,6 @@
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import type { HerdrPaneMeta, HerdrServiceProjection } from '../../shared/ipc/records/herdr.ts'
+import { oneLine } from '../../shared/one-line.ts'
 import { cwdBaseOf } from '../ui/card-helpers.ts'
 import { harnessDisplayName } from '../ui/marks/harness-marks.ts'
 import type { HerdrMetaCacheEntry } from './herdr-store.ts'
@@ -13,7 +14,6 @@ export function cardText(name: string, herdr: DevevHerdr, entry: HerdrMetaCacheE
   const { meta, error } = entry ?? {}
   const agent = meta?.agent ?? herdr.label
   const folder = cwdBaseOf(meta?.cwd)
-  const isNamed = !isAutoDerivedLabel(name, herdr, meta?.agent)
   const place = [
     host,
     session,
@@ -25,7 +25,7 @@ export function cardText(name: string, herdr: DevevHerdr, entry: HerdrMetaCacheE
   return {
     agent,
     program: harnessDisplayName(agent),
-    title: isNamed ? name : meta?.workspaceLabel || folder || harnessDisplayName(agent),
+    title: paneTitle(name, herdr, meta),
     place: joined(PLACE_SEPARATOR, ...place),
     placeIds: joined(PLACE_SEPARATOR, host, session, workspaceId, tabId),
     service: serviceBadge(meta),
@@ -34,6 +34,13 @@ export function cardText(name: string, herdr: DevevHerdr, entry: HerdrMetaCacheE
     line: error ?? (folder ? preview : about),
     lineTip: error ?? joined('\n', meta?.service?.url, about),
   }
+}
+
+/** The name that somebody gave it, or else what it is best known by. */
+export function paneTitle(name: string, herdr: DevevHerdr, meta: HerdrPaneMeta | undefined): string {
+  const isNamed = !isAutoDerivedLabel(name, herdr, meta?.agent)
+  const known = meta?.workspaceLabel || cwdBaseOf(meta?.cwd) || harnessDisplayName(meta?.agent ?? herdr.label)
+  return oneLine(isNamed ? name : known)
 }
 
 /** Whether the label is only a stand-in for a name. */

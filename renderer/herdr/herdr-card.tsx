@@ -11,7 +11,6 @@ import { resolvePageSpawnDefaults } from '../../shared/canvas/region-defaults.ts
 import { editText } from '../app/document/setters.ts'
 import { state$ } from '../app/state.ts'
 import type { EntityBodyProps } from '../cards/card-contract.ts'
-import { oneLine } from '../../shared/one-line.ts'
 import { CardLine, nodeName } from '../cards/card-body.tsx'
 import { LineEditor } from '../cards/card-editors.tsx'
 import { PREWARM_THROTTLE_MS } from '../ui/card-helpers.ts'
@@ -130,7 +129,7 @@ function Title({ node, herdr, selected, onRename, children }: TitleProps) {
         onRename?.()
       }}
     >
-      {oneLine(children)}
+      {children}
     </button>
   )
 }

@@ -1,9 +1,10 @@
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import { parseHerdrSurfaceId } from '../app/dock.ts'
+import { nodeById } from '../app/document/edit.ts'
 import { later } from '../app/later.tsx'
+import { usePageState } from '../app/state.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
-import { useCardTitle } from '../app/use-card-title.ts'
 import { nodeName } from '../cards/card-body.tsx'
 import { followPanes } from './follow-panes.ts'
 import { HerdrCard } from './herdr-card.tsx'
@@ -12,6 +13,7 @@ import { herdr$ } from './herdr-store.ts'
 import { HerdrToast } from './herdr-toast.tsx'
 import { HerdrToolbarActions } from './herdr-toolbar.tsx'
 import { handleHerdrNodeDelete } from './pane-actions.ts'
+import { usePaneTitle } from './pane-title.ts'
 import { closeHerdrTerminal, openHerdrTerminal, openHerdrWizard } from './pane-views.ts'
 
 const LABEL_CHARS = 12
@@ -22,7 +24,7 @@ export const herdrPanes: PageSubsystem = {
   start: followPanes,
   places: { stage: OverStage },
   nodes: { herdr: { Card: HerdrCard, Toolbar: HerdrToolbarActions, open, create: openHerdrWizard } },
-  useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node) }),
+  useFacts: (node) => ({ herdrAgentStatus: useAgentStatus(node), title: usePaneTitle(node) }),
   surfaces: {
     herdr: {
       Body: later(async () => (await import('./terminal/herdr-surface-slot.tsx')).HerdrSurfaceSlot),
@@ -56,7 +58,7 @@ function open(node: CanvasNode): void {
 function useLabel(id: string): string {
   const nodeId = parseHerdrSurfaceId(id) ?? ''
   const view = useStore(herdr$, ({ terminals }) => terminals[nodeId])
-  const title = useCardTitle(nodeId) || view?.title
+  const title = usePaneTitle(usePageState(({ doc }) => nodeById(doc, nodeId))) || view?.title
   if (!nodeId || view) return title || 'herdr'
   return `herdr · ${nodeId.slice(0, LABEL_CHARS)}`
 }

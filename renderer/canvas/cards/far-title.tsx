@@ -22,25 +22,27 @@ export function useDistance(): number {
 
 interface FarTitleProps {
   readonly node: CanvasNode
+  /** If its card is not called like the node. */
+  readonly title: string | undefined
   readonly distance: number
   /** An agent there waits for the operator. */
   readonly seatWaits: boolean
 }
 
 /** From far away a card shows its name, and whether it needs the operator. */
-export function FarTitle({ node, distance, seatWaits }: FarTitleProps) {
-  const name = useMemo(() => farName(node), [node])
+export function FarTitle({ node, title, distance, seatWaits }: FarTitleProps) {
+  const name = useMemo(() => title ?? farName(node), [node, title])
   const heldUp = useHeldUp(node.id)
   const asked = useUnanswered(itemsThatAsk(node)).length
   const waits = seatWaits || (heldUp !== undefined && heldUp.kind !== 'rests')
-  const title = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
+  const text = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
   return (
     <strong
       className={css.far}
       data-needs-you={asked > 0 || waits || undefined}
-      style={farFont(title, node, distance)}
+      style={farFont(text, node, distance)}
     >
-      {title}
+      {text}
     </strong>
   )
 }

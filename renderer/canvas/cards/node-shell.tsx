@@ -50,7 +50,8 @@ export function NodeShell({
   inlineEdit = true,
   children,
 }: NodeShellProps) {
-  const look = nodeLook({ node, graphBlocked: blocked, ...useNodeFacts(node) })
+  const { title, ...facts } = useNodeFacts(node)
+  const look = nodeLook({ node, graphBlocked: blocked, ...facts })
   usePauseState(node)
   const paused = useNodePaused(node.id)
   // A hundred cards that come into reading distance together do not hold up the view.
@@ -77,7 +78,12 @@ export function NodeShell({
           </>
         )}
         {distance > 0 && (
-          <FarTitle node={node} distance={distance} seatWaits={look.occupancy === 'attention'} />
+          <FarTitle
+            node={node}
+            title={title}
+            distance={distance}
+            seatWaits={look.occupancy === 'attention'}
+          />
         )}
       </div>
       <i className={css.occupancy} />

@@ -3,9 +3,8 @@ import { damagedCanvas } from '../../app/document/admission.ts'
 import { restoreCanvas } from '../../app/navigation.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
+import { timeOf } from '../../ui/time.ts'
 import css from './damaged-notice.module.css'
-
-const TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** What the operator sees instead of a damaged canvas, and the way back to one that he can work on. */
 export function DamagedNotice() {
@@ -24,7 +23,7 @@ export function DamagedNotice() {
       <p>
         <strong>This canvas was damaged on the disk.</strong>{' '}
         {damaged === 'whole before'
-          ? `You see it as it was on ${TIME.format(new Date(modifiedAt))}.`
+          ? `You see it as of ${timeOf(modifiedAt)}.`
           : 'No whole copy is left. You see what can still be read.'}{' '}
         Restore it to go on from here.
       </p>

@@ -3,14 +3,16 @@ import type { KeyboardEvent } from 'react'
 import { useStore } from 'zustand'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { herdrSurfaceId } from '../../app/dock.ts'
+import { nodeById } from '../../app/document/edit.ts'
 import { isTextEditing } from '../../app/page-keys.ts'
-import { useCardTitle } from '../../app/use-card-title.ts'
+import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
 import { keyHint } from '../../ui/key-hint.ts'
 import { TerminalFrame, TerminalNotice } from '../../work/terminal/view/index.ts'
 import { herdr$ } from '../herdr-store.ts'
 import type { HerdrPaneView } from '../herdr-store.ts'
 import { recreateHerdrPane } from '../pane-actions.ts'
+import { usePaneTitle } from '../pane-title.ts'
 import { closeHerdrTerminal, focusHerdrTerminal } from '../pane-views.ts'
 import type { PanePhase } from './pane-stream.ts'
 import { openPaneView } from './pane-view.ts'
@@ -19,7 +21,7 @@ import type { PaneView } from './pane-view.ts'
 /** One pane of a herdr server, with the keyboard. Closing it only ends the view: the pane keeps running. */
 export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: HerdrPaneView }) {
   const { host: hostId, paneId } = herdr
-  const cardTitle = useCardTitle(nodeId)
+  const cardTitle = usePaneTitle(usePageState(({ doc }) => nodeById(doc, nodeId)))
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<PaneView>(undefined)
   const [grid, setGrid] = useState('')

@@ -51,7 +51,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
   const { id } = node
   const [connecting, setConnecting] = useOpenFor(id)
   const [editing, setEditing] = useOpenFor(id)
-  const title = nodeTitle(node)
+  const { title = nodeTitle(node) } = useNodeFacts(node)
   const kind = commandSelectionKind(node)
   const role = roleOfNode(node)
   const isExecutable = role !== 'geography'

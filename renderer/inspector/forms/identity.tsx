@@ -8,6 +8,7 @@ import { nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { usePageState } from '../../app/state.ts'
 import { getAgentAvatar, getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
+import { useNodeFacts } from '../../cards/occupancy.ts'
 import { herdr$, refreshHerdrMeta } from '../../herdr/index.ts'
 import { HarnessMark } from '../../ui/marks/harness-mark.tsx'
 import { Picture } from '../../ui/picture.tsx'
@@ -72,6 +73,7 @@ function AgentIdentityRow({ node }: { node: CanvasNode }) {
 }
 
 function HerdrGlance({ node }: { node: CanvasNode }) {
+  const { title = nodeTitle(node) } = useNodeFacts(node)
   const { meta, error } = useStore(herdr$, (state) => state.metaByNodeId[node.id]) ?? {}
   const connection = useStore(herdr$, (state) => state.connectionByNodeId[node.id]?.state)
   const binding = node.devev?.herdr
@@ -83,7 +85,7 @@ function HerdrGlance({ node }: { node: CanvasNode }) {
   return (
     <IdentityRow
       mark={<HarnessMark agent={agent} size={22} focused={focused} title={false} />}
-      name={nodeTitle(node)}
+      name={title}
       live={live.join(' · ')}
     >
       <KindKey

@@ -1,6 +1,7 @@
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { Message } from '../../../shared/work/types.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
+import { timeOf } from '../../ui/time.ts'
 import { AgentText } from '../items/agent-text.tsx'
 import { LongList } from '../items/long-list.tsx'
 import { textsOf } from '../../../shared/work/item-text.ts'
@@ -32,5 +33,5 @@ export function AgentMessagesPane({ node }: { node: CanvasNode }) {
 export function deliveryOf({ role, metadata }: Message): string {
   if (role === 'agent') return 'own'
   const at = metadata?.['deliveredAt']
-  return Number.isFinite(at) ? `delivered · ${new Date(at as number).toLocaleTimeString()}` : 'pending'
+  return Number.isFinite(at) ? `delivered · ${timeOf(at as number)}` : 'pending'
 }

@@ -8,5 +8,11 @@ test('a message is delivered once a time of it is known', () => {
   expect([delivery('agent', 1), delivery('user'), delivery('user', '1'), delivery('user', Infinity)]).toEqual(
     ['own', 'pending', 'pending', 'pending'],
   )
-  expect(delivery('user', 0)).toBe(`delivered · ${new Date(0).toLocaleTimeString()}`)
+  const time = (at: number) => new Date(at).toLocaleTimeString(undefined, { timeStyle: 'short' })
+  const now = Date.now()
+  expect(delivery('user', now)).toBe(`delivered · ${time(now)}`)
+  const longAgo = delivery('user', 0)
+  expect(longAgo).toMatch(/^delivered · .*19(69|70)/)
+  expect(longAgo).toContain(time(0))
+  expect(delivery('user', 1e300)).toBe('delivered · unknown time')
 })
