@@ -26,6 +26,8 @@ export function TerminalCard({ node }: { node: CanvasNode }) {
 function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBinding }) {
   const { bindingId, hostId, label, launch } = binding
   const session = useStore(terminal$, ({ sessionByBindingId }) => sessionByBindingId[bindingId])
+  /** A machine that does not answer takes its time. */
+  const hasAnswer = useStore(terminal$, ({ sessionByBindingId }) => bindingId in sessionByBindingId)
   const seat = useStore(agentSeat$, ({ byBindingId }) => byBindingId[bindingId])
   const isKnownToRun = isLive(session)
   const isInReach = useTerminalSession(bindingId, hostId, isKnownToRun)
@@ -33,8 +35,8 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
 
   const name = oneLine(label || (node.type === 'text' && node.text) || 'terminal')
   const word = seat && harnessFromSeatState(seat.state)
-  const known =
-    word === 'attention' ? 'needs input' : word === 'working' ? 'working' : (session?.status ?? 'stopped')
+  const ofSession = session?.status ?? (hasAnswer && 'stopped')
+  const known = word === 'attention' ? 'needs input' : word === 'working' ? 'working' : ofSession
   const status = isInReach ? known : 'out of reach'
   const line = [hostId, status, word !== 'idle' && word !== 'unknown' && word].filter(Boolean).join(' · ')
   return (
