@@ -3,6 +3,7 @@ import { messageOf } from '../../../shared/message-of.ts'
 import { runCanvasAuthoringOperation } from '../../app/document/admission.ts'
 import { canvasExternalReload } from '../../app/document/external-reload.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
+import { plainReason } from '../../app/document/values.ts'
 import { state$ } from '../../app/state.ts'
 import { lookForSentWork } from '../../app/sent-work.ts'
 
@@ -21,11 +22,12 @@ export async function runWorkCanvasMutation<Item>(
       // The queue may have been drawn a moment ago. If it cannot be saved, the call says what is missing.
       await flushPendingCanvasSave().catch(() => undefined)
       const result = await operation()
-      if (result.ok) await canvasExternalReload.changed(canvas)
-      if (result.ok && result.disposition === 'queued') await lookForSentWork()
+      if (!result.ok) return { ...result, message: plainReason(result.message) }
+      await canvasExternalReload.changed(canvas)
+      if (result.disposition === 'queued') await lookForSentWork()
       return result
     })
   } catch (error) {
-    return { ok: false, code: 'invalid', message: messageOf(error) }
+    return { ok: false, code: 'invalid', message: plainReason(messageOf(error)) }
   }
 }
