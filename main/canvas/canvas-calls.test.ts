@@ -112,7 +112,10 @@ test('a page gets of finished tasks what it shows: until their list is open, how
     { id: 'task-3', state: 'completed', history: [] },
   ])
 
-  const { changes } = (await call('readCanvas', 'a', { ...first, openList: 'todo' })) as CanvasNews
+  const { changes } = (await call('readCanvas', 'a', {
+    answer: first.answer,
+    openList: 'todo',
+  })) as CanvasNews
   const opened = withChanges(first, changes) as CanvasRead
   expect(await call('readCanvas', 'a', { ...opened, openList: 'todo' })).toBeUndefined()
   const tasks = tasksOf(opened)

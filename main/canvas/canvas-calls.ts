@@ -31,19 +31,17 @@ export function canvasCalls({ run, snapshots, regionRollups }: Options): CallsOf
   const authorCanvases = <A, E>(operation: (service: CanvasesService['Service']) => Effect.Effect<A, E>) =>
     run(denyUnlessCommandCenterAuthorial.pipe(Effect.andThen(Effect.flatMap(CanvasesService, operation))))
   const forPage = pageCanvases()
-  /** The last canvas that a page was given, and which of its lists was open there. */
+  /** The last canvas that a page was given. */
   let given: (CanvasRead & { readonly answer: number }) | undefined
-  let givenList: string | undefined
 
   return {
     listCanvases: () => canvases(({ list }) => list),
     readCanvas: async (_page, name, known) => {
       const current = await canvases(({ read }) => read(text(name)))
-      const isKnown = current.revision === known?.revision && current.workRevision === known.workRevision
-      if (isKnown && known.openList === givenList) return undefined
+      if (current.revision === known?.revision && current.workRevision === known.workRevision)
+        return undefined
       const before = given
       given = { ...forPage(current, known?.openList), answer: (before?.answer ?? 0) + 1 }
-      givenList = known?.openList
       return before && before.answer === known?.answer ? { changes: changesBetween(before, given)! } : given
     },
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { containsWorkProjection } from '../../../shared/work/canvas-projection.ts'
+import { isInShort } from '../../../shared/work/without-thread.ts'
 import { canvas, note, startPage, taskQueue, withNode } from './test-page.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -186,6 +187,23 @@ it('shows what is stored, whichever answers it has missed, and keeps what did no
   work('one', 'five')
   await reload.changed('other')
   expect(page.state().doc).toEqual(store.doc('other'))
+})
+
+it('has the finished tasks of an open list with their titles, also when the first answer was lost', async () => {
+  const done = { id: 't', state: 'completed' as const, history: [] }
+  const queue = note('queue', { devev: { entity: { kind: 'task' }, tasks: { items: [done] } } })
+  const { store, node, ...page } = await startPage({ factory: canvas(queue) })
+  const read = await store.bridge.readCanvas!('factory')
+  page.showCanvas(read)
+  page.canvasExternalReload.accept(read)
+  const isShort = () => node('queue').devev!.tasks!.items.some(isInShort)
+  expect(isShort()).toBe(true)
+
+  store.beforeRead = () => Promise.reject(new Error('lost'))
+  await page.canvasExternalReload.openList('queue')
+  store.beforeRead = () => undefined
+  await page.canvasExternalReload.changed('factory')
+  expect(isShort()).toBe(false)
 })
 
 it('takes work in beside edits that wait, and brings back nothing that was deleted', async () => {

@@ -84,11 +84,8 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
     const epoch = deps.currentDocEpoch()
     const before = kept
 
-    const known = revision !== undefined && workRevision !== undefined
-    const answer = await deps.readCanvas(
-      name,
-      known ? { revision, workRevision, answer: before?.answer, openList } : undefined,
-    )
+    const known = { revision, workRevision, answer: before?.answer, openList }
+    const answer = await deps.readCanvas(name, known)
     if (!answer || deps.currentCanvasName() !== name) return
     const changes = 'changes' in answer ? answer.changes : changesBetween(before, answer)
     const result = withChanges(before, changes) as CanvasRead
@@ -121,6 +118,8 @@ export function makeCanvasExternalReloadCoordinator(deps: ExternalReloadDeps): E
     },
     openList: (nodeId) => {
       openList = nodeId
+      // Until its items have come, the page does not have the work of this canvas.
+      workRevisions.delete(deps.currentCanvasName())
       return askForReload()
     },
   }

@@ -4,6 +4,7 @@ import type { CanvasDoc, CanvasNode, TextNode } from '../../../shared/canvas/typ
 import { changesBetween } from '../../../shared/ipc/changes.ts'
 import type { CanvasRead } from '../../../shared/ipc/records/canvas.ts'
 import { projectWorkSnapshots } from '../../../shared/work/canvas-projection.ts'
+import { inShort, showItems, withoutThread } from '../../../shared/work/without-thread.ts'
 import type { OrlendRendererApi } from '../../../shared/ipc/page-api.ts'
 import type { PageBridge } from '../bridge.ts'
 
@@ -54,7 +55,10 @@ export class FakeStore {
       })),
     restoreCanvas: async (name) => void this.damaged.delete(name),
     readCanvas: (async (name, known) => {
-      const read = this.read(name)
+      const whole = this.read(name)
+      const show: typeof inShort = (item, node) =>
+        node.id === known?.openList ? withoutThread(item) : inShort(item, node)
+      const read = { ...whole, doc: showItems(whole.doc, show) }
       const isKnown = read.revision === known?.revision && read.workRevision === known.workRevision
       const before = this.#given
       if (!isKnown) this.#given = { ...read, answer: (before?.answer ?? 0) + 1 }

@@ -43,7 +43,9 @@ test('the first request that waits is open: a sentence and two keys answer it', 
   await page.keyboard.type('The one with integers.')
   await page.evaluate(() => station.failures.set('work', 'the database is locked'))
   await page.keyboard.press('Control+Enter')
-  await expect.poll(() => page.getByRole('alert').locator('p').textContent()).toBe('the database is locked')
+  await expect
+    .poll(() => page.getByRole('alert').locator('p').textContent())
+    .toMatch(/^Another program is using the database/)
   await page.evaluate(() => station.failures.clear())
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => titlesIn('Needs your input')).toEqual([TIMEOUT])

@@ -116,7 +116,7 @@ test('a decision is refused or taken, and its note stays until then', async () =
   await field('Decision note').fill(' Not on a Friday. ')
   await page.evaluate(() => station.failures.set('work', 'the database is locked'))
   await button('Deny request').click()
-  await expect.poll(() => alert().textContent()).toBe('the database is locked')
+  await expect.poll(() => alert().textContent()).toMatch(/^Another program is using the database/)
   expect(await field('Decision note').inputValue()).toBe(' Not on a Friday. ')
 
   // Looking something up elsewhere loses nothing.

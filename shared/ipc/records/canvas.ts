@@ -24,8 +24,8 @@ export interface CanvasRead extends CanvasVersion {
   readonly answer?: number
 }
 
-/** What a page has of a canvas. */
-export interface KnownCanvas extends CanvasVersion {
+/** What a page has of a canvas. Without a version it has not all that it shows, and gets an answer in any case. */
+export interface KnownCanvas extends Partial<CanvasVersion> {
   /** The last answer that it has kept. */
   readonly answer?: number
   /** The node whose tasks or requests are open: their finished ones come as a list shows them. */
