@@ -103,6 +103,7 @@ const windows = createOperatorWindows({
   nodeRefs,
   productStarted: () => productStarted,
   programsRun: () => hasLiveWork(parts.liveWork()),
+  exitWithReason: exitFailedStart,
   browserHost: parts.browserHost,
   classifyTarget: classifyBrowserTarget,
 })

@@ -29,7 +29,7 @@ function application({ isolateFocus = false } = {}) {
   const signalState = createSignalQuitState()
   const app = { isPackaged: true, quit: vi.fn(), relaunch: vi.fn() }
   const openExternal = vi.fn(async (_url: string) => {})
-  const exitAfterDetach = vi.fn(async (_status: number, _reason: string) => {})
+  const exitAfterDetach = vi.fn(async (_status: number, _reason: string, _error?: unknown) => {})
   const state = { shuttingDown: false, disposed: false, programsRun: false }
   const browserHost = {
     bindVisibleWindow: vi.fn(async () => {}),
@@ -57,6 +57,7 @@ function application({ isolateFocus = false } = {}) {
     nodeRefs: makeNodeRefIngress(async () => ({ key: '' })),
     productStarted: () => true,
     programsRun: () => state.programsRun,
+    exitWithReason: exitAfterDetach,
     browserHost,
     classifyTarget: (url) => ({ allowed: !url.includes('192.168.'), normalizedUrl: `${url}/` }),
   })
@@ -279,9 +280,10 @@ describe('a page that does not mount', () => {
     desktop.windows[0]!.loaded.reject(new Error('aborted'))
     await vi.advanceTimersByTimeAsync(0)
     expect(exitAfterDetach).not.toHaveBeenCalled()
-    desktop.windows[1]!.loaded.reject(new Error('no such file'))
+    const failure = new Error('no such file')
+    desktop.windows[1]!.loaded.reject(failure)
     await vi.advanceTimersByTimeAsync(0)
-    expect(exitAfterDetach.mock.calls).toEqual([[1, 'renderer-load-failure']])
+    expect(exitAfterDetach.mock.calls).toEqual([[1, 'renderer-load-failure', failure]])
   })
 
   test('never ends the programs that run when no browser can show it', async () => {

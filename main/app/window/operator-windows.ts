@@ -41,6 +41,8 @@ interface Options {
   readonly productStarted: () => boolean
   /** Work is under way that would end with this process. */
   readonly programsRun: () => boolean
+  /** Ends the application, and tells the operator why. */
+  readonly exitWithReason: (status: number, reason: string, error: unknown) => Promise<void>
   readonly browserHost?: BrowserHost
   /** Whether the system's browser may open an address for the page, and how it is written. */
   readonly classifyTarget: (url: string) => { readonly allowed: boolean; readonly normalizedUrl?: string }
@@ -185,8 +187,8 @@ export function createOperatorWindows(options: Options) {
       console.error(`[window] ${page} renderer load failed`, (error as Error).message)
       // A browser that cannot start again on a busy machine must not end the work of all agents.
       if (options.programsRun()) return giveUp(window)
-      window.destroy()
-      exit(1, 'renderer-load-failure')
+      whileReplacing(() => window.destroy())
+      void options.exitWithReason(1, 'renderer-load-failure', error)
     }
   }
 

@@ -89,6 +89,7 @@ beforeAll(async () => {
     nodeRefs,
     productStarted: () => true,
     programsRun: () => false,
+    exitWithReason: async () => {},
     browserHost: { bindVisibleWindow: async () => {}, releaseVisibleWindow: async () => {} },
     classifyTarget: () => ({ allowed: false }),
   })
