@@ -51,13 +51,11 @@ export const pendingCommands = (db: StateReader): readonly PendingCommand[] =>
   commandsFrom(db, `${COMMANDS} ORDER BY ${IN_ORDER}`)
 
 const commandsFrom = (db: StateReader, select: string): readonly PendingCommand[] =>
-  db.all(select).map((row) => commandFromRow(db, row))
-
-function commandFromRow(db: StateReader, row: StateRow): PendingCommand {
-  const command = loadRecord(db, idFromRow('', row))
-  if (command?.recordType !== 'command') throw new Error('pending command has no command record')
-  return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
-}
+  db.all(select).map((row) => {
+    const command = loadRecord(db, idFromRow('', row))
+    if (command?.recordType !== 'command') throw new Error('pending command has no command record')
+    return row['resolution_status'] === null ? { command } : { command, resolution: resolutionOf(row) }
+  })
 
 /** What waits longest, and what was turned down last: an agent looks here for what became of its change. */
 export interface CommandStatus {

@@ -232,8 +232,8 @@ export class ControlServer<Client extends ControlClient, Kind extends string = n
   }
 }
 
-export function sendToClient(socket: Socket, frame: string, maxUnreadBytes = CONTROL_MAX_UNREAD_BYTES): void {
+export function sendToClient(socket: Socket, frame: string): void {
   if (!socket.writable) return
   socket.write(frame)
-  if (socket.writableLength > maxUnreadBytes) socket.destroy()
+  if (socket.writableLength > CONTROL_MAX_UNREAD_BYTES) socket.destroy()
 }

@@ -64,8 +64,8 @@ async function comeBack(router: Router, bindingId: string, card: CanvasNode, can
 }
 
 /**
- * Nothing also when its machine does not answer. That one ends the program by itself, as soon as it hears that the card is
- * gone: cards name their host there too, so what runs here counts first.
+ * What runs here comes first, since a card names a host also on the machine that runs its program. Nothing when another
+ * machine does not answer: it ends the program itself as soon as it hears that the card is gone.
  */
 async function sessionOf(router: Router, bindingId: string, { devev }: CanvasNode) {
   const session = await router.get(bindingId)

@@ -1,2 +1,1 @@
-export { STATE_UPDATE_PREFLIGHT_SWITCH } from './receipt.ts'
 export { provePreflight } from './state-preflight.ts'

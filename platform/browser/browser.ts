@@ -97,7 +97,7 @@ export class Browser {
         await browser.#answers()
         return browser
       } catch (error) {
-        // That of an application which was killed while it started takes its folder late, just before it ends.
+        // The browser of an application that was killed during its start still takes the folder, just before it ends.
         if (isLast || !FOLDER_IN_USE.includes(browser.#child.exitCode)) throw error
       }
     }

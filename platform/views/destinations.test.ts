@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Destinations } from './destinations.ts'
 
+const dns = vi.hoisted(() => ({ lookup: vi.fn(), resolve4: vi.fn(), resolve6: vi.fn() }))
+vi.mock('node:dns/promises', () => dns)
+
 const policy = {
   networkDecision: (url: string) =>
     url === 'http://127.0.0.1:4000/'
@@ -42,4 +45,17 @@ test('a name that is not answered for in five seconds is unknown, and so is the 
   expect(asked).toEqual(names)
   await vi.advanceTimersByTimeAsync(5000)
   expect((await Promise.all(answers)).flat()).toEqual([])
+})
+
+test('name servers are asked only for a name that the system does not find in time', async () => {
+  dns.lookup.mockImplementation((host) =>
+    host === 'known.test' ? Promise.resolve([{ address: '93.0.0.1' }]) : new Promise(() => {}),
+  )
+  dns.resolve4.mockResolvedValue(['93.0.0.2'])
+  dns.resolve6.mockRejectedValue(new Error('none'))
+  const destinations = new Destinations()
+  destinations.policy = policy
+  expect(await destinations.of('known.test', 80)).toEqual(['93.0.0.1'])
+  expect(await destinations.of('late.test', 80)).toEqual(['93.0.0.2'])
+  expect(dns.resolve4.mock.calls).toEqual([['late.test']])
 })

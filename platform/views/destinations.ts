@@ -71,9 +71,9 @@ async function resolveName(host: string): Promise<readonly string[]> {
   const tested = testedHost(host)
   if (tested) return [tested.judged]
   const system = lookup(host, { all: true }).then((answers) => answers.map(({ address }) => address))
+  const known = await Promise.race([system, sleep(SYSTEM_MS, undefined, { ref: false })])
   // The system looks up two names at a time: with two that nobody answers for, all others would wait as well.
-  const direct = sleep(SYSTEM_MS, undefined, { ref: false }).then(() => askNameServers(host))
-  return Promise.race([system, direct.catch(() => system)])
+  return known ?? Promise.race([system, askNameServers(host).catch(() => system)])
 }
 
 /** Knows nothing of the names that the machine itself has given. */

@@ -96,16 +96,14 @@ async function followCanvas(name: string): Promise<void> {
   const isListed = canvases.some((canvas) => canvas.name === name && !canvas.damaged)
   // Without this, one that somebody else made could not be picked. On a Remote they also go by themselves.
   const looks = !isListed || settings.station.role === 'remote'
-  const hasList =
+  const isGone =
     looks &&
     (await refreshList().then(
-      () => true,
+      () => state$.getState().canvases.every((canvas) => canvas.name !== name),
       () => false,
     ))
-  const now = state$.getState()
-  if (name !== now.canvasName) return
-  if (!hasList || now.canvases.some((canvas) => canvas.name === name))
-    return canvasExternalReload.changed(name)
+  if (name !== state$.getState().canvasName) return
+  if (!isGone) return canvasExternalReload.changed(name)
   loadDoc(EMPTY_DOC, undefined, name, { canvasName: '' })
   await openFirstCanvas()
 }

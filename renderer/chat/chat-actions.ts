@@ -95,28 +95,20 @@ export async function setModel(agentKey: string, modelId: string): Promise<void>
   else pushStatus(agentKey, answer.error || 'model switch failed', 'error')
 }
 
-let unsubscribe: (() => void) | undefined
-
-/** One subscription is enough for the whole page. */
-export function subscribeChatEvents(): () => void {
-  if (unsubscribe) return unsubscribe
-  const stop = getOrlendApi()?.onChatEvent?.((event) => {
+/**
+ * Takes in what the agents say. A page that was loaded anew goes on with the conversations of the one before, and hears
+ * what waits for an answer.
+ */
+export function followChats(): () => void {
+  const api = getOrlendApi()
+  const stop = api?.onChatEvent?.((event) => {
     if (typeof event?.agentKey === 'string') receiveEvent(event)
   })
-  if (!stop) return () => {}
-  unsubscribe = () => {
-    stop()
-    unsubscribe = undefined
-  }
-  return unsubscribe
-}
-
-/** A page that was loaded anew goes on with the conversations of the one before, and hears what waits for an answer. */
-export function goOnWithChats(): void {
-  getOrlendApi()
+  api
     ?.chatsRunning?.()
     .then((agentKeys) => agentKeys.forEach((key) => void openChat(key)))
     .catch(() => undefined)
+  return () => stop?.()
 }
 
 /** The call's own answer, or a refusal when it fails or is not there. */

@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import type { PageBridge } from '../app/bridge.ts'
-import { answerPermission, openChat, sendPrompt, setModel, subscribeChatEvents } from './chat-actions.ts'
+import { answerPermission, followChats, openChat, sendPrompt, setModel } from './chat-actions.ts'
 import { chatCoarse$ } from './chat-coarse.ts'
 import { foldEvents, getAgentChatState } from './chat-state.ts'
 import { initialAgentChatState } from './conversation.ts'
@@ -200,9 +200,8 @@ beforeEach(() => {
     },
   }
   replaceOrlendApi(api)
-  subscribeChatEvents()
+  return followChats()
 })
-afterEach(() => subscribeChatEvents()())
 
 const chat = () => {
   foldEvents()

@@ -7,7 +7,7 @@ import { useCardTitle } from '../app/use-card-title.ts'
 import { withoutKey } from '../app/without-key.ts'
 import type { NodeFacts } from '../cards/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
-import { goOnWithChats, subscribeChatEvents } from './chat-actions.ts'
+import { followChats } from './chat-actions.ts'
 import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
 import { chatAgentKeyOf } from './chat-surfaces.ts'
 import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
@@ -15,11 +15,7 @@ import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
 /** Conversations with agents. */
 export const chats: PageSubsystem = {
   name: 'chats',
-  start: () => {
-    const stop = subscribeChatEvents()
-    goOnWithChats()
-    return stop
-  },
+  start: followChats,
   nodes: { agent: { Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} /> } },
   useFacts,
   surfaces: {

@@ -5,6 +5,7 @@ import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { toolActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
+import { timeOf } from '../../ui/time.ts'
 import type { FileChange } from '../file-change.ts'
 import type {
   PermissionItem,
@@ -15,7 +16,7 @@ import type {
   ToolItem,
   TranscriptItem,
 } from '../conversation.ts'
-import { formatClock, formatRaw } from './format.ts'
+import { formatRaw } from './format.ts'
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
 
@@ -88,7 +89,7 @@ function LedgerRow({ actor, ts, tone, children }: LedgerRowProps) {
     <article className={css.row} data-from={tone ?? 'agent'}>
       <header className={css.head}>
         <strong>{actor}</strong>
-        <time>{formatClock(ts)}</time>
+        <time>{timeOf(ts)}</time>
       </header>
       {children}
     </article>
