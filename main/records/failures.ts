@@ -68,6 +68,11 @@ export const toRepositoryError = (operation: string, error: unknown): WorkReposi
 export const stateCause = (error: unknown): unknown =>
   error instanceof StateEngineError ? error.cause : undefined
 
+/** Whether the database itself has failed, and not what it was given. */
+export const databaseFailed = (error: unknown): boolean =>
+  error instanceof WorkRepositoryError &&
+  (stateCause(error.cause) as { code?: string } | undefined)?.code === 'ERR_SQLITE_ERROR'
+
 /** A refusal leaves its transaction as it was thrown, anything else as a failure of the repository. */
 export function unwrapStateFailure<Refusal>(
   operation: string,

@@ -1,5 +1,5 @@
 export { CurrentWork } from './current-work.ts'
-export { WorkAuthorityError } from './failures.ts'
+export { databaseFailed, WorkAuthorityError } from './failures.ts'
 export type { WorkAuthorityReason, WorkReplicationError, WorkRepositoryError } from './failures.ts'
 export { endOf } from './give-up.ts'
 export { quoted } from './guards.ts'

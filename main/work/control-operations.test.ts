@@ -204,6 +204,7 @@ describe('refuses', () => {
     ['task_not_found', 'gone', { type: 'UnknownTarget' }],
     ['canvas_not_found', 'gone', { type: 'StaleNodeRef' }],
     ['illegal_kind', 'no queue', { type: 'ScopeError' }],
+    ['not_stored', 'database is locked', { type: 'InternalError', details: { retryable: true } }],
     ['invalid', 'not here', { type: 'InputError' }],
   ])('what the work service refuses: %s', async (code, message, body) => {
     const { ask } = open({ answer: () => ({ ok: false, code, message }) })

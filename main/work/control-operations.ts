@@ -462,6 +462,11 @@ function refuseChange(
         hint: 'connect the nodes',
         next_step: 'target a node of the required kind via an edge',
       })
+    case 'not_stored':
+      return refuse('InternalError', message, {
+        retryable: true,
+        next_step: 'try again in a minute; if it fails again, tell the operator',
+      })
     default:
       return refuse('InputError', message, { retryable })
   }

@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import { LockPatience, openConnection } from '../state/index.ts'
 import { done, letter, openFactory } from './factory.fixture.ts'
 import type { OpenFactory } from './factory.fixture.ts'
 
@@ -146,6 +148,20 @@ it.each<[code: string, message: string | RegExp, operation: () => unknown]>([
 ])('refuses as %s: %s', async (code, message, operation) => {
   const refusal = await answer((await operation()) as Effect.Effect<WorkCallResult>)
   expect(refusal).toEqual({ ok: false, code, message: expect.stringMatching(message) })
+})
+
+it('does not blame the call when another program has locked the database', async () => {
+  const other = openConnection(join(home, 'orlend.db'))
+  other.exec('BEGIN IMMEDIATE')
+  const create = work.workTaskCreate('factory', 'todo', 'x')
+  const message = 'database is locked'
+  expect(await answer(Effect.provideService(create, LockPatience, 10))).toEqual({
+    ok: false,
+    code: 'not_stored',
+    message,
+  })
+  other.close()
+  await newTask()
 })
 
 it('changes nothing on a station without a role', async () => {

@@ -1,6 +1,6 @@
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import { WorkAuthorityError } from '../records/index.ts'
+import { databaseFailed, WorkAuthorityError } from '../records/index.ts'
 import type { WorkAuthorityReason } from '../records/index.ts'
 import { WorkError } from './policies.ts'
 import { WorkServiceError } from './work-service.ts'
@@ -21,6 +21,7 @@ export function toWorkServiceError(error: unknown): WorkServiceError {
 
 function codeOf(error: unknown): WorkErrorCode {
   if (error instanceof WorkError) return error.code
+  if (databaseFailed(error)) return 'not_stored'
   return (error instanceof WorkAuthorityError && CODES[error.reason]) || 'invalid'
 }
 

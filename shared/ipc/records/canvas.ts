@@ -58,6 +58,8 @@ export type WorkErrorCode =
   | 'illegal_kind'
   | 'illegal_transition'
   | 'claim_contention'
+  /** The call is right, and the database took nothing: it may be locked, or the disk full. */
+  | 'not_stored'
   | 'invalid'
 
 /** Work calls answer a refusal; they do not fail. */
