@@ -75,6 +75,8 @@ interface Connection {
   readonly socket: Socket
   /** By lease id. */
   readonly attachments: Map<string, Attachment>
+  /** How many events are on their way. */
+  underWay: number
   authenticated: boolean
   maintenance?: { readonly lease: MaintenanceLease; readonly evidence: MaintenanceEvidence }
 }
@@ -134,7 +136,7 @@ export class TermControlServer {
   }
 
   #serve(socket: Socket): Connection {
-    const connection: Connection = { socket, attachments: new Map(), authenticated: false }
+    const connection: Connection = { socket, attachments: new Map(), underWay: 0, authenticated: false }
     socket.on('close', () => {
       this.#releaseMaintenance(connection)
       for (const { lease } of connection.attachments.values()) this.#host.release(lease)
@@ -252,8 +254,9 @@ export class TermControlServer {
         if (!socket.writable) return
         // Whoever takes nothing of what waits for him is gone, and leaves his place to others.
         socket.setTimeout(this.#silenceMs)
+        connection.underWay++
         socket.write(eventLine(event), () => {
-          if (socket.writableLength === 0) socket.setTimeout(0)
+          if (--connection.underWay === 0) socket.setTimeout(0)
           if ('seq' in event) stream.taken(event.seq)
         })
       },
