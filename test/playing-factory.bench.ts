@@ -36,8 +36,8 @@ async function measure(): Promise<Measured> {
     () => 'not all agents started',
   )
   const pid = app.process.pid!
-  await sleep(10_000)
-  // Each start looks after the database, and may have a backup to make.
+  // A start that has no backup of the day yet begins to make one after twenty seconds.
+  await sleep(25_000)
   await idle(pid)
   const before = usage(pid).seconds
   await sleep(QUIET_SECONDS * 1000)
