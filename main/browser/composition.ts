@@ -3,7 +3,6 @@ import { Effect } from 'effect'
 import type { BrowserOverview } from '../../shared/ipc/records/browser.ts'
 import type { CanvasesService } from '../canvas/index.ts'
 import { allSettledBefore } from '../base/deadlines.ts'
-import type { LeaseOptions } from '../socket/index.ts'
 import type { SettingsServiceShape, StateEngineShape } from '../state/index.ts'
 import { makeBrowserCapabilityRegistry } from './authority/capability-registry.ts'
 import { makeEdgeGrantService } from './authority/edge-grants.ts'
@@ -27,7 +26,7 @@ import type { PageTargetResolver } from './sessions/page-target.ts'
 import { endPagesWithCards } from './sessions/pages-of-cards.ts'
 import type { BrowserSessionInfo, BrowserViewAdapter } from './types.ts'
 
-interface Options extends LeaseOptions, StationAdmissionSources {
+interface Options extends StationAdmissionSources {
   readonly state: StateEngineShape
   readonly settings: Pick<SettingsServiceShape, 'get' | 'subscribe'>
   readonly canvases: Pick<CanvasesService['Service'], 'liveDocuments' | 'subscribeChanges'>
@@ -110,7 +109,6 @@ export async function startBrowserComposition(options: Options) {
     edgeGrant,
     resolvePageTarget: options.resolvePageTarget,
     home: options.controlHome,
-    spawnChild: options.spawnChild,
   })
 
   /** Nothing new begins from here on. Called again without harm. */

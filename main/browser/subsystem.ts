@@ -2,7 +2,6 @@ import { usableControlHome } from '../../shared/usable-control-home.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { findHostById, subscribeHostsSnapshot } from '../hosts/index.ts'
-import { appProcessPlane } from '../process/index.ts'
 import { SettingsService, StateEngine } from '../state/index.ts'
 import { StationRepository } from '../station/index.ts'
 import { releasePolicyHealth } from './authority/release-policy.ts'
@@ -47,7 +46,6 @@ export const webPages = {
         subscribeHosts: subscribeHostsSnapshot,
         isRuntimeHealthy: releasePolicyHealth(app),
         controlHome: usableControlHome(process.env.ORLEND_BROWSER_HOME) ?? controlHome,
-        spawnChild: appProcessPlane.spawnChild,
         viewAdapter: attachments.adapter,
         storagePlatform: views,
         push: (info) => push('browserSessionChanged', info),

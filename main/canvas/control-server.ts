@@ -7,7 +7,7 @@ import type { SnapshotState } from '../../shared/ipc/records/factory.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
 import { ControlServer } from '../socket/index.ts'
-import type { ControlDrainReceipt, LeaseOptions } from '../socket/index.ts'
+import type { ControlDrainReceipt } from '../socket/index.ts'
 import { CanvasesService } from './canvases-service.ts'
 import { ControlConnection } from './control-connection.ts'
 import type { ConnectionLimits } from './control-connection.ts'
@@ -31,7 +31,7 @@ export const MAX_ACTIVE_CLIENTS = 32
 export const REQUEST_TIMEOUT_MS = 30_000
 export const SHUTDOWN_DEADLINE_MS = 5000
 
-export interface CanvasControlOptions extends LeaseOptions {
+export interface CanvasControlOptions {
   /** The control directory itself. */
   readonly controlHome?: string
   /** Holds `.orlend/canvas` when no control directory is named. */
@@ -86,7 +86,6 @@ export async function startCanvasControlServer(
   const control: ControlServer<ControlConnection, Operation> = await ControlServer.open(server, {
     label: 'canvas control',
     socketPath,
-    spawnChild: options.spawnChild,
     maxClients: boundedRuntimeValue(limits.activeClients, MAX_ACTIVE_CLIENTS),
     silenceMs: ofConnections.requestTimeoutMs,
     // A client may be silent for as long as the server itself may take to answer.

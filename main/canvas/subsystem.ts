@@ -2,7 +2,6 @@ import { Effect } from 'effect'
 import { inPlainWords } from '../base/plain-words.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { SnapshotsService } from '../kernel/index.ts'
-import { appProcessPlane } from '../process/index.ts'
 import { SettingsService } from '../state/index.ts'
 import { runMainAuthoring } from './authoring-gate.ts'
 import { canvasCalls } from './canvas-calls.ts'
@@ -47,7 +46,6 @@ export const canvases = {
         home: controlHome,
         run,
         currentSnapshots: snapshots.current,
-        spawnChild: appProcessPlane.spawnChild,
       })
     }
 

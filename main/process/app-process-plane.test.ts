@@ -253,15 +253,6 @@ describe('children', () => {
     io.stdin.write('x'.repeat(1 << 20))
     await Promise.all([failed, io.closed])
   })
-
-  it.each([
-    { parentFd: 2, childFd: 3 },
-    { parentFd: 7, childFd: 4 },
-  ])('get no descriptor by $parentFd -> $childFd', (inheritedFileDescriptor) => {
-    expect(() => makePlane().spawnChild({ ...sh('true'), inheritedFileDescriptor })).toThrow(
-      'inherited child fd 3 requires a non-stdio parent descriptor',
-    )
-  })
 })
 
 it.each([0, 1.5, 30_001])('refuses a grace of %s ms', (killGraceMs) => {

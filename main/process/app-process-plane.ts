@@ -10,7 +10,6 @@ import type {
   DaemonSpec,
   DrainReceipt,
   GroupSpec,
-  LoneChildSpec,
   SignalReceipt,
   Straggler,
   StragglerState,
@@ -93,10 +92,9 @@ export function createAppProcessPlane(options: AppProcessPlaneOptions = {}): App
     },
   } satisfies AppProcessPlane)
 
-  function spawnChild(spec: LoneChildSpec): AppProcessLease {
+  function spawnChild(spec: ChildSpec): AppProcessLease {
     assertOpen()
-    const inherited = inheritedDescriptors(spec)
-    const child = spawnPiped(spec, inherited)
+    const child = spawnPiped(spec)
     return leaseOf(spec, child, authority.admitChildProcess(spec.source, sinkOf(child)), 'group')
   }
 
@@ -312,8 +310,8 @@ const endedLeader = (pid: number): ProcessRow => ({
 export const appProcessPlane = createAppProcessPlane()
 
 /** In a group of its own, also when signals are for the child alone: whatever it forks can then be found. */
-function spawnPiped(spec: ChildSpec, inherited: readonly number[] = []): PipedChild {
-  const stdio = withoutTerminals(['pipe', 'pipe', 'pipe', ...inherited])
+function spawnPiped(spec: ChildSpec): PipedChild {
+  const stdio = withoutTerminals(['pipe', 'pipe', 'pipe'])
   const child = spawn(spec.command, spec.args ?? [], { ...spawnOptions(spec), detached: true, stdio })
   if (!child.stdout) {
     // The runtime reports it later, to a child that was never whole.
@@ -325,15 +323,6 @@ function spawnPiped(spec: ChildSpec, inherited: readonly number[] = []): PipedCh
 
 function spawnOptions({ cwd, env, shell, uid, gid }: DaemonSpec): SpawnOptions {
   return { cwd, env: env && { ...env }, shell, uid, gid }
-}
-
-function inheritedDescriptors({ inheritedFileDescriptor }: LoneChildSpec): readonly number[] {
-  if (!inheritedFileDescriptor) return []
-  const { parentFd, childFd } = inheritedFileDescriptor
-  if (childFd !== 3 || !Number.isSafeInteger(parentFd) || parentFd <= 2) {
-    throw new RangeError('inherited child fd 3 requires a non-stdio parent descriptor')
-  }
-  return [parentFd]
 }
 
 function sinkOf(child: PipedChild): SignalSink {

@@ -18,11 +18,6 @@ export interface ChildSpec {
   readonly gid?: number
 }
 
-export interface LoneChildSpec extends ChildSpec {
-  /** One descriptor of the main process becomes the child's descriptor 3. */
-  readonly inheritedFileDescriptor?: { readonly parentFd: number; readonly childFd: number }
-}
-
 export interface GroupSpec extends ChildSpec {
   /** Who gets the first, polite signal: the whole group, or its leader alone. */
   readonly gracefulSignalScope?: 'group' | 'leader'
@@ -133,7 +128,7 @@ export interface DrainReceipt {
 
 /** The one owner of every child process. */
 export interface AppProcessPlane {
-  readonly spawnChild: (spec: LoneChildSpec) => AppProcessLease
+  readonly spawnChild: (spec: ChildSpec) => AppProcessLease
   /** Signals reach the child together with everything it starts. */
   readonly spawnGroup: (spec: GroupSpec) => AppProcessLease
   readonly spawnTerminal: (spec: TerminalSpec) => AppTerminalLease

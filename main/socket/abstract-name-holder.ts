@@ -3,11 +3,11 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import type { LeaseHolder } from './listener-lease.ts'
+import { lockFileBeside } from './lock-file-holder.ts'
 
 /** Linux frees an abstract socket name with its process, so a crash leaves nothing behind. */
-export async function acquireLinuxAbstractLease(leaseKey: string): Promise<LeaseHolder> {
+export async function holdAbstractName(leaseKey: string): Promise<LeaseHolder> {
   const name = `orlend-control-${createHash('sha256').update(leaseKey).digest('hex')}`
   const server = createServer((socket) => socket.destroy())
   server.listen(`\0${name}`)
@@ -15,7 +15,7 @@ export async function acquireLinuxAbstractLease(leaseKey: string): Promise<Lease
     await once(server, 'listening')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || isHeldByThisUser(name)) throw error
-    return lockFile(`${leaseKey}.lease`)
+    return lockFileBeside(leaseKey)
   }
   server.on('error', () => {})
   server.unref()
@@ -53,22 +53,5 @@ function unlessGone<Result>(look: () => Result): Result | undefined {
     return look()
   } catch {
     return undefined
-  }
-}
-
-/** Stands in for a name that a stranger holds: nobody else can open a file in the control directory. */
-function lockFile(path: string): LeaseHolder {
-  const lock = new DatabaseSync(path)
-  try {
-    lock.exec('BEGIN EXCLUSIVE')
-  } catch (error) {
-    lock.close()
-    throw error
-  }
-  return {
-    held: () => lock.isOpen,
-    release: async () => {
-      if (lock.isOpen) lock.close()
-    },
   }
 }

@@ -14,8 +14,7 @@ import {
 } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { PassThrough } from 'node:stream'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { rotateControlFileToken, safeEqualToken } from './control-token.ts'
 import { jsonLine } from './json-line.ts'
 import {
@@ -24,8 +23,6 @@ import {
   releaseControlListenerLease,
 } from './listener-lease.ts'
 import type { ControlListenerLease } from './listener-lease.ts'
-import { acquireDarwinFileLease } from './lock-file-holder.ts'
-import type { LockChildExit } from './lock-file-holder.ts'
 import {
   captureControlSocketPathIdentity,
   controlSocketPathOwnedByLease,
@@ -64,14 +61,25 @@ async function leaveStaleSocket(path: string): Promise<void> {
   expect(lstatSync(path).isSocket()).toBe(true)
 }
 
-describe.runIf(process.platform === 'linux')('listener lease', () => {
-  test('is held once, also through a link to the directory, and can be taken again', async () => {
+/** Takes leases as that system does. */
+function actAs(os: string): void {
+  const own = Object.getOwnPropertyDescriptor(process, 'platform')!
+  Object.defineProperty(process, 'platform', { ...own, value: os })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', own))
+}
+
+describe('listener lease', () => {
+  test.each([
+    { os: 'darwin', cause: { message: 'database is locked' } },
+    ...(process.platform === 'linux' ? [{ os: 'linux', cause: { code: 'EADDRINUSE' } }] : []),
+  ])('on $os is held once, also through a link to the directory, and can be taken again', async (given) => {
+    actAs(given.os)
     symlinkSync(home, `${home}-link`)
     try {
       const first = await lease()
       await expect(lease(join(`${home}-link`, 's'))).rejects.toMatchObject({
         message: 'control listener lease unavailable: live listener or startup in progress',
-        cause: { code: 'EADDRINUSE' },
+        cause: given.cause,
       })
       await Promise.all([releaseControlListenerLease(first), releaseControlListenerLease(first)])
       expect(controlListenerLeaseHeld(first)).toBe(false)
@@ -82,7 +90,7 @@ describe.runIf(process.platform === 'linux')('listener lease', () => {
     }
   })
 
-  test.runIf(process.getuid!() === 0)(
+  test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
     'does not depend on a name that another user holds',
     async ({ skip }) => {
       const digest = createHash('sha256').update(socketPath).digest('hex')
@@ -117,67 +125,6 @@ describe.runIf(process.platform === 'linux')('listener lease', () => {
   })
 })
 
-describe('lock file of macOS', () => {
-  /** Speaks as the lock tool does, without needing it. */
-  function fakeChild(
-    speak: (child: {
-      stdout: PassThrough
-      stderr: PassThrough
-      close: (exit: LockChildExit) => void
-    }) => void,
-  ) {
-    const [stdin, stdout, stderr] = [new PassThrough(), new PassThrough(), new PassThrough()]
-    const closed = Promise.withResolvers<LockChildExit>()
-    const listeners = new Set<(exit: LockChildExit) => void>()
-    const close = (exit: LockChildExit) => {
-      closed.resolve(exit)
-      for (const listener of listeners) listener(exit)
-    }
-    stdin.resume().on('end', () => close({ code: 0, signal: null }))
-    return () => {
-      setImmediate(() => speak({ stdout, stderr, close }))
-      const onClose = (listener: (exit: LockChildExit) => void) => {
-        listeners.add(listener)
-        return () => listeners.delete(listener)
-      }
-      return { io: { stdin, stdout, stderr, closed: closed.promise, onClose, onError: () => () => {} } }
-    }
-  }
-
-  test('holds until released', async () => {
-    const holder = await acquireDarwinFileLease(
-      socketPath,
-      fakeChild(({ stdout }) => stdout.write('\u0001')),
-    )
-    expect(holder.held()).toBe(true)
-    await holder.release()
-    expect(holder.held()).toBe(false)
-    expect(lstatSync(`${socketPath}.lease`).mode & 0o777).toBe(0o600)
-  })
-
-  test.each([
-    [75, 'already held by another process (lockf EX_TEMPFAIL code=75; not an fd-inheritance failure)'],
-    [73, 'cannot open inherited lock descriptor (lockf EX_CANTCREAT code=73: no such file)'],
-    [1, '(code=1 signal=null: no such file)'],
-  ])('tells why the tool ended with %i', async (code, reason) => {
-    const child = fakeChild(({ stderr, close }) => {
-      stderr.write(' no such file\n')
-      setImmediate(() => close({ code, signal: null }))
-    })
-    await expect(acquireDarwinFileLease(socketPath, child)).rejects.toThrow(reason)
-  })
-
-  test('refuses a lock file that others can open', async () => {
-    writeFileSync(`${socketPath}.lease`, '', { mode: 0o644 })
-    await expect(
-      acquireDarwinFileLease(
-        socketPath,
-        fakeChild(() => {}),
-      ),
-    ).rejects.toThrow('control listener lock is not an owner-private inode')
-  })
-})
-
 describe('control directory', () => {
   test('is made private, whatever it was', () => {
     const directory = join(home, 'a', 'b')
@@ -192,7 +139,7 @@ describe('control directory', () => {
   })
 })
 
-describe.runIf(process.platform === 'linux')('socket path', () => {
+describe('socket path', () => {
   test('is cleared of the socket of a dead process', async () => {
     await leaveStaleSocket(socketPath)
     await removeObservedSocket(await lease())

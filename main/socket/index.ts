@@ -7,6 +7,5 @@ export {
 export type { ControlClient, ControlDrainReceipt } from './control-server.ts'
 export { rotateControlFileToken, safeEqualToken } from './control-token.ts'
 export { jsonLine } from './json-line.ts'
-export type { LeaseOptions } from './listener-lease.ts'
 export { probeControlSocketLiveness } from './socket-path.ts'
 export { CONTROL_DIRECTORY_MODE, CONTROL_FILE_MODE } from './modes.ts'

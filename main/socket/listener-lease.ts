@@ -1,8 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { acquireLinuxAbstractLease } from './abstract-name-holder.ts'
-import { acquireDarwinFileLease } from './lock-file-holder.ts'
-import type { SpawnLockChild } from './lock-file-holder.ts'
+import { holdAbstractName } from './abstract-name-holder.ts'
+import { lockFileBeside } from './lock-file-holder.ts'
 
 declare const leaseBrand: unique symbol
 
@@ -23,33 +22,19 @@ interface ListenerLeaseState {
   releaseFlight?: Promise<void>
 }
 
-export interface LeaseOptions {
-  /** macOS holds the lease through a child process; Linux needs none. */
-  readonly spawnChild?: SpawnLockChild
-}
-
 const leases = new WeakMap<ControlListenerLease, ListenerLeaseState>()
 
-export async function acquireControlListenerLease(
-  socketPath: string,
-  options: LeaseOptions = {},
-): Promise<ControlListenerLease> {
+export async function acquireControlListenerLease(socketPath: string): Promise<ControlListenerLease> {
   const leaseKey = join(realpathSync(dirname(socketPath)), basename(socketPath))
   let holder: LeaseHolder
   try {
-    holder = await holderFor(leaseKey, options)
+    holder = process.platform === 'linux' ? await holdAbstractName(leaseKey) : lockFileBeside(leaseKey)
   } catch (cause) {
     throw new Error('control listener lease unavailable: live listener or startup in progress', { cause })
   }
   const lease = Object.freeze({}) as ControlListenerLease
   leases.set(lease, { socketPath, holder, released: false })
   return lease
-}
-
-function holderFor(leaseKey: string, { spawnChild }: LeaseOptions): Promise<LeaseHolder> {
-  if (process.platform === 'linux') return acquireLinuxAbstractLease(leaseKey)
-  if (process.platform === 'darwin' && spawnChild) return acquireDarwinFileLease(leaseKey, spawnChild)
-  throw new Error(`control listener leases unsupported on ${process.platform}`)
 }
 
 export function releaseControlListenerLease(lease: ControlListenerLease): Promise<void> {

@@ -8,7 +8,7 @@ import {
   controlListenerLeaseHeld,
   releaseControlListenerLease,
 } from './listener-lease.ts'
-import type { ControlListenerLease, LeaseOptions } from './listener-lease.ts'
+import type { ControlListenerLease } from './listener-lease.ts'
 import { CONTROL_FILE_MODE } from './modes.ts'
 import {
   captureControlSocketPathIdentity,
@@ -29,7 +29,7 @@ export class ControlSocketError extends Data.TaggedError('ControlSocketError')<{
   readonly cause?: unknown
 }> {}
 
-export interface OwnedListenerOptions extends LeaseOptions {
+export interface OwnedListenerOptions {
   /** Names the server in its refusals, as in "canvas control". */
   readonly label: string
   /** Runs under the lease: the moment for a new token. */
@@ -83,10 +83,10 @@ export class OwnedListener {
   static async #open(
     server: Server,
     socketPath: string,
-    { label, beforeListen, ...leaseOptions }: OwnedListenerOptions,
+    { label, beforeListen }: OwnedListenerOptions,
   ): Promise<OwnedListener> {
     prepareControlDirectory(dirname(socketPath))
-    const lease = await acquireControlListenerLease(socketPath, leaseOptions)
+    const lease = await acquireControlListenerLease(socketPath)
     try {
       beforeListen?.()
       await removeObservedSocket(lease)

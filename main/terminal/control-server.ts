@@ -15,7 +15,6 @@ import {
   safeEqualToken,
   sendToClient,
 } from '../socket/index.ts'
-import type { LeaseOptions } from '../socket/index.ts'
 import {
   eventLine,
   isTermMaintenanceRequest,
@@ -46,7 +45,7 @@ const MAX_WAITING = 4 * 1024 * 1024
 export const TERM_CONTROL_SHUTDOWN_GRACE_MS = 100
 export const TERM_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
 
-export interface TermControlOptions extends LeaseOptions {
+export interface TermControlOptions {
   /** Holds `.orlend/term`. */
   readonly home?: string
   /** Whether there may be another station that uses the terminals of this one. */
@@ -110,13 +109,12 @@ export class TermControlServer {
   }
 
   async listen(): Promise<void> {
-    const { home, spawnChild, maxActiveClients, shutdownGraceMs, shutdownDeadlineMs } = this.#options
+    const { home, maxActiveClients, shutdownGraceMs, shutdownDeadlineMs } = this.#options
     const { servesAnother = async () => true } = this.#options
     const server = createServer()
     this.#control = await ControlServer.open(server, {
       label: 'terminal control',
       socketPath: this.socketPath,
-      spawnChild,
       admits: async (socket) => (await servesAnother()) && comesThroughSsh(socket, STATION_PROGRAM),
       maxClients: boundedRuntimeValue(maxActiveClients, TERM_CONTROL_MAX_CLIENTS),
       silenceMs: this.#silenceMs,

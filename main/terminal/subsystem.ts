@@ -1,7 +1,6 @@
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { subscribeRouteChanges } from '../hosts/index.ts'
-import { appProcessPlane } from '../process/index.ts'
 import { StationRepository } from '../station/index.ts'
 import { endProgramsWithCards } from './programs-of-cards.ts'
 import { terminalCalls } from './terminal-calls.ts'
@@ -31,8 +30,7 @@ export const terminals = {
         },
         {
           name: 'terminal control',
-          run: () =>
-            termPlane.start({ home: controlHome, spawnChild: appProcessPlane.spawnChild, servesAnother }),
+          run: () => termPlane.start({ home: controlHome, servesAnother }),
           onQuit: () => termPlane.beginShutdown(),
           failure: { message: '[term] control socket failed to start:' },
         },

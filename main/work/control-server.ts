@@ -20,7 +20,7 @@ import {
   rotateControlFileToken,
   sendToClient,
 } from '../socket/index.ts'
-import type { ControlClient, ControlDrainReceipt, LeaseOptions } from '../socket/index.ts'
+import type { ControlClient, ControlDrainReceipt } from '../socket/index.ts'
 import type { WorkOperationContext } from './control-operations.ts'
 import { liveWorkControlListeners, publishSystemdGenerationReadiness } from './control-readiness.ts'
 import { admitWorkLine, answerWorkRequest } from './control-request.ts'
@@ -32,7 +32,7 @@ const MOST_REQUESTS_AT_ONCE = 64
 export const WORK_CONTROL_SHUTDOWN_GRACE_MS = 100
 export const WORK_CONTROL_SHUTDOWN_DEADLINE_MS = 2000
 
-export interface WorkControlOptions extends LeaseOptions, WorkOperationContext {
+export interface WorkControlOptions extends WorkOperationContext {
   /** Holds `.orlend/work` when nothing names the work home itself. */
   readonly home?: string
   readonly workHome?: string
@@ -82,7 +82,6 @@ export async function startWorkControlServer(
   const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {
     label: 'work',
     socketPath,
-    spawnChild: options.spawnChild,
     beforeListen: () => rotateControlFileToken(tokenPath, token),
     maxClients: boundedRuntimeValue(limits.maxActiveClients, WORK_CONTROL_MAX_CLIENTS),
     callerOf: async (socket) => {

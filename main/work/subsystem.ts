@@ -4,7 +4,6 @@ import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/index.ts'
 import { PausePlane } from '../kernel/index.ts'
-import { appProcessPlane } from '../process/index.ts'
 import { LockPatience } from '../state/index.ts'
 import type { SettingsService, StateEngine } from '../state/index.ts'
 import { connectedStations } from '../station/index.ts'
@@ -57,7 +56,6 @@ export const work = {
           markHeldBack: pause.markHeldBack,
           stopDirectiveFromBlock,
         },
-        spawnChild: appProcessPlane.spawnChild,
       })
     }
 
@@ -75,6 +73,8 @@ export const work = {
           run(WorkRepository.use(({ readTask }) => readTask({ canvasName, nodeId }, id))),
         workArtifact: (_page, canvasName, nodeId, id) =>
           run(WorkRepository.use(({ readArtifact }) => readArtifact({ canvasName, nodeId }, id))),
+        workMail: (_page, canvasName, nodeId, id) =>
+          run(WorkRepository.use(({ readMail }) => readMail({ canvasName, nodeId }, id))),
         workTasksInWork: (_page, place) => endings.tasksAt(place),
         workEndTasks: (_page, place) => endings.end(place),
       },

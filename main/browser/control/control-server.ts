@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { CONTROL_REQUEST_ID_HEADER, CONTROL_TOKEN_HEADER } from '../../../shared/browser/control-protocol.ts'
 import { ControlServer, rotateControlFileToken, safeEqualToken } from '../../socket/index.ts'
-import type { ControlClient, ControlDrainReceipt, LeaseOptions } from '../../socket/index.ts'
+import type { ControlClient, ControlDrainReceipt } from '../../socket/index.ts'
 import type { BrowserCapabilityRegistry, EdgeGrantDenial, EdgeGrantService } from '../authority/types.ts'
 import {
   BROWSER_CONTROL_HANDLER_TIMEOUT_MS,
@@ -29,7 +29,7 @@ import { makeControlHandlers } from './routes.ts'
 /** How late a client may be noticed that has run out of time. */
 const LATENESS_MS = 500
 
-interface Options extends LeaseOptions, Omit<AgentPagesOptions, 'pictureFolder'> {
+interface Options extends Omit<AgentPagesOptions, 'pictureFolder'> {
   /** Holds `.orlend/browser`. */
   readonly home: string
   readonly capabilities: Pick<BrowserCapabilityRegistry, 'preflight' | 'authorize'>
@@ -47,7 +47,7 @@ export interface BrowserControlServer {
 
 /** Lets agents use their web pages through their tool. */
 export async function startBrowserControlServer(options: Options): Promise<BrowserControlServer> {
-  const { home, capabilities, edgeGrant, spawnChild } = options
+  const { home, capabilities, edgeGrant } = options
   const folder = join(home, '.orlend', 'browser')
   const pictureFolder = join(folder, 'shots')
   const routes = makeControlHandlers(new AgentPages({ ...options, pictureFolder }))
@@ -67,7 +67,6 @@ export async function startBrowserControlServer(options: Options): Promise<Brows
   const control: ControlServer<ControlClient, Operation> = await ControlServer.open(server, {
     label: 'browser control',
     socketPath: join(folder, 'control.sock'),
-    spawnChild,
     beforeListen: () => rotateControlFileToken(join(folder, 'control.token'), token),
     maxClients: BROWSER_CONTROL_MAX_CLIENTS,
     callerOf: edgeGrant.callerOf,
