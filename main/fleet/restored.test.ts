@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { done } from '../work/factory.fixture.ts'
+import { note } from '../../shared/canvas/fixtures.ts'
+import { done, factory } from '../work/factory.fixture.ts'
 import { backupOf, joined, openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
 
@@ -32,6 +33,28 @@ it('a Ruvoded Center that was restored from a backup gets everything again, and 
   expect(new Set(await textsOf(again))).toEqual(new Set(all))
   expect(new Set(await textsOf(remote))).toEqual(new Set(all))
   expect((await remote.run(remote.canvases.list)).map(({ name }) => name)).toEqual(['factory'])
+})
+
+it('what nobody can judge any more counts only on canvases on which the machine has a card', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  await center.run(center.canvases.create('lost'))
+  await connect()
+  await create(center, 'asked for')
+  await create(remote, 'over there')
+  await connect()
+  await center.close()
+
+  const { center: again, connect: connectAgain } = joined(await restore(), remote)
+  await again.run(again.canvases.write('factory', { nodes: [note('n')], edges: [] }))
+  await connectAgain()
+  expect(await textsOf(again)).toEqual([])
+  await again.run(again.canvases.write('factory', factory))
+  await connectAgain()
+  await create(remote, 'later')
+  await connectAgain()
+  expect(await textsOf(again)).toEqual(['later'])
+  expect((await remote.run(remote.api.prepareReport(again.id))).batch.records).toEqual([])
 })
 
 it.each([

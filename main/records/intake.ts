@@ -19,10 +19,11 @@ import type { LocalWorkAuthority } from './local-facts.ts'
 import {
   answeredBy,
   basisInStore,
-  goesOnElsewhere,
+  isLost,
   isLostCommand,
+  isOfHiddenItem,
   standInForCommand,
-  withoutTaskOfOthers,
+  withoutHiddenTask,
 } from './lost-records.ts'
 import { materializeFact } from './materialize-fact.ts'
 import { advancePeerAcknowledgements } from './peer-acknowledgements.ts'
@@ -33,6 +34,7 @@ import { decodeWorkRecord, workRecordContentSha256 } from './records.ts'
 import type { WorkCommand, WorkFact, WorkRecord, WorkRejectionReason } from './records.ts'
 import { entityHomeInReport } from './report-direction.ts'
 import { applyCommand, priorCommandOutcome, rejectCommand } from './resolve-command.ts'
+import { cancelAgain } from './remote-commands.ts'
 import { rememberIncomingSequence } from './sequences.ts'
 import { validateIncomingFact } from './validate-fact.ts'
 
@@ -53,9 +55,14 @@ export interface IncomingReport {
 }
 
 export type Admission =
-  /** What is only noted stays in the log, and changes no item. */
-  | { readonly _tag: 'admitted' | 'noted' }
+  /**
+   * What is only noted stays in the log, and changes no item. So does what counts "if-asked" and answers a command that
+   * nobody here remembers.
+   */
+  | { readonly _tag: 'admitted' | 'if-asked' | 'noted' }
   | { readonly _tag: 'rejected'; readonly reason: WorkRejectionReason; readonly message: string }
+
+type Admitted = Exclude<Admission['_tag'], 'rejected'>
 
 export interface AcceptedReport {
   readonly accepted: number
@@ -208,28 +215,34 @@ class Intake {
         insertRecord(this.#db, record, this.#receivedAt)
         return this.#answer(record)
       case 'fact':
-        return this.#takeFact(record, this.#assertAdmitted(record) === 'noted')
+        return this.#takeFact(record, this.#assertAdmitted(record))
       case 'disposition':
         this.#makeRoomForLost(record)
         validateDisposition(this.#db, record)
         insertRecord(this.#db, record, this.#receivedAt)
         resolvePending(this.#db, this.#local, record, this.#receivedAt)
         this.#accepted++
+        if (record.body.status === 'applied') return
+        cancelAgain(this.#db, this.#local.installationId, record, this.#receivedAt)
+        this.#markChanged(record)
     }
   }
 
-  #takeFact(record: WorkFact, isNoted: boolean): void {
+  #takeFact(record: WorkFact, admission: Admitted): void {
     const { senderInstallationId: sender } = this.#report
     this.#makeRoomForLost(record)
-    const fact = withoutTaskOfOthers(this.#db, sender, record)
-    const isOfOthers = goesOnElsewhere(this.#db, this.#local, sender, fact)
-    if (!isOfOthers) validateIncomingFact(this.#db, this.#local, sender, fact)
+    const fact = withoutHiddenTask(this.#db, sender, record)
+    const isUnasked = record.basis.kind === 'command' && isLost(this.#db, record.basis.command)
+    const isNoted =
+      admission === 'noted' ||
+      (admission === 'if-asked' && isUnasked) ||
+      isOfHiddenItem(this.#db, this.#local, sender, fact)
+    if (!isNoted) validateIncomingFact(this.#db, this.#local, sender, fact)
     const basis = basisInStore(this.#db, record.basis, this.#receivedAt)
     insertRecord(this.#db, { ...record, basis }, this.#receivedAt)
     this.#accepted++
     // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
-    if (isNoted || isOfOthers || (this.#local.role === 'remote' && record.operation === 'message.append'))
-      return
+    if (isNoted || (this.#local.role === 'remote' && record.operation === 'message.append')) return
     materializeFact(this.#db, underFreeId(this.#db, fact), this.#receivedAt)
     this.#markChanged(record)
   }
@@ -278,7 +291,7 @@ class Intake {
     }
   }
 
-  #assertAdmitted(fact: WorkFact): 'admitted' | 'noted' {
+  #assertAdmitted(fact: WorkFact): Admitted {
     const admission = this.#report.authorizeFact(fact)
     if (admission._tag !== 'rejected') return admission._tag
     const fault = `fact admission denied (${admission.reason}): ${admission.message}`

@@ -9,6 +9,7 @@ import { eventRow, idColumns, insertPending, insertRecord, keyOf, loadRecord, NE
 import { makeCommand, WORK_PROTOCOL } from './records.ts'
 import type { FactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
 import { selectTaskIdentity } from './work-snapshots.ts'
+import type { Lane } from './work-snapshots.ts'
 
 // A Ruvoded Center that was restored from a backup has forgotten what it sent since, and its Remotes have not. It counts
 // on from where they are. What they did about the forgotten commands and canvases it takes in, and since the tables
@@ -101,45 +102,49 @@ function moveCommand(db: StateWriter, command: WorkCommand, now: string): WorkCo
 
 /**
  * A task that was offered to the peer, and lost, may have been given to somebody else since. He goes on with it; what the
- * peer does with its own copy is kept in the log and shown nowhere.
+ * peer does with its own copy is kept in the log and shown nowhere. So is what it does with an item that never counted.
  */
-export function goesOnElsewhere(
+export function isOfHiddenItem(
   db: StateReader,
   { installationId }: LocalWorkAuthority,
   peer: InstallationId,
   { item, body, basis }: WorkFact,
 ): boolean {
-  const { sink } = item
+  const { sink, itemId } = item
   switch (body.operation) {
     case 'task.claim': {
-      const row = selectTaskIdentity(db, 'task', sink, item.itemId)
-      if (basis.kind !== 'command' || row === undefined || row.entity_home === peer) return false
+      if (basis.kind !== 'command') return isHidden(db, peer, 'task', sink, itemId)
+      const row = selectTaskIdentity(db, 'task', sink, itemId)
+      if (row === undefined || row.entity_home === peer) return false
       // A third installation may have told first that it has the task.
       return row.entity_home !== installationId || (row.state !== 'submitted' && isLost(db, basis.command))
     }
     case 'task.describe':
     case 'task.transition':
-      return isKeptByOthers(db, peer, sink, item.itemId)
-    case 'message.append':
-      return body.destination.kind === 'task' && isKeptByOthers(db, peer, sink, body.destination.itemId)
+      return isHidden(db, peer, 'task', sink, itemId)
+    case 'request.resolve':
+      return isHidden(db, peer, 'request', sink, itemId)
+    case 'message.append': {
+      const { destination } = body
+      return destination.kind !== 'mailbox' && isHidden(db, peer, destination.kind, sink, destination.itemId)
+    }
     default:
       return false
   }
 }
 
-/** What an agent has made is shown, whoever has his task now. */
-export function withoutTaskOfOthers(db: StateReader, peer: InstallationId, fact: WorkFact): WorkFact {
+/** What an agent has made is shown, whatever became of his task. */
+export function withoutHiddenTask(db: StateReader, peer: InstallationId, fact: WorkFact): WorkFact {
   const { body } = fact
   if (body.operation !== 'artifact.publish' || body.artifact.task === undefined) return fact
   const { task, ...artifact } = body.artifact
-  return isKeptByOthers(db, peer, task.sink, task.itemId) ? { ...fact, body: { ...body, artifact } } : fact
+  return isHidden(db, peer, 'task', task.sink, task.itemId) ? { ...fact, body: { ...body, artifact } } : fact
 }
 
-/** The peer had the task once, so it is not just mistaken. */
-function isKeptByOthers(db: StateReader, peer: InstallationId, sink: SinkRef, taskId: string): boolean {
-  const row = selectTaskIdentity(db, 'task', sink, taskId)
-  if (row === undefined || row.entity_home === peer) return false
-  return db.get(SELECT_FACT_OF_PEER, [sink.canvasName, sink.nodeId, taskId, peer]) !== undefined
+/** The peer has told of the item, so it is not just mistaken, and yet the item that is shown is not its own. */
+function isHidden(db: StateReader, peer: InstallationId, lane: Lane, sink: SinkRef, itemId: string): boolean {
+  if (selectTaskIdentity(db, lane, sink, itemId)?.entity_home === peer) return false
+  return db.get(SELECT_FACT_OF_PEER, [sink.canvasName, sink.nodeId, lane, itemId, peer]) !== undefined
 }
 
 /** Stands in place of canvases that are not kept any more, or were lost. */
@@ -162,7 +167,7 @@ const SELECT_ACKNOWLEDGED = `SELECT through_sequence AS through FROM station_pee
   WHERE peer_installation_id = ? AND event_home = ? AND entity_home = ? AND ? IS NOT NULL`
 const SELECT_OPEN = `SELECT 1 FROM work_pending_commands ${WHERE_KEY} AND resolution_event_home IS NULL`
 const SELECT_FACT_OF_PEER = `SELECT 1 FROM work_events WHERE item_canvas_name = ? AND item_node_id = ?
-  AND item_kind = 'task' AND item_id = ? AND entity_home = ? AND record_type = 'fact' LIMIT 1`
+  AND item_kind = ? AND item_id = ? AND entity_home = ? AND record_type = 'fact' LIMIT 1`
 const SELECT_PROJECTION = `SELECT content_sha256 AS sha256 FROM station_projection_versions WHERE generation = ?`
 const INSERT_PROJECTION = `INSERT INTO station_projection_versions (generation, content_sha256,
     source_canvas_generation, source_intent_sha256, body, created_at, received_at)

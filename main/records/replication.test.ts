@@ -100,12 +100,13 @@ it('what comes too late for a task is refused with a reason, which is told for a
       action,
     }),
   )
-  const sent = (since: string) => center.run(center.work.sentCommands(studioQueue.canvasName, since))
+  const sent = (since?: string) => center.run(center.work.sentCommands(since))
   expect(sent('')).toEqual([{ command: change }])
   remote.run(remote.work.transitionTask({ ...action, sink: studioQueue, basis: remote.basis() }))
   exchange(remote, center)
   exchange(center, remote)
-  expect(sent('')).toEqual([{ command: change, refusal: expect.any(String) }])
+  expect(sent('')).toMatchObject([{ command: change, refusal: { reason: 'causal-conflict' } }])
+  expect(sent()).toEqual([])
   expect(sent('9999')).toEqual([])
 })
 
@@ -220,6 +221,33 @@ it('two agents may give their artifacts the same name', () => {
     ['report (2)', { kind: 'text', text: 'from the studio' }],
     ['report (2) (2)', { kind: 'text', text: 'from the studio again' }],
   ])
+})
+
+it('what does not count is kept in the log with all that follows on it, and shown nowhere', () => {
+  const { center, remote } = openPair()
+  const { work, run } = remote
+  const at = { sink: studioQueue, basis: remote.basis() }
+  const note = message('note', 'Nearly done', 'dig')
+  const question = { ...newTask('ask'), state: 'input-required', claimedBy: ada.seatId } as const
+  create(remote, 'dig', studioQueue)
+  run(work.createRequest({ ...at, sink: desk, request: question, raisedBy: ada }))
+  center.run(accept(center, reportOf(remote), { authorizeFact: () => ({ _tag: 'noted' }) }))
+
+  run(work.claimLocalTask({ ...at, taskId: 'dig', actor: ada }))
+  run(work.describeTask({ ...at, taskId: 'dig', message: message('brief', 'Dig deep', 'dig') }))
+  run(work.appendMessage({ ...at, message: note, sentBy: ada, destination: { kind: 'task', itemId: 'dig' } }))
+  const task = { kind: 'task', itemId: 'dig', sink: studioQueue } as const
+  const artifact = { artifactId: 'hole', parts: [{ kind: 'text', text: 'Deep' }], task } as const
+  run(work.publishArtifact({ ...at, sink: library, artifact, publishedBy: ada }))
+  run(work.transitionTask({ ...at, taskId: 'dig', state: 'completed' }))
+  const resolution = { requestId: 'ask', response: 'Yes', disposition: 'completed' } as const
+  run(work.resolveRequest({ ...at, sink: desk, ...resolution }))
+  exchange(remote, center)
+
+  const [shown] = center.run(center.work.snapshotsForCanvas('factory'))
+  expect(shown).toMatchObject({ nodeId: 'library', artifacts: { items: [{ artifactId: 'hole' }] } })
+  expect(shown!.artifacts.items[0]).not.toHaveProperty('task')
+  expect(center.run(center.work.snapshotsForCanvas('factory'))).toHaveLength(1)
 })
 
 it.each([1, 2])('what an installation leaves behind that is gone for good can be ended (seed %i)', (seed) => {

@@ -226,6 +226,22 @@ describe('a fact', () => {
       expect(judge(body, sinkOf('gone'), projected, center, REMOTE, 'forgotten')).toBe('admitted')
   })
 
+  it('adds nothing to a canvas without a card of the peer, unless it was asked to', () => {
+    const [bare, gone] = [sinkOf('x', 'other'), sinkOf('x', 'gone')]
+    const question = { operation: 'request.create', request: working('away') } as const
+    const added = [{ operation: 'task.create', task } as const, question, published]
+    for (const sink of [bare, gone]) {
+      for (const body of added) {
+        expect(judge(body, sink, projected, center, REMOTE, 'forgotten')).toBe('noted')
+        expect(judge(body, sink, answer)).toBe('if-asked')
+      }
+      expect(judge({ ...started('away'), previousHome: CENTER }, sink, answer)).toBe('if-asked')
+      // What it has there already goes on.
+      for (const body of [started('away'), moved])
+        expect(judge(body, sink, projected, center, REMOTE, 'forgotten')).toBe('admitted')
+    }
+  })
+
   it('is told by the owner of the item alone', () => {
     expect(judge(moved, sinkOf('todo'), projected, center, CENTER)).toContain('fact route does not belong')
   })

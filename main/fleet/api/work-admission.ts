@@ -28,8 +28,10 @@ export interface StationWorkTopology {
 }
 
 export type WorkAdmission =
-  | { readonly _tag: 'admitted' | 'noted' }
+  | { readonly _tag: Admitted }
   | { readonly _tag: 'rejected'; readonly reason: WorkRejectionReason; readonly message: string }
+
+type Admitted = 'admitted' | 'if-asked' | 'noted'
 
 /** Whether the peer may ask this. A rejection goes back to it as the answer. */
 export const authorizeCommand = (topology: StationWorkTopology, command: WorkCommand): WorkAdmission =>
@@ -121,7 +123,10 @@ export const authorizeFact = (
       case 'command':
         // A message that was asked for is that of an agent here.
         if (operation === 'message.append') return
-        if (localRole === 'command-center') return assertOwnActor(topology, fact)
+        if (localRole === 'command-center') {
+          assertOwnActor(topology, fact)
+          return hasPlace(topology, fact) ? 'admitted' : 'if-asked'
+        }
         return reject(
           'authority-mismatch',
           `Ruvoded Center may return only correlated message facts to a Remote, not ${operation}`,
@@ -141,12 +146,27 @@ export const authorizeFact = (
           reject('projection-conflict', fault)
         }
         // Nobody can say any more what was allowed. That the items are the peer's own is seen when the fact is taken in.
-        if (projected === 'forgotten') assertOwnActor(topology, fact)
-        else judgeProjectedFact(projected, fact)
+        if (projected === 'forgotten') {
+          assertOwnActor(topology, fact)
+          if (!hasPlace(topology, fact)) return 'noted'
+        } else judgeProjectedFact(projected, fact)
         return countsHere(topology, fact) ? 'admitted' : 'noted'
       }
     }
   })
+
+/**
+ * Where nobody can say what was allowed, a machine adds something only to canvases on which it has a card. What it does
+ * with the items that it has already goes on.
+ */
+function hasPlace(topology: StationWorkTopology, { item, body }: WorkFact): boolean {
+  const { documents, installationByHostId, peerInstallationId: peer } = topology
+  const isNewHere =
+    ADDING.has(body.operation) || (body.operation === 'task.claim' && body.previousHome !== peer)
+  const nodes = documents.get(item.sink.canvasName)?.nodes ?? []
+  return !isNewHere || nodes.some((node) => installationByHostId.get(resolveNodeHostId(node)) === peer)
+}
+const ADDING: ReadonlySet<string> = new Set(['task.create', 'request.create', 'artifact.publish'])
 
 /** An agent that is moved gets another seat, so that of another station was never the peer's. */
 function assertOwnActor({ actorSeats, peerInstallationId }: StationWorkTopology, { body }: WorkFact): void {
@@ -318,7 +338,7 @@ function reject(reason: WorkRejectionReason, message: string): never {
   throw new Rejection(reason, message)
 }
 
-function judge(assertAdmissible: () => 'admitted' | 'noted' | void): WorkAdmission {
+function judge(assertAdmissible: () => Admitted | void): WorkAdmission {
   try {
     return { _tag: assertAdmissible() ?? 'admitted' }
   } catch (error) {
