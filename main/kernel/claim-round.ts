@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { type FactoryClaimSelection, selectFactoryClaims } from './claims.ts'
@@ -17,7 +18,12 @@ type Services = Pick<KernelServices, 'work' | 'repository' | 'seats' | 'remotes'
 const EXPECTED_FAILURES = ['claim_contention', 'illegal_transition']
 
 /** Some Remotes do not tell what their agents do. */
-const UP: readonly (SeatState | undefined)[] = ['idle', 'working', undefined]
+const FREE: readonly (SeatState | undefined)[] = ['idle', undefined]
+/**
+ * Whether a service that has failed is back shows only when its agent is told something, so that one takes tasks as well. A
+ * command that ends calls its agent away from whatever it does by then.
+ */
+const LAST_CHOICE: readonly (string | undefined)[] = [SERVICE_FAILED, AWAITS_COMMAND]
 
 /** Gives open tasks to free agents. */
 export class ClaimRound {
@@ -54,6 +60,8 @@ export class ClaimRound {
         busy,
         isPaused: (nodeId) => this.#factory.isPaused(canvasName, nodeId),
         freeActor: (node) => this.#readyActor(canvasName, node),
+        isLastChoice: (node) =>
+          LAST_CHOICE.includes(this.#services.seats.reasonOf(actorDeliverySurfaceOf(node)?.bindingId ?? '')),
         isOurs: (sink, task) =>
           resolveNodeHostId(sink) === station.hostId &&
           !reserved.has(JSON.stringify([{ canvasName, nodeId: sink.id }, task.id])) &&
@@ -83,7 +91,7 @@ export class ClaimRound {
     const isReady =
       home === this.#factory.station.installationId
         ? seats.canTakeTask(bindingId)
-        : remotes.isLive(hostId, home) && UP.includes(seats.stateOf(bindingId))
+        : remotes.isLive(hostId, home) && FREE.includes(seats.stateOf(bindingId))
     return isReady ? actor : undefined
   }
 

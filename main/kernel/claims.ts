@@ -47,10 +47,15 @@ const NO_TASKS: readonly Task[] = []
 export const isClaimableTaskSink = (node: CanvasNode): boolean =>
   roleOfNode(node) === 'sink' && specOfNode(node).offers.has('tasks.claim')
 
+/** Without a role an agent takes all tasks, and a queue is for all agents. */
+export function fitsRole(agent: CanvasNode, sink: CanvasNode): boolean {
+  const [role, own] = [workRoleOf(sink), workRoleOf(agent)]
+  return !role || !own || role === own
+}
+
 /** Whether an agent may take the tasks of a queue: by its edge, and by its role. */
 export function mayClaim(doc: CanvasDoc, agent: CanvasNode, sink: CanvasNode): boolean {
-  const [role, own] = [workRoleOf(sink), workRoleOf(agent)]
-  if (role && own && role !== own) return false
+  if (!fitsRole(agent, sink)) return false
   const view = views.get(doc) ?? canvasDocToCapabilityView(doc)
   views.set(doc, view)
   return admitPure(view, agent.id, sink.id, 'tasks.claim')._tag === 'Granted'
@@ -61,6 +66,8 @@ interface Selection {
   readonly canvasName: string
   /** The seat behind an agent that can take work now; nothing for any other. */
   readonly freeActor: (node: CanvasNode) => ActorRef | undefined
+  /** Whether an agent gets only what no other one can take. */
+  readonly isLastChoice: (node: CanvasNode) => boolean
   readonly isPaused: (nodeId: string) => boolean
   /** Whether this installation can give out the task. */
   readonly isOurs: (sink: CanvasNode, task: Task) => boolean
@@ -69,7 +76,7 @@ interface Selection {
 
 /** Gives every open task to the first free agent that is joined to its queue, and each agent one task. */
 export function selectFactoryClaims(selection: Selection): readonly FactoryClaimSelection[] {
-  const { doc, canvasName, freeActor, isPaused, isOurs } = selection
+  const { doc, canvasName, freeActor, isLastChoice, isPaused, isOurs } = selection
   const sinks = doc.nodes
     .filter((node) => isClaimableTaskSink(node) && boardOf(node).open.length > 0 && !isPaused(node.id))
     .toSorted((a, b) => compare(a.id, b.id))
@@ -80,9 +87,10 @@ export function selectFactoryClaims(selection: Selection): readonly FactoryClaim
     .filter((node) => roleOfNode(node) === 'actor')
     .flatMap((node) => {
       const actor = freeActor(node)
-      return actor && !busy.has(actor.seatId) && !isPaused(node.id) ? { node, actor } : []
+      if (!actor || busy.has(actor.seatId) || isPaused(node.id)) return []
+      return { node, actor, rank: isLastChoice(node) ? 1 : 0 }
     })
-    .toSorted((a, b) => compare(a.node.id, b.node.id))
+    .toSorted((a, b) => a.rank - b.rank || compare(a.node.id, b.node.id))
 
   return sinks.flatMap((sink) => {
     const free = agents.filter(({ node, actor }) => !busy.has(actor.seatId) && mayClaim(doc, node, sink))

@@ -13,6 +13,7 @@ import { boardOf, claimPrompt, isClaimableTaskSink, managedTaskDeliveryId } from
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel.ts'
 import type { SeatHomes } from './seat-homes.ts'
+import type { ServiceFailures } from './service-failures.ts'
 
 type Services = Pick<KernelServices, 'canvases' | 'pause' | 'repository' | 'seats' | 'work'>
 
@@ -42,6 +43,7 @@ export class Deliveries {
   readonly #factory: Factory
   readonly #services: Services
   readonly #homes: SeatHomes
+  readonly #failures: ServiceFailures
   /** What has its receipt, by seat. */
   readonly #accepted = new Map<ActorSeatId, Set<string>>()
   /** Answers that were typed, but have no receipt yet: not to be typed again. */
@@ -54,10 +56,11 @@ export class Deliveries {
   /** Where each agent has asked what it cannot go on without. */
   #questions: ReadonlyMap<ActorSeatId, SinkRef> = new Map()
 
-  constructor(factory: Factory, services: Services, homes: SeatHomes) {
+  constructor(factory: Factory, services: Services, homes: SeatHomes, failures: ServiceFailures) {
     this.#factory = factory
     this.#services = services
     this.#homes = homes
+    this.#failures = failures
   }
 
   /**
@@ -134,7 +137,7 @@ export class Deliveries {
     const sink = { canvasName, nodeId: sinkNode.id }
     await this.#author('delivery.answer', async () => {
       if (!this.#typed.has(messageId)) {
-        if (!(await this.#services.seats.type(listener.bindingId, answerPrompt(lane, item, message)))) return
+        if (!(await this.#type(listener, answerPrompt(lane, item, message)))) return
         this.#typed.add(messageId)
       }
       await this.#note(listener, messageId, makeItemRef('message', messageId, sink))
@@ -155,8 +158,9 @@ export class Deliveries {
     const deliveryId = managedTaskDeliveryId(sink, task.id, seatId)
     const last = this.#told.get(seatId)
     const told = last?.deliveryId === deliveryId ? last : undefined
-    const { pause, seats, work } = this.#services
-    const isTold = told?.run === listener.run && !pause.isHeldBack(listener.actor)
+    const { pause, work } = this.#services
+    const isToTellAgain = pause.isHeldBack(listener.actor) || this.#failures.isDue(listener.bindingId)
+    const isTold = told?.run === listener.run && !isToTellAgain
     const accepted = await this.#acceptedBy(seatId)
     if (isTold && accepted.has(deliveryId)) return
     if (!isTold && told && told.run !== listener.run && told.runs >= MOST_RUNS) {
@@ -168,7 +172,7 @@ export class Deliveries {
     // Typing and noting are one: a quit waits for both, or prevents both.
     await this.#author('delivery.factory-claim', async () => {
       if (!isTold) {
-        if (!(await seats.type(listener.bindingId, claimPrompt(task)))) return
+        if (!(await this.#type(listener, claimPrompt(task)))) return
         const runs = told?.run === listener.run ? told.runs : (told?.runs ?? 0) + 1
         this.#told.set(seatId, { deliveryId, run: listener.run, runs })
         pause.markHeldBack(listener.actor, false)
@@ -188,6 +192,12 @@ export class Deliveries {
     const { bindingId } = actorDeliverySurfaceOf(node)!
     const run = this.#services.seats.runOf(bindingId)
     return run === undefined ? undefined : { actor, bindingId, run }
+  }
+
+  async #type({ bindingId }: Listener, text: string): Promise<boolean> {
+    const isTyped = await this.#services.seats.type(bindingId, text)
+    if (isTyped) this.#failures.tried(bindingId)
+    return isTyped
   }
 
   async #acceptedBy(seatId: ActorSeatId): Promise<Set<string>> {

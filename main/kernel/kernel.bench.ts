@@ -51,6 +51,8 @@ async function measureCycle() {
       isLocal: isManagedSeatRuntimeLocal,
       canTakeTask: () => true,
       runOf: () => 'run',
+      reasonOf: () => undefined,
+      onSeat: () => {},
       stateOf: () => 'idle',
       troubleOf: () => undefined,
       onState: () => {},

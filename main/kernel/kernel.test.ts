@@ -2,9 +2,10 @@ import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import { SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
-import type { SeatState } from '../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
@@ -43,6 +44,8 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const connected = new Set<string>()
   const onSeatStart = vi.fn()
   let wake = () => {}
+  let hear = (_seat: SeatNow) => {}
+  const reasons = new Map<string, string>()
   const pause = await run(PausePlane)
   const snapshots = await run(SnapshotsService)
   const kernel = new Kernel({
@@ -63,8 +66,10 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       canTakeTask: (seat) => !broken.has(seat),
       runOf: (seat) => runs.get(seat) ?? 'first',
       stateOf: (seat) => states.get(seat) ?? 'idle',
+      reasonOf: (seat) => reasons.get(seat),
       troubleOf: () => undefined,
       onState: () => {},
+      onSeat: (listener) => void (hear = listener),
       type: async (seat, text) => {
         await frozen.get(seat)
         if (busy.has(seat)) return false
@@ -91,6 +96,13 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     runs,
     connected,
     onSeatStart,
+    /** What the screen of an agent says from now on. */
+    turn: async (bindingId: string, state: SeatState, reason = 'rule') => {
+      reasons.set(bindingId, reason)
+      states.set(bindingId, state)
+      hear({ bindingId, state, reason, epoch: '', confidence: 'high', harness: 'claude' })
+      await cycle()
+    },
     cycle,
     start: async () => {
       await kernel.start()
@@ -335,6 +347,97 @@ test.each([
   await again()
   expect(await stateOf()).toEqual([[id, 'canceled']])
   expect(await Effect.runPromise(plant.repository.tasksInWork)).toEqual([])
+})
+
+describe('a service that fails', () => {
+  beforeEach(() => vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
+  afterEach(() => vi.useRealTimers())
+  const fail = () => plant.turn('b-w1', 'idle', SERVICE_FAILED)
+  const work = () => plant.turn('b-w1', 'working')
+  const pass = async (seconds: number) => {
+    vi.advanceTimersByTime(seconds * 1000)
+    await plant.kernel.settled()
+  }
+
+  test('has its agent told the task again, less and less often, until it answers', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    const waits: number[] = []
+    for (let failure = 0; failure < 7; failure++) {
+      await work()
+      await fail()
+      const told = plant.prompts().length
+      let seconds = 0
+      for (; plant.prompts().length === told; seconds += 10) await pass(10)
+      waits.push(seconds)
+    }
+    expect(waits).toEqual([30, 60, 120, 240, 480, 900, 900])
+    // It works for a while, and then the service fails anew.
+    await work()
+    await plant.turn('b-w1', 'idle')
+    await pass(2000)
+    expect(plant.prompts()).toHaveLength(8)
+    await work()
+    await fail()
+    await pass(30)
+    expect(plant.prompts()).toHaveLength(9)
+    expect(new Set(plant.prompts().map(({ text }) => text)).size).toBe(1)
+  })
+
+  test('is named with the time of the next try, also during it, until the agent goes on', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await fail()
+    const triesAt = Date.now() + 30_000
+    const held = { kind: 'waits', who: 'w1', what: 'waits for its service', triesAt }
+    const heldUp = () => plant.kernel.getSnapshot().heldUp
+    expect(heldUp()).toMatchObject([held])
+    await pass(30)
+    await work()
+    await pass(50)
+    await plant.cycle()
+    expect(heldUp()).toMatchObject([held])
+    await pass(10)
+    await plant.cycle()
+    expect(heldUp()).toEqual([])
+  })
+
+  test('tells nothing to an agent that is paused, that starts anew, or whose task was settled', async () => {
+    const { id } = await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await fail()
+    await plant.play(false)
+    await pass(100)
+    expect(plant.prompts()).toHaveLength(1)
+    await plant.play()
+    expect(plant.prompts()).toHaveLength(2)
+
+    await work()
+    await fail()
+    await plant.turn('b-w1', 'gone')
+    plant.runs.set('b-w1', 'second')
+    await plant.turn('b-w1', 'idle')
+    expect(plant.prompts()).toHaveLength(3)
+    await pass(1000)
+    expect(plant.prompts()).toHaveLength(3)
+
+    await work()
+    await fail()
+    await done(plant.work.workTaskTransition('factory', 'todo', id, 'completed'))
+    await pass(1000)
+    expect(plant.prompts()).toHaveLength(3)
+  })
+
+  test('leaves new tasks to other agents, as long as there are free ones', async () => {
+    await fail()
+    await plant.play()
+    await plant.add('paint the door')
+    await plant.add('oil the hinge')
+    await plant.kernel.settled()
+    expect(plant.prompts().map(({ seat }) => seat)).toEqual(['b-w2', 'b-w1'])
+  })
 })
 
 describe('an answer of the operator', () => {
@@ -666,7 +769,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(plant.onSeatStart).not.toHaveBeenCalledWith('w2')
 })
 
-test('an agent takes no task until the operator has answered it, and sent what he types there', () => {
+test('an agent takes no task while it works, asks its operator, or has something of his in its field', () => {
   const { machine } = seatStateRuntime
   const seats = makeKernelSeats({ get: () => ({ status: 'running' }), createAgentSeat: vi.fn() })
   machine.bind('asking', { harness: 'claude', epoch: 'e' })
@@ -687,7 +790,7 @@ test('an agent takes no task until the operator has answered it, and sent what h
   }
   const screens = ['Loading', ' ❯ No, exit\n enter to confirm', '❯ ', '❯ half a line', '❯ ']
   expect(screens.map((line) => canTakeTask(line))).toEqual([false, false, true, false, true])
-  expect(canTakeTask('❯ ', '◐ A title')).toBe(true)
+  expect(canTakeTask('❯ ', '◐ A title')).toBe(false)
   machine.unbind('asking')
 })
 

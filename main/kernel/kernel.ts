@@ -31,6 +31,7 @@ import { Pulses } from './pulses.ts'
 import { SchedulerRepository } from './scheduler.ts'
 import { SeatHomes } from './seat-homes.ts'
 import { KernelSeats } from './seats.ts'
+import { ServiceFailures } from './service-failures.ts'
 import { SnapshotsService } from './snapshots-service.ts'
 import { readStationScope } from './station-scope.ts'
 import { Timers } from './timers.ts'
@@ -85,6 +86,7 @@ export class Kernel {
   readonly #watchers: Watchers
   readonly #timers: Timers
   readonly #claims: ClaimRound
+  readonly #failures = new ServiceFailures(() => this.#cycles.schedule())
   readonly #deliveries: Deliveries
   readonly #heldUp: HeldUpWork
   readonly #cycles = makeCoalescedKernelCycleScheduler(() => this.#runCycle())
@@ -116,8 +118,10 @@ export class Kernel {
     this.#timers = new Timers({ factory, scheduler: services.scheduler, fire })
     const seatHomes = new SeatHomes(factory, services.seats)
     this.#claims = new ClaimRound(factory, services, seatHomes)
-    this.#deliveries = new Deliveries(factory, services, seatHomes)
-    this.#heldUp = new HeldUpWork({ factory, unread: this.#unread, ...services }, () => this.#publish())
+    const failures = this.#failures
+    this.#deliveries = new Deliveries(factory, services, seatHomes, failures)
+    const known = { factory, failures, unread: this.#unread, ...services }
+    this.#heldUp = new HeldUpWork(known, () => this.#publish())
   }
 
   get doctor(): DoctorResult {
@@ -154,6 +158,7 @@ export class Kernel {
     })
     snapshots.subscribe(this.#cycles.schedule)
     pause.subscribe(this.#cycles.schedule)
+    seats.onSeat((seat) => this.#failures.hear(seat))
     seats.onWake(this.#cycles.schedule)
     remotes.onActivated(this.#cycles.schedule)
     seats.onState(() => this.#heldUp.lookSoon())

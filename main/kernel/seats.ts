@@ -1,7 +1,7 @@
 import { Context, Layer } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import type { SeatState } from '../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
 import {
   ensureManagedSeatRunning,
   farSeats,
@@ -35,18 +35,22 @@ export class KernelSeats extends Context.Service<
     ) => 'running' | 'started' | 'elsewhere'
     readonly isLocal: typeof isManagedSeatRuntimeLocal
     /**
-     * Whether the agent would get on with a task: it works, or waits at an empty field. Its tool may still fail or want a
-     * login, it may ask the operator something, or he has left a line there: nobody could tell it of the task.
+     * Whether the agent could be told of a task now: it waits at an empty field. One that works may take long, and its task
+     * would wait while others sit idle; or it asks the operator something, or he has left a line there.
      */
     readonly canTakeTask: (bindingId: string) => boolean
     /** Names the run of the program in a seat; nothing while none runs. */
     readonly runOf: (bindingId: string) => string | undefined
     /** What the agent does, here or on another machine; nothing while none is known there. */
     readonly stateOf: (bindingId: string) => SeatState | undefined
+    /** What its state comes from. */
+    readonly reasonOf: (bindingId: string) => string | undefined
     /** What keeps the agent from its work, as long as only the operator can change it. */
     readonly troubleOf: (bindingId: string) => SeatTrouble | undefined
     /** Called whenever one of these two may have changed. */
     readonly onState: (listener: () => void) => void
+    /** Hears what every agent does, here and on other machines. */
+    readonly onSeat: (listener: (seat: SeatNow) => void) => void
     /** Types into a seat that is free at this moment. */
     readonly type: (bindingId: string, text: string) => Promise<boolean>
     /** Called whenever a seat may take something new. */
@@ -75,10 +79,11 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     isLocal: isManagedSeatRuntimeLocal,
     canTakeTask: (bindingId) => {
       const seat = seatStateRuntime.machine.getSlot(bindingId)
-      return seat?.state === 'working' || (seat?.state === 'idle' && seat.field === '')
+      return seat?.state === 'idle' && seat.field === ''
     },
     runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
     stateOf: (bindingId) => seatStateRuntime.getState(bindingId) ?? farSeat(bindingId)?.state,
+    reasonOf: (bindingId) => (seatStateRuntime.machine.getSlot(bindingId) ?? farSeat(bindingId))?.reason,
     troubleOf: (bindingId) => {
       const seat = farSeat(bindingId)
       const far = seat?.state === 'attention' && ({ kind: 'needs-operator', reason: seat.reason } as const)
@@ -86,6 +91,10 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
     },
     onState(listener) {
       seatTroubles.subscribe(listener)
+      farSeats.subscribe(listener)
+    },
+    onSeat(listener) {
+      seatStateRuntime.subscribe(listener)
       farSeats.subscribe(listener)
     },
     type: managedPulseDeliver,

@@ -62,6 +62,14 @@ test('an equal push changes nothing, and a changed watcher leaves the others alo
   expect(next.executionRev).toBe(first.executionRev)
 })
 
+test('an agent that is tried again says when, in the words of the page', () => {
+  const triesAt = new Date().setHours(15, 5)
+  const scout = { canvasName: 'shop', nodeId: 'a', who: 'Scout', what: 'waits for its service', triesAt }
+  push({ ...snapshot(), heldUp: [{ ...scout, id: '1', kind: 'waits', todo: '' }] })
+  const { what } = kernel$.getState().heldUp![0]!
+  expect(what).toMatch(/^waits for its service, and tries again at (3:05 PM|15:05)$/u)
+})
+
 test('another canvas shows what the kernel last said of it', () => {
   push(snapshot())
   const { executionRev } = kernel$.getState()

@@ -10,6 +10,7 @@ import type {
   PulseOptions,
   PulseRecord,
 } from '../../shared/ipc/records/factory.ts'
+import { timeOf } from '../ui/time.ts'
 import { getOrlendApi } from './bridge.ts'
 import { flushCanvasEdits } from './document/flush-edits.ts'
 import { nodeTitle } from './document/node-text.ts'
@@ -104,7 +105,7 @@ function project(canvasName: string): void {
   const pulseLog = last.pulseLog.filter((pulse) => pulse.canvasName === canvasName)
   const { outlooks = {} } = entry
   const { fault = '', orphanedArming: orphaned = [] } = last
-  const heldUp = last.heldUp?.filter(({ itemId }) => !isOnItsWay(itemId))
+  const heldUp = last.heldUp?.filter(({ itemId }) => !isOnItsWay(itemId)).map(withTime)
   const now = kernel$.getState()
   const executionChanged = textOf(entry.execution) !== textOf(now.execution)
   const next: Partial<KernelState> = {
@@ -146,6 +147,13 @@ const sameList = <Item>(a: readonly Item[], b: readonly Item[], key: (item: Item
   a.length === b.length && a.every((item, index) => key(item) === key(b[index]!))
 
 const textOf = (value: object | null | undefined): string => (value ? JSON.stringify(value) : '')
+
+const withTime = (heldUp: HeldUp): HeldUp => {
+  const { what, triesAt } = heldUp
+  return triesAt === undefined
+    ? heldUp
+    : { ...heldUp, what: `${what}, and tries again at ${timeOf(triesAt)}` }
+}
 
 /** A text about something that is held up, and what to do. Questions have their mark already. */
 export const withAdvice = (text: string, { todo }: Pick<HeldUp, 'todo'>): string =>

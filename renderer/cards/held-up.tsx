@@ -25,7 +25,7 @@ export function StatusLine({ nodeId, children }: { nodeId: string; children: Rea
   if (!heldUp || heldUp.kind === 'rests') return children
   const text = sentenceOn(nodeId, heldUp)
   return (
-    <CardLine needsYou lines={2} tip={withAdvice(text, heldUp)}>
+    <CardLine needsYou={heldUp.kind !== 'waits'} lines={2} tip={withAdvice(text, heldUp)}>
       {text}
     </CardLine>
   )

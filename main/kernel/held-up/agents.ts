@@ -1,7 +1,8 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
 import { findHostById } from '../../hosts/index.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
-import { agentsOn } from './canvas-work.ts'
+import { agentsOn, seatsWithWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 /** Agents that do not start, or stand at something that only the operator can deal with. */
@@ -21,6 +22,29 @@ export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
         ...sentencesFor(trouble),
       }
     }),
+  )
+}
+
+/** Agents whose last turn failed with their service, and who have no task that they would be told again. */
+export function agentsCutOff({ factory, seats }: Known): readonly HeldUp[] {
+  const busy = seatsWithWork(factory)
+  return [...factory.docs].flatMap(([canvasName, doc]) =>
+    agentsOn(doc)
+      .filter(
+        ({ node, surface: { bindingId } }) =>
+          seats.reasonOf(bindingId) === SERVICE_FAILED &&
+          !busy.has(factory.actors.resolve({ canvasName, nodeId: node.id })?.seatId),
+      )
+      .map(({ node, name, surface: { bindingId } }) => ({
+        id: `agent:${bindingId}`,
+        kind: 'stands',
+        canvasName,
+        nodeId: node.id,
+        agentId: node.id,
+        who: name,
+        what: 'got no answer from its service',
+        todo: 'Tell it again what it was to do.',
+      })),
   )
 }
 

@@ -3,7 +3,7 @@ import type { ActorDeliverySurface } from '../../../shared/canvas/delivery-surfa
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { findNode } from '../../../shared/canvas/work-target.ts'
-import { isClaimedState } from '../../../shared/work/task-states.ts'
+import { claimedByOf, isClaimedState } from '../../../shared/work/task-states.ts'
 import type { ActorSeatId, Task } from '../../../shared/work/types.ts'
 import type { Factory } from '../factory.ts'
 
@@ -43,6 +43,10 @@ export function itemsInWork({ devev }: CanvasNode): readonly Task[] {
 }
 
 const NONE: readonly Task[] = []
+
+/** The seats of all agents that hold a task or have asked something. */
+export const seatsWithWork = ({ docs }: Factory): ReadonlySet<ActorSeatId | undefined> =>
+  new Set([...docs.values()].flatMap(({ nodes }) => nodes.flatMap(itemsInWork)).map(claimedByOf))
 
 /** The card of the agent in a seat. */
 export function agentInSeat(

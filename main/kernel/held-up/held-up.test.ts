@@ -3,7 +3,9 @@ import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pa
 import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, DevevNodeExtension, TextNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
+import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
 import { ActiveActorRegistry } from '../active-actor-registry.ts'
 import { Factory } from '../factory.ts'
 import type { Task } from '../../../shared/work/types.ts'
@@ -17,16 +19,23 @@ interface Case {
   readonly docs: Readonly<Record<string, CanvasDoc>>
   readonly pause?: Partial<PauseState>
   readonly seats?: Readonly<Record<string, SeatState | SeatTrouble>>
+  /** Why an agent is idle. */
+  readonly reasons?: Readonly<Record<string, string>>
   readonly live?: readonly string[]
   readonly unread?: ReadonlySet<string>
 }
 
-function open({ docs, pause, seats = {}, live = [], unread = new Set() }: Case, onNews = () => {}) {
+function open(
+  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set() }: Case,
+  onNews = () => {},
+) {
   const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
   const homes = new Map([
     ['local', 'center-1'],
     ['box', 'box-1'],
+    ['rented', 'rented-1'],
   ])
+  setHostsSnapshot([{ id: 'box', label: 'box', kind: 'remote', capabilities: ['terminal'] }])
   factory.station = { installationId: 'center-1', hostId: 'local', role: 'command-center', homes }
   for (const [name, doc] of Object.entries(docs)) factory.docs.set(name, doc)
   const refs = Object.entries(docs).flatMap(([name, { nodes }]) => nodes.map(({ id }) => seatOf(id, name)))
@@ -40,10 +49,14 @@ function open({ docs, pause, seats = {}, live = [], unread = new Set() }: Case, 
           const seat = known(id)
           return typeof seat === 'string' ? seat : id === 'busy' ? 'working' : 'idle'
         },
+        reasonOf: (id) => reasons[id],
         troubleOf: (id) => {
           const seat = known(id)
           return typeof seat === 'object' ? seat : undefined
         },
+      },
+      failures: {
+        tryAtOf: (id) => (reasons[id] === SERVICE_FAILED ? Date.UTC(2030) : undefined),
       },
       remotes: { isLive: (hostId) => live.includes(hostId) },
       unread,
@@ -121,6 +134,11 @@ test.each<[string, Case, readonly string[]]>([
     ['Scout asks: Yes? · Answer in its terminal.'],
   ],
   [
+    'is on a rented machine that is stopped',
+    { docs: { factory: beside([seat('Scout', { host: 'rented' })]) } },
+    ['rented is stopped: Scout cannot go on · Resume it under “Box” in the fleet.'],
+  ],
+  [
     'is on a machine that does not answer',
     { docs: { factory: beside([seat('Scout', { host: 'box' }), seat('Miner', { host: 'box' })]) } },
     ['box does not answer: Scout and 1 more cannot go on · See the fleet for the reason.'],
@@ -130,6 +148,32 @@ test.each<[string, Case, readonly string[]]>([
     'is a task that its agent has left',
     { docs: { factory: served({}, task('1', 'working', 'Scout')) } },
     ['Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task.'],
+  ],
+  [
+    'is a task whose agent has lost its service',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) }, reasons: { Scout: SERVICE_FAILED } },
+    ['Scout waits for its service until 2030 · It goes on by itself when that is back.'],
+  ],
+  [
+    'is a task whose agent has lost its service on another machine',
+    {
+      docs: { factory: served({ host: 'box' }, task('1', 'working', 'Scout')) },
+      reasons: { Scout: SERVICE_FAILED },
+      live: ['box'],
+    },
+    ['Scout waits for its service · It goes on by itself when that is back.'],
+  ],
+  [
+    'was interrupted by a service, and is no task',
+    { docs: { factory: beside([seat('Scout')]) }, reasons: { Scout: SERVICE_FAILED } },
+    ['Scout got no answer from its service · Tell it again what it was to do.'],
+  ],
+  [
+    'is a task whose agent waits for a command',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) }, reasons: { Scout: AWAITS_COMMAND } },
+    [
+      'Scout waits for a command in the background, with “Do 1” in work · It goes on by itself when that ends.',
+    ],
   ],
   [
     'is a task whose agent does not run',
@@ -206,6 +250,26 @@ test.each<[string, Case, readonly string[]]>([
     ['1 task waits: no connected agent has the role “painter” · Give an agent this role.'],
   ],
   [
+    'is a queue beside an agent that chats',
+    { docs: { factory: beside([agent('Scout'), queue('q', [waiting])], [edge('Scout', 'q')]) } },
+    ['1 task waits: only agents that chat are connected · Connect an agent with a terminal.'],
+  ],
+  [
+    'is a queue whose edge lets nobody take tasks',
+    {
+      docs: {
+        factory: beside(
+          [
+            seat('Scout', { workRole: 'painter' }),
+            { ...queue('q', [waiting]), devev: { ...queue('q', [waiting]).devev, workRole: 'painter' } },
+          ],
+          [edge('Scout', 'q', { ports: ['tasks.list'] })],
+        ),
+      },
+    },
+    ['1 task waits: no connected agent may take them · Allow “tasks.claim” on an edge.'],
+  ],
+  [
     'is a queue that nobody serves',
     { docs: { factory: served() } },
     ['1 task waits: no agent takes them · Look at the connected agents.'],
@@ -228,7 +292,10 @@ test.each<[string, Case, readonly string[]]>([
   const work = open(known)
   work.look()
   vi.advanceTimersByTime(60_000)
-  expect(work.list!.map(({ who, what, todo }) => `${who} ${what} · ${todo}`)).toEqual(lines)
+  const when = (at: number | undefined) => (at ? ` until ${new Date(at).getUTCFullYear()}` : '')
+  expect(
+    work.list!.map(({ who, what, triesAt, todo }) => `${who} ${what}${when(triesAt)} · ${todo}`),
+  ).toEqual(lines)
 })
 
 test('what may still go on by itself is told when it has not', () => {

@@ -3,17 +3,19 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import type { LivePeerRegistry } from '../../station/index.ts'
 import type { Factory } from '../factory.ts'
 import type { KernelSeats } from '../seats.ts'
-import { agentsInTrouble, agentsNotRunning } from './agents.ts'
+import type { ServiceFailures } from '../service-failures.ts'
+import { agentsCutOff, agentsInTrouble, agentsNotRunning } from './agents.ts'
 import { unreadCanvases } from './canvases.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
-import { tasksLeftAlone } from './tasks-in-work.ts'
+import { tasksLeftAlone, tasksWithoutService } from './tasks-in-work.ts'
 import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
 
 /** What a reason may look at. */
 export interface Known {
   readonly factory: Factory
-  readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'troubleOf'>
+  readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
+  readonly failures: Pick<ServiceFailures, 'tryAtOf'>
   readonly remotes: Pick<LivePeerRegistry, 'isLive'>
   /** Canvases that could not be read. */
   readonly unread: ReadonlySet<string>
@@ -30,6 +32,9 @@ const REASONS: readonly Reason[] = [
   { find: questions, patienceMs: 0 },
   { find: agentsInTrouble, patienceMs: 0 },
   { find: unreadCanvases, patienceMs: 0 },
+  { find: tasksWithoutService, patienceMs: 0 },
+  // It may be about to get its next task.
+  { find: agentsCutOff, patienceMs: 10_000 },
   // While the end of a task is being reported, its agent is idle as well.
   { find: tasksLeftAlone, patienceMs: 60_000 },
   // A line that was cut comes back by itself, most of the time.

@@ -1,12 +1,13 @@
 import { pauseOfQueue } from '../../../shared/canvas/factory-pause.ts'
+import { roleOfNode } from '../../../shared/canvas/kinds.ts'
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { areConnected } from '../../../shared/canvas/work-target.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { findHostById } from '../../hosts/index.ts'
-import { boardOf, isClaimableTaskSink, mayClaim } from '../claims.ts'
-import { type Agent, agentsOn, itemsInWork } from './canvas-work.ts'
+import { boardOf, fitsRole, isClaimableTaskSink, mayClaim } from '../claims.ts'
+import { type Agent, agentsOn, seatsWithWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 /** Tasks that no agent may take. */
@@ -16,23 +17,27 @@ export const tasksWithoutAgents = (known: Known): readonly HeldUp[] =>
     .map((queue) => waits(queue, 'stands', ...whyNobodyMay(queue)))
 
 function whyNobodyMay({ doc, sink, farHost }: Queue): readonly [why: string, todo: string] {
-  const role = workRoleOf(sink)
-  const connected = agentsOn(doc).filter(({ node }) => areConnected(doc, node.id, sink.id))
-  if (connected.length === 0) return ['no agent is connected', 'Connect an agent.']
-  if (farHost && !connected.some(({ surface }) => surface.hostId === farHost)) {
+  const isConnected = ({ id }: CanvasNode) => areConnected(doc, id, sink.id)
+  const connected = agentsOn(doc).filter(({ node }) => isConnected(node))
+  if (connected.length === 0) {
+    return doc.nodes.some((node) => roleOfNode(node) === 'actor' && isConnected(node))
+      ? ['only agents that chat are connected', 'Connect an agent with a terminal.']
+      : ['no agent is connected', 'Connect an agent.']
+  }
+  const inReach = connected.filter(({ surface }) => !farHost || surface.hostId === farHost)
+  if (farHost && inReach.length === 0) {
     const machine = findHostById(farHost)?.label ?? farHost
     return [`no agent on ${machine} is connected`, `Connect an agent that runs on ${machine}.`]
   }
-  return role
-    ? [`no connected agent has the role “${role}”`, 'Give an agent this role.']
-    : ['no connected agent may take them', 'Allow “tasks.claim” on an edge.']
+  return inReach.some(({ node }) => fitsRole(node, sink))
+    ? ['no connected agent may take them', 'Allow “tasks.claim” on an edge.']
+    : [`no connected agent has the role “${workRoleOf(sink)}”`, 'Give an agent this role.']
 }
 
 /** Tasks beside agents that have nothing else to do. All others are at work, or are named themselves. */
 export function tasksNobodyTakes(known: Known): readonly HeldUp[] {
   const { factory, seats } = known
-  const sinks = [...factory.docs.values()].flatMap(({ nodes }) => nodes)
-  const busy = new Set(sinks.flatMap(itemsInWork).map(({ claimedBy }) => claimedBy))
+  const busy = seatsWithWork(factory)
   const isFree = (canvasName: string, { node, surface: { bindingId, hostId } }: Agent) =>
     hostId === factory.station.hostId &&
     !busy.has(factory.actors.resolve({ canvasName, nodeId: node.id })?.seatId) &&

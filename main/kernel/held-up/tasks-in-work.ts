@@ -2,6 +2,7 @@ import { actorDeliverySurfaceOf } from '../../../shared/canvas/delivery-surface.
 import { nameOfPaused, pausedBy } from '../../../shared/canvas/factory-pause.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { AWAITS_COMMAND } from '../../../shared/harness/idle-reasons.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { oneLine } from '../../../shared/one-line.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
@@ -9,46 +10,81 @@ import type { Task } from '../../../shared/work/types.ts'
 import { agentInSeat, itemsInWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
+interface TaskInWork {
+  readonly canvasName: string
+  readonly doc: CanvasDoc
+  readonly sink: CanvasNode
+  readonly task: Task
+  /** The card of whoever has it. */
+  readonly agent: CanvasNode | undefined
+}
+
+/** Tasks whose agent waits for the service of its model. It is told them again until that answers. */
+export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
+  tasksInWork(known).flatMap(({ canvasName, task, agent }) => {
+    const { factory, failures, seats } = known
+    const surface = agent && actorDeliverySurfaceOf(agent)
+    const triesAt = surface && failures.tryAtOf(surface.bindingId)
+    if (triesAt === undefined || seats.troubleOf(surface!.bindingId)) return []
+    if (factory.isPaused(canvasName, agent!.id)) return []
+    return {
+      id: `service:${task.id}`,
+      kind: 'waits',
+      canvasName,
+      nodeId: agent!.id,
+      agentId: agent!.id,
+      who: cardTitle(agent!),
+      what: 'waits for its service',
+      // When another machine tries again, only that one knows.
+      ...(surface!.hostId === factory.station.hostId && { triesAt }),
+      todo: 'It goes on by itself when that is back.',
+    }
+  })
+
 /** Tasks in work beside which their agent sits idle, or whose agent is gone. */
-export function tasksLeftAlone(known: Known): readonly HeldUp[] {
-  const docs = [...known.factory.docs]
+export const tasksLeftAlone = (known: Known): readonly HeldUp[] =>
+  tasksInWork(known).flatMap((task) => whyAlone(known, task) ?? [])
+
+/** An agent that has asked something waits for the answer: its task is left out. */
+function tasksInWork({ factory }: Known): readonly TaskInWork[] {
+  const docs = [...factory.docs]
   const sinks = docs.flatMap(([canvasName, doc]) => doc.nodes.map((sink) => ({ canvasName, doc, sink })))
-  // Agents that have asked something: they wait for the answer.
   const asking = new Set(
     sinks.flatMap(({ sink }) =>
       sink.devev?.requests ? itemsInWork(sink).map(({ claimedBy }) => claimedBy) : [],
     ),
   )
-  return sinks.flatMap(({ canvasName, doc, sink }) => {
-    const tasks = sink.devev?.tasks ? itemsInWork(sink) : []
+  return sinks.flatMap((place) => {
+    const tasks = place.sink.devev?.tasks ? itemsInWork(place.sink) : []
     return tasks
       .filter(({ state, claimedBy }) => state === 'working' && !asking.has(claimedBy))
-      .flatMap((task) => whyAlone(known, canvasName, doc, sink, task) ?? [])
+      .map((task) => ({
+        ...place,
+        task,
+        agent: agentInSeat(factory, place.canvasName, place.doc, task.claimedBy),
+      }))
   })
 }
 
 function whyAlone(
-  { factory, seats }: Known,
-  canvasName: string,
-  doc: CanvasDoc,
-  sink: CanvasNode,
-  task: Task,
+  { factory, failures, seats }: Known,
+  { canvasName, doc, sink, task, agent }: TaskInWork,
 ): HeldUp | undefined {
   const brief = `“${oneLine(taskBrief(task))}”`
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
-  const agent = agentInSeat(factory, canvasName, doc, task.claimedBy)
   if (!agent) {
     // An agent that has left the canvas may not change its tasks any more.
     const place = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
     const where = place ? `on “${place.canvasName}” now` : 'gone'
     const what = `is in work, and its agent is ${where}`
-    return { ...common, nodeId: sink.id, who: brief, what, todo: 'Settle the task.' }
+    return { ...common, nodeId: sink.id, itemId: task.id, who: brief, what, todo: 'Settle the task.' }
   }
   const about = { ...common, nodeId: agent.id, agentId: agent.id, who: cardTitle(agent) }
   const surface = actorDeliverySurfaceOf(agent)
   // What an agent that chats does, nobody knows here.
   if (!surface) return undefined
-  const state = seats.stateOf(surface.bindingId)
+  const { bindingId } = surface
+  const state = seats.stateOf(bindingId)
   if (factory.isPaused(canvasName, agent.id)) {
     // An agent that is paused still ends its turn.
     if (state === 'working' || state === 'attention') return undefined
@@ -58,8 +94,12 @@ function whyAlone(
   }
   // A program that comes up and ends, over and over, is idle in between. Of another machine its agents are named.
   const isFar = surface.hostId !== factory.station.hostId
-  if (state === 'working' || (state !== 'idle' && isFar) || seats.troubleOf(surface.bindingId))
-    return undefined
+  if (state === 'working' || (state !== 'idle' && isFar) || seats.troubleOf(bindingId)) return undefined
+  if (failures.tryAtOf(bindingId) !== undefined) return undefined
+  if (seats.reasonOf(bindingId) === AWAITS_COMMAND) {
+    const what = `waits for a command in the background, with ${brief} in work`
+    return { ...about, kind: 'waits', what, todo: 'It goes on by itself when that ends.' }
+  }
   return {
     ...about,
     what: `has stopped, and ${brief} is not done`,

@@ -34,7 +34,7 @@ export function FarTitle({ node, title, distance, seatWaits }: FarTitleProps) {
   const name = useMemo(() => title ?? farName(node), [node, title])
   const heldUp = useHeldUp(node.id)
   const asked = useUnanswered(itemsThatAsk(node)).length
-  const waits = seatWaits || (heldUp !== undefined && heldUp.kind !== 'rests')
+  const waits = seatWaits || (heldUp !== undefined && ['asks', 'stands'].includes(heldUp.kind))
   const text = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
   return (
     <strong

@@ -41,7 +41,7 @@ export function nextStep(
     return served.length > 0 ? `${tasksWaitAt(served)}: press “paused” at the top to play.` : undefined
   }
 
-  const stoppages = heldUp.filter(({ kind }) => kind !== 'rests')
+  const stoppages = heldUp.filter(({ kind }) => kind === 'asks' || kind === 'stands')
   for (const queue of waiting) {
     const paused = pauseOfQueue(pause, doc, queue.id)
     if (paused) return `${tasksWaitAt([queue])}: resume ${paused}.`

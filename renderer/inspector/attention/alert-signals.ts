@@ -37,7 +37,8 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
   for (const { kind, canvasName: where, nodeId, who } of heldUp) {
     const isHere = where === canvasName
     // The card may already be in the list as blocked.
-    if (kind === 'rests' || (isHere && signals.has(`${KIND_OF[kind]}:${nodeId}`))) continue
+    if (kind === 'rests' || kind === 'waits' || (isHere && signals.has(`${KIND_OF[kind]}:${nodeId}`)))
+      continue
     const subject = `${where}::${nodeId || who}`
     const level = levelOf(signals.get(`${KIND_OF[kind]}:${subject}`)) + 1
     add(KIND_OF[kind], subject, isHere ? nodeId : undefined, level)

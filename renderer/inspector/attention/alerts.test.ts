@@ -132,6 +132,7 @@ test('every reason to call the operator is found once', () => {
       heldUp('stands', 'factory', 'out'),
       heldUp('stands', 'factory', 'in'),
       heldUp('rests', 'factory', 'out'),
+      heldUp('waits', 'shop', 'till'),
     ],
     panes: { pane: { agentStatus: 'Done' }, other: { agentStatus: 'working' } },
     orphaned: ['factory::r', 'old::gone'],

@@ -18,17 +18,22 @@ export interface KernelSnapshot {
 export interface HeldUp {
   /** The same as long as the reason stands. */
   readonly id: string
-  /** Somebody asks the operator; something has come to a stop; or it rests because he has paused it. */
-  readonly kind: 'asks' | 'stands' | 'rests'
+  /**
+   * Somebody asks the operator; something has come to a stop; it waits, and goes on by itself; or it rests because he has
+   * paused it.
+   */
+  readonly kind: 'asks' | 'stands' | 'waits' | 'rests'
   readonly canvasName: string
   /** Where the operator deals with it; empty when no card stands for it. */
   readonly nodeId: string
   /** The agent that waits, when there is a card of one. */
   readonly agentId?: string
-  /** The task or request that waits for an answer, when it was asked in writing. */
+  /** The task or request that only the operator can answer or settle. */
   readonly itemId?: string
   readonly who: string
   readonly what: string
+  /** Epoch milliseconds: when it is tried again, or was a moment ago. */
+  readonly triesAt?: number
   readonly todo: string
 }
 
