@@ -19,7 +19,7 @@ export {
   reportBatchAdmissionMessage,
 } from './report-limits.ts'
 export type { ReportBatch } from './report-limits.ts'
-export type { CommandStatus, SentCommand, TaskInWork } from './work-reads.ts'
+export type { CommandStatus, Refusal, SentCommand, TaskInWork } from './work-reads.ts'
 export { WorkRepository, WorkRepositoryLive } from './work-repository.ts'
 export type { Committed, WorkRepositoryShape } from './work-repository.ts'
 export type { CanvasWorkProjection, Lane } from './work-snapshots.ts'

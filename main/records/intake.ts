@@ -13,6 +13,7 @@ import {
   WorkReplicationError,
 } from './failures.ts'
 import type { WorkRepositoryError } from './failures.ts'
+import { firstFree } from './first-free.ts'
 import { isArtifactPublished } from './guards.ts'
 import { canonicalLocalWorkAuthority } from './local-facts.ts'
 import type { LocalWorkAuthority } from './local-facts.ts'
@@ -315,10 +316,9 @@ function underFreeId(db: StateReader, fact: WorkFact): WorkFact {
   const { body, item } = fact
   if (body.operation !== 'artifact.publish') return fact
   const { artifact } = body
-  let artifactId = artifact.artifactId
-  for (let copy = 2; isArtifactPublished(db, item.sink, artifactId); copy++) {
-    artifactId = `${artifact.artifactId.slice(0, 240)} (${copy})`
-  }
+  const idOf = (copy: number) =>
+    copy === 1 ? artifact.artifactId : `${artifact.artifactId.slice(0, 240)} (${copy})`
+  const artifactId = idOf(firstFree((copy) => isArtifactPublished(db, item.sink, idOf(copy))))
   return { ...fact, body: { ...body, artifact: { ...artifact, artifactId } } }
 }
 

@@ -1,16 +1,19 @@
 import { makeItemRef, sameSink } from '../../shared/work/refs.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
+import { isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type { ActorRef, InstallationId, SinkRef, WorkItemRef } from '../../shared/work/types.ts'
 import type { StateReader, StateWriter } from '../state/index.ts'
 import { authorityError } from './failures.ts'
 import { assertActorAvailable, assertNotReserved, quoted } from './guards.ts'
 import { canonicalLocalWorkAuthority } from './local-facts.ts'
+import { isLost } from './lost-records.ts'
 import { changesExistingItem, workAction } from './record-bodies.ts'
 import type { WorkAction } from './record-bodies.ts'
+import { sameId } from './record-ids.ts'
 import type { WorkRecordId } from './record-ids.ts'
-import { insertPending, insertRecord } from './record-log.ts'
+import { insertPending, insertRecord, loadRecord } from './record-log.ts'
 import { makeCommand } from './records.ts'
-import type { WorkCommand } from './records.ts'
+import type { WorkCommand, WorkDisposition } from './records.ts'
 import { currentIdentity, loadTask, selectTaskIdentity } from './work-snapshots.ts'
 
 interface Times {
@@ -88,6 +91,27 @@ export function enqueueRemoteCommand(
     throw authorityError('authority-mismatch', 'remote command target does not own the current item fact')
   }
   return send(db, installationId, targetInstallationId, item, predecessor, action, times)
+}
+
+/**
+ * An agent may change its task while the line is down over which the operator cancels it. That is no reason to go on with
+ * it: the machine is asked again, about the task as it is now.
+ */
+export function cancelAgain(
+  db: StateWriter,
+  local: InstallationId,
+  { item, body }: WorkDisposition,
+  now: string,
+): void {
+  if (body.status === 'applied' || body.reason !== 'causal-conflict' || isLost(db, body.command)) return
+  const { id, predecessor, body: action } = loadRecord(db, body.command) as WorkCommand
+  if (action.operation !== 'task.transition' || action.state !== 'canceled') return
+  const row = selectTaskIdentity(db, 'task', item.sink, item.itemId)
+  const owner = id.route.entityHome
+  if (row?.entity_home !== owner || isTerminalTaskState(row.state)) return
+  const current = currentIdentity(row)
+  if (sameId(current, predecessor)) return
+  send(db, local, owner, item, current, action, { originAt: now, receivedAt: now })
 }
 
 /** The current fact of the item that a command wants to change. */

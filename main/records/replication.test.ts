@@ -216,7 +216,8 @@ it('two agents may give their artifacts the same name', () => {
   publish(remote, 'report (2)', 'from the studio again')
   exchange(remote, center)
   const { items } = center.run(center.work.readSnapshot('factory', 'library')).artifacts
-  expect(items.map(({ artifactId, parts }) => [artifactId, parts[0]])).toEqual([
+  const textOf = (id: string) => center.run(center.work.readArtifact(library, id))!.parts[0]
+  expect(items.map(({ artifactId }) => [artifactId, textOf(artifactId)])).toEqual([
     ['report', { kind: 'text', text: 'from the desk' }],
     ['report (2)', { kind: 'text', text: 'from the studio' }],
     ['report (2) (2)', { kind: 'text', text: 'from the studio again' }],

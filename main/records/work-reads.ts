@@ -3,7 +3,7 @@ import type { StateReader, StateRow } from '../state/index.ts'
 import type { WorkLogicalSequence, WorkRecordId, WorkRoute } from './record-ids.ts'
 import { recordId } from './record-ids.ts'
 import { idFromRow, loadRecord, NEVER } from './record-log.ts'
-import type { WorkCommand, WorkRecord } from './records.ts'
+import type { WorkCommand, WorkRecord, WorkRejectionReason } from './records.ts'
 
 const DEFAULT_PAGE = 256
 const LONGEST_PAGE = 1024
@@ -80,24 +80,30 @@ export function commandStatus(db: StateReader): CommandStatus {
   }
 }
 
-/** What the operator has asked of the owners of a canvas's work, and why one of them did not do it. */
+/** What the operator has asked of the owners of work, and what they answered when they did not do it. */
 export interface SentCommand {
   readonly command: WorkCommand
-  readonly refusal?: string
+  readonly refusal?: Refusal
 }
 
-/** All that have no answer yet, and those that were refused since. */
-export const sentCommands = (
-  db: StateReader,
-  canvasName: string,
-  refusedSince: string,
-): readonly SentCommand[] =>
-  db.all(SELECT_SENT, [canvasName, refusedSince]).flatMap((row) => {
+export interface Refusal {
+  readonly at: string
+  readonly reason: WorkRejectionReason
+  readonly message: string
+}
+
+/** All that have no answer yet, with those that were refused since, if asked for: to find them takes longer. */
+export const sentCommands = (db: StateReader, refusedSince?: string): readonly SentCommand[] => {
+  const rows = db.all(SELECT_UNANSWERED)
+  if (refusedSince !== undefined) rows.push(...db.all(SELECT_REFUSED, [refusedSince]))
+  return rows.flatMap((row) => {
     const command = loadRecord(db, idFromRow('', row))
     if (command?.recordType !== 'command') return []
-    const refusal = row['refusal'] as string | null
-    return refusal === null ? { command } : { command, refusal }
+    if (row['at'] === undefined) return { command }
+    const { at, reason, message } = row
+    return { command, refusal: { at, reason, message } as Refusal }
   })
+}
 
 const resolutionOf = (row: StateRow) =>
   ({
@@ -158,13 +164,17 @@ const SELECT_REJECTED = `${COMMANDS} WHERE resolution_status = 'rejected'
 const COUNT_COMMANDS = `SELECT count(*) - count(resolution_status) AS pending,
   count(*) FILTER (WHERE resolution_status = 'applied') AS applied,
   count(*) FILTER (WHERE resolution_status = 'rejected') AS rejected FROM work_pending_commands`
-const SELECT_SENT = `SELECT sent.event_home, sent.entity_home, sent.seq, answer.rejection_message AS refusal
-  FROM work_pending_commands AS sent LEFT JOIN work_dispositions AS answer
+const BY_OPERATOR = `operation IN ('task.create', 'task.describe', 'task.transition', 'request.resolve')`
+const SELECT_UNANSWERED = `SELECT event_home, entity_home, seq FROM work_pending_commands
+  WHERE resolution_event_home IS NULL AND (${BY_OPERATOR} OR operation = 'task.claim')
+  ORDER BY created_at, length(seq), seq`
+const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq, resolved_at AS at,
+    rejection_reason AS reason, rejection_message AS message
+  FROM work_pending_commands AS sent JOIN work_dispositions AS answer
     ON answer.event_home = resolution_event_home AND answer.entity_home = resolution_entity_home
     AND answer.seq = resolution_seq
-  WHERE item_canvas_name = ? AND operation IN ('task.create', 'task.describe', 'task.transition', 'request.resolve')
-    AND (resolution_status IS NULL OR (resolution_status = 'rejected' AND resolved_at >= ?))
-  ORDER BY created_at, length(sent.seq), sent.seq`
+  WHERE resolution_status = 'rejected' AND resolved_at > ? AND ${BY_OPERATOR}
+  ORDER BY resolved_at, length(sent.seq), sent.seq`
 const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
   item_node_id AS nodeId, item_id AS taskId, entity_home AS home FROM work_pending_commands
   WHERE operation = 'task.claim' AND resolution_event_home IS NULL ORDER BY claim_actor_seat_id`

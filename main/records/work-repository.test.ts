@@ -358,7 +358,10 @@ it('ends a task however full its thread is', () => {
   const noted = work.transitionTask({ ...at, state: 'working', message: note(4) })
   expect(run(Effect.flip(noted))).toMatchObject({ message: tooLarge })
   run(work.transitionTask({ ...at, state: 'input-required' }))
-  expect(run(work.transitionTask({ ...at, state: 'completed', message: note(3) })).record.id.seq).toBe('6')
+  const answer: Message = { ...note(2, 'answer'), role: 'user' }
+  run(work.transitionTask({ ...at, state: 'working', message: answer }))
+  run(work.transitionTask({ ...at, state: 'input-required' }))
+  expect(run(work.transitionTask({ ...at, state: 'completed', message: note(1) })).record.id.seq).toBe('8')
 })
 
 it('pages a route in the order of its numbers, however long they are', () => {
@@ -401,7 +404,7 @@ it('remembers what it asked other installations', () => {
   expect(run(work.pendingClaims)).toEqual([
     { seatId: ada.seatId, home: 'remote', sink: queue, taskId: 'ours' },
   ])
-  expect(run(work.sentCommands(queue.canvasName, ''))).toEqual([{ command: change }])
+  expect(run(work.sentCommands())).toEqual([{ command: claim }, { command: change }])
   expect(storedRecords(installation).every(isWhole)).toBe(true)
 })
 

@@ -13,6 +13,7 @@ import type {
 } from '../../shared/work/types.ts'
 import { StateEngine } from '../state/index.ts'
 import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
+import { loadSnapshot, snapshotsForCanvas } from './current-work.ts'
 import {
   toRepositoryError,
   unwrapStateFailure,
@@ -34,14 +35,7 @@ import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './recor
 import * as remote from './remote-commands.ts'
 import * as reads from './work-reads.ts'
 import type { CommandStatus, PendingCommand, RecordPage, SentCommand, TaskInWork } from './work-reads.ts'
-import {
-  loadArtifact,
-  loadSnapshot,
-  loadTask,
-  loadUndelivered,
-  selectTaskIdentity,
-  snapshotsForCanvas,
-} from './work-snapshots.ts'
+import { loadArtifact, loadMail, loadNextMail, loadTask, selectTaskIdentity } from './work-snapshots.ts'
 import type { Lane } from './work-snapshots.ts'
 
 /** The one way to read and change work. Each change is one transaction, told to the listeners after it. */
@@ -50,6 +44,7 @@ export class WorkRepository extends Context.Service<WorkRepository, WorkReposito
 ) {}
 
 export interface WorkRepositoryShape {
+  /** As canvases hold it. */
   readonly readSnapshot: (canvasName: string, nodeId: string) => Read<WorkSnapshot>
   readonly snapshotsForCanvas: (canvasName: string) => Read<readonly WorkSnapshot[]>
   readonly readTask: (sink: SinkRef, taskId: string) => Read<Task | undefined>
@@ -61,8 +56,9 @@ export interface WorkRepositoryShape {
     nodeId: string,
     itemId: string,
   ) => Read<InstallationId | undefined>
-  /** The mail of an agent that its seat has not taken yet, oldest first. */
-  readonly undeliveredMessages: (sink: SinkRef) => Read<readonly Message[]>
+  readonly readMail: (sink: SinkRef, messageId: string) => Read<Message | undefined>
+  /** The oldest letter to an agent that its seat has not taken yet, or the one that follows another. */
+  readonly nextMail: (sink: SinkRef, after?: string) => Read<Message | undefined>
   readonly hasAcceptedDelivery: (sink: SinkRef, deliveryId: string) => Read<boolean>
 
   /** These change what this installation owns. Something that is no such item throws at the call. */
@@ -90,7 +86,7 @@ export interface WorkRepositoryShape {
   /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
   readonly pendingCommands: Read<readonly PendingCommand[]>
   readonly commandStatus: Read<CommandStatus>
-  readonly sentCommands: (canvasName: string, refusedSince: string) => Read<readonly SentCommand[]>
+  readonly sentCommands: (refusedSince?: string) => Read<readonly SentCommand[]>
   /** The seats and tasks that wait for the answer to a claim. */
   readonly pendingClaims: Read<readonly TaskInWork[]>
   /** Which task each seat has, as far as any installation has told. */
@@ -195,7 +191,8 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
         'work.itemHome',
         (db) => selectTaskIdentity(db, lane, { canvasName, nodeId }, itemId)?.entity_home,
       ),
-    undeliveredMessages: (sink) => read('work.undeliveredMessages', (db) => loadUndelivered(db, sink)),
+    readMail: (sink, messageId) => read('work.readMail', (db) => loadMail(db, sink, messageId)),
+    nextMail: (sink, after) => read('work.nextMail', (db) => loadNextMail(db, sink, after)),
     hasAcceptedDelivery: (sink, deliveryId) =>
       read('work.hasAcceptedDelivery', (db) => isDeliveryAccepted(db, sink, deliveryId)),
 
@@ -240,8 +237,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     recordsAfter: (page) => read('work.recordsAfter', (db) => reads.recordsAfter(db, page)),
     pendingCommands: read('work.pendingCommands', reads.pendingCommands),
     commandStatus: read('work.commandStatus', reads.commandStatus),
-    sentCommands: (canvasName, refusedSince) =>
-      read('work.sentCommands', (db) => reads.sentCommands(db, canvasName, refusedSince)),
+    sentCommands: (refusedSince) => read('work.sentCommands', (db) => reads.sentCommands(db, refusedSince)),
     pendingClaims: read('work.pendingClaims', reads.pendingClaims),
     tasksInWork: read('work.tasksInWork', reads.tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => reads.deliveriesTo(db, seatId)),

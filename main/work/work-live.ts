@@ -9,6 +9,7 @@ import { CanvasesService } from '../canvas/index.ts'
 import { StateEngine, untilWrite } from '../state/index.ts'
 import { StationLivePeerRegistry } from '../station/index.ts'
 import { newId } from './new-id.ts'
+import { againWhenOutdated } from './outdated.ts'
 import * as policies from './policies.ts'
 import { WorkRepository } from '../records/index.ts'
 import type { Committed, IntentFactBasis, Lane, RequestDisposition, WorkAction } from '../records/index.ts'
@@ -54,6 +55,7 @@ export const WorkLive = Layer.effect(WorkService)(
         const { doc, revision } = yield* canvases.read(canvas)
         return { ok: true, ...outcome, doc, revision } as const
       }).pipe(
+        againWhenOutdated,
         Effect.catchDefect((thrown) => (isRefusal(thrown) ? Effect.fail(thrown) : Effect.die(thrown))),
         Effect.catch((error) => {
           const { code, message } = toWorkServiceError(error)
@@ -79,7 +81,8 @@ export const WorkLive = Layer.effect(WorkService)(
       ) => Effect.Effect<Committed<Item>, unknown>,
     ): Effect.Effect<Outcome<Item>, unknown> => {
       if (owner === station.installationId) return applied(commit({ ...action, sink, basis }))
-      requireRoutableRemote(owner, station)
+      const isDecision = action.operation === 'task.transition' || action.operation === 'request.resolve'
+      requireRoutableRemote(owner, station, isDecision)
       const command = work.enqueueRemoteCommand({ sink, targetInstallationId: owner, item, action })
       return Effect.as(command, { data: built, disposition: 'queued' })
     }

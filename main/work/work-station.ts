@@ -40,14 +40,18 @@ export function homeForNode(node: CanvasNode, station: WorkStation): Installatio
   return refuse('invalid', `host ${JSON.stringify(hostId)} has no enrolled Station installation`)
 }
 
-/** A Remote asks its Ruvoded Center, and the Ruvoded Center its Remotes. */
+/**
+ * A Remote asks its Ruvoded Center, and the Ruvoded Center its Remotes. What the operator decides about an item is kept for
+ * a machine that was removed, too, in case it is added again.
+ */
 export function requireRoutableRemote(
   target: InstallationId,
   { configuration, commandCenter, homes }: WorkStation,
+  isDecision: boolean,
 ): void {
   if (configuration.role === 'remote') {
     if (target !== commandCenter) refuse('invalid', 'a Remote may enqueue work only to its Ruvoded Center')
-  } else if (!Array.from(homes.values()).includes(target)) {
+  } else if (!isDecision && !Array.from(homes.values()).includes(target)) {
     refuse('invalid', `Station installation ${JSON.stringify(target)} is not an active fleet target`)
   }
 }

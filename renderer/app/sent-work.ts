@@ -11,7 +11,7 @@ import { state$, usePageState } from './state.ts'
 import type { PageState } from './state.ts'
 import { unsentWork } from './unsent-text.ts'
 
-/** What other machines have to do on the open canvas, and have not answered yet. */
+/** What other machines have to do, and have not answered yet. */
 const sent$ = createStore<readonly SentWork[]>()(() => [])
 
 export const onSentWork = (listener: () => void): (() => void) => sent$.subscribe(listener)
@@ -21,44 +21,84 @@ export const isOnItsWay = (itemId: string | undefined): boolean =>
   sent$.getState().some((one) => one.itemId === itemId)
 
 let looks = 0
+/** At the start, and whenever something was sent: it may be refused before anybody has seen it wait. */
+let mayBeRefused = true
 
 export async function lookForSentWork(): Promise<void> {
+  mayBeRefused = true
+  await look()
+}
+
+async function look(): Promise<void> {
   const mine = ++looks
-  const { canvasName, machineLinks } = state$.getState()
-  const call = getOrlendApi()?.workSent
-  // Most canvases are the work of one machine.
-  const answer = machineLinks.length > 0 && canvasName ? await call?.(canvasName).catch(() => undefined) : []
+  const known = sent$.getState()
+  const refusedSince = mayBeRefused ? toldUntil() : undefined
+  if (!refusedSince && state$.getState().machineLinks.length + known.length === 0) return
+  const answer = await getOrlendApi()
+    ?.workSent?.(refusedSince)
+    .catch(() => undefined)
   if (!answer || mine !== looks) return
-  const before = sent$.getState()
-  for (const { id, itemId, refusal, hostId, message } of answer) {
-    if (refusal === undefined || !before.some((one) => one.id === id)) continue
-    setError(`${machineName(state$.getState(), hostId)} did not take your change: ${refusal}`)
-    if (message) unsentWork.putBack(`answer to ${itemId}`, textOf(message.parts))
-  }
   const waiting = answer.filter(({ refusal }) => refusal === undefined)
-  if (waiting.length + before.length > 0) sent$.setState(waiting, true)
+  const isAnswered = known.some(({ id }) => !waiting.some((one) => one.id === id))
+  if (!refusedSince && isAnswered) return lookForSentWork()
+  mayBeRefused = false
+  tellRefusals(answer)
+  if (waiting.length + known.length > 0) sent$.setState(waiting, true)
+}
+
+/** Each refusal is told once, whenever the operator is there again. */
+const TOLD_UNTIL = 'refusals told until'
+
+function toldUntil(): string {
+  const known = globalThis.localStorage?.getItem(TOLD_UNTIL)
+  return known ?? setToldUntil(new Date().toISOString())
+}
+
+function setToldUntil(time: string): string {
+  globalThis.localStorage?.setItem(TOLD_UNTIL, time)
+  return time
+}
+
+const MOST_TOLD = 3
+
+function tellRefusals(sent: readonly SentWork[]): void {
+  const told = sent.flatMap(({ refusal, ...one }) => {
+    if (!refusal) return []
+    setToldUntil(refusal.at)
+    const [what, isAnswer] = nameOf(one)
+    if (isAnswer) unsentWork.putBack(`answer to ${one.itemId}`, textOf(one.message!.parts))
+    const machine = machineName(state$.getState(), one.hostId)
+    const back = isAnswer ? ' What you wrote stands in its field again.' : ''
+    return `${machine} did not take your ${what} “${refusal.title}”: ${refusal.why}.${back}`
+  })
+  if (told.length === 0) return
+  const more = told.length > MOST_TOLD ? [`There are ${told.length - MOST_TOLD} more.`] : []
+  setError([...told.slice(0, MOST_TOLD), ...more].join(' '))
+}
+
+function nameOf({ task, state, message }: SentWork): readonly [what: string, isAnswer: boolean] {
+  if (task) return ['new task', false]
+  if (!state) return ['new title for', false]
+  return message && state !== 'canceled' ? ['answer to', true] : ['decision on', false]
 }
 
 /** Busy agents change a canvas many times a second. */
 const LOOK_AGAIN_MS = 300
 
-/** Keeps the list up to date with the open canvas. */
+/** Keeps the list up to date. */
 export function followSentWork(): () => void {
   let next: ReturnType<typeof setTimeout> | undefined
-  const look = () => {
+  const soon = () => {
     next ??= setTimeout(() => {
       next = undefined
-      void lookForSentWork()
+      void look()
     }, LOOK_AGAIN_MS)
   }
   const stops = [
-    getOrlendApi()?.onCanvasChanged?.((name) => name === state$.getState().canvasName && look()),
-    state$.subscribe((now, before) => {
-      const isOther = now.canvasName !== before.canvasName
-      if (isOther || now.machineLinks.length !== before.machineLinks.length) look()
-    }),
+    getOrlendApi()?.onCanvasChanged?.(soon),
+    state$.subscribe((now, before) => now.machineLinks !== before.machineLinks && soon()),
   ]
-  look()
+  soon()
   return () => {
     clearTimeout(next)
     for (const stop of stops) stop?.()
@@ -68,17 +108,24 @@ export function followSentWork(): () => void {
 /** What is on its way to the machine that keeps the item. Until it has arrived, nothing else can be asked of it. */
 export interface OnItsWay {
   readonly machine: string
+  /** The machine takes it: the end of a sentence. */
+  readonly when: string
   /** The item itself is. */
   readonly isNew: boolean
   readonly text: string
 }
 
 export function useOnItsWay(itemId: string): OnItsWay | undefined {
-  const sent = useStore(sent$, (all) => all.find((one) => one.itemId === itemId))
+  const sent = useStore(sent$, (all) => all.find((one) => one.itemId === itemId && !isDecided(one)))
   const machine = usePageState((state) => machineName(state, sent?.hostId))
   if (!sent) return undefined
-  return { machine, isNew: sent.task !== undefined, text: textOf(sent.message?.parts ?? []) }
+  const { task, message, isRemoved } = sent
+  const when = isRemoved ? 'once it is in your fleet again' : 'as soon as it answers'
+  return { machine, when, isNew: task !== undefined, text: textOf(message?.parts ?? []) }
 }
+
+/** A machine that was removed may never hear of it. So it counts at once, and can still be decided otherwise. */
+const isDecided = ({ isRemoved, state }: SentWork): boolean => isRemoved === true && state !== undefined
 
 /** Those to which no answer is on its way. */
 export function useUnanswered(requests: readonly Task[]): readonly Task[] {
@@ -91,14 +138,20 @@ const machineName = ({ machineLinks }: PageState, hostId = 'another machine'): s
 
 const NO_TASKS: readonly Task[] = []
 
-/** The tasks of a queue, with those that its machine has not got yet. */
+/** The tasks of a queue as the operator wants them: with those that its machine has not got yet. */
 export function useTasksOf(node: CanvasNode): readonly Task[] {
   const tasks = node.devev?.tasks?.items ?? NO_TASKS
   const sent = useStore(sent$)
+  const canvas = usePageState(({ canvasName }) => canvasName)
   return useMemo(() => {
-    const isNew = ({ nodeId, itemId }: SentWork) =>
-      nodeId === node.id && !tasks.some(({ id }) => id === itemId)
-    const added = sent.flatMap((one) => (one.task && isNew(one) ? one.task : []))
-    return added.length > 0 ? [...tasks, ...added] : tasks
-  }, [tasks, sent, node.id])
+    const here = sent.filter((one) => one.nodeId === node.id && one.canvasName === canvas)
+    if (here.length === 0) return tasks
+    const decided = new Map(here.filter(isDecided).map(({ itemId, state }) => [itemId, state!]))
+    const known = tasks.map((task) => {
+      const state = decided.get(task.id)
+      return state ? { ...task, state } : task
+    })
+    const isNew = ({ itemId }: SentWork) => !tasks.some(({ id }) => id === itemId)
+    return [...known, ...here.flatMap((one) => (one.task && isNew(one) ? one.task : []))]
+  }, [tasks, sent, node.id, canvas])
 }

@@ -6,7 +6,7 @@ import type {
   Settings,
   StationPatch,
 } from '../settings/types.ts'
-import type { Artifact, Task, WorkMetadata, TaskState } from '../work/types.ts'
+import type { Artifact, Message, Task, WorkMetadata, TaskState } from '../work/types.ts'
 import type {
   DirectoryEntry,
   DoctorReport,
@@ -86,6 +86,7 @@ import type {
 import type {
   BoxAvailability,
   BoxListResult,
+  BoxRemoval,
   BoxResult,
   DeployCapabilities,
   DiscoveredPeers,
@@ -211,16 +212,18 @@ export interface WorkApi {
 }
 
 export interface SentWorkApi {
-  /** What the operator has asked of other machines on this canvas, until they have done it. */
-  workSent(canvas: string): Promise<readonly SentWork[]>
+  /** What the operator has asked of other machines and they have not done yet, with what they have refused since. */
+  workSent(refusedSince?: string): Promise<readonly SentWork[]>
 }
 
 /** What canvases do not carry to the page: it asks when the operator opens an item. */
 export interface WorkContentsApi {
   /** A task or request with all that was said about it. Finished ones are listed without. */
   workTask(canvas: string, nodeId: string, taskId: string): Promise<Task | undefined>
-  /** An artifact with the bytes of its pictures and files. */
+  /** A result with its contents. */
   workArtifact(canvas: string, nodeId: string, artifactId: string): Promise<Artifact | undefined>
+  /** A letter to an agent. Of a long one the canvas has only the beginning. */
+  workMail(canvas: string, nodeId: string, messageId: string): Promise<Message | undefined>
 }
 
 export interface SnapshotsApi {
@@ -308,6 +311,8 @@ export interface FleetApi {
   boxPrepareSsh(boxId: string): Promise<BoxResult>
   boxStop(boxId: string): Promise<BoxResult>
   boxResume(boxId: string): Promise<BoxResult>
+  /** For one that is stopped, or that its provider does not know any more. Asks before it does anything. */
+  boxRemove(boxId: string, isSure?: boolean): Promise<BoxRemoval>
 }
 
 export interface ChatApi {
@@ -319,6 +324,8 @@ export interface ChatApi {
   chatsRunning(): Promise<readonly string[]>
   chatOpen(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult>
   chatPrompt(agentKey: string, text: string, contextBlocks?: readonly string[]): Promise<ChatPromptResult>
+  /** How the prompt ends that the agent works on, for a page that has not sent it. */
+  chatTurn(agentKey: string): Promise<ChatPromptResult>
   chatPermission(agentKey: string, requestId: string, optionId: string): Promise<{ readonly ok: boolean }>
   chatSetModel(agentKey: string, modelId: string): Promise<ChatResult>
   chatClose(agentKey: string): Promise<{ readonly ok: boolean; readonly clean: boolean }>

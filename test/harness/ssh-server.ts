@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -35,15 +35,12 @@ export async function startSshServer({ home, env = {}, clientSettings, machine }
   // The server of a root account insists on this folder. That of anybody else is not the system's, and counts in tests.
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true })
   else process.env.ORLEND_E2E = '1'
-  const port = await freePort()
-  const line = await startLine(port)
   writeFileSync(file('run'), runnerOf(file('bin')), { mode: 0o755 })
   mkdirSync(file('bin'))
   const station = `#!/bin/sh\nexec '${process.execPath}' '${join(root, 'cli/orlend-station/main.ts')}' "$@"\n`
   writeFileSync(file('bin/orlend-station'), station, { mode: 0o755 })
   const settings = {
     ...(machine === undefined && { ForceCommand: file('run') }),
-    ListenAddress: `127.0.0.1:${port}`,
     HostKey: file('host'),
     AuthorizedKeysFile: file('user.pub'),
     PidFile: 'none',
@@ -57,6 +54,11 @@ export async function startSshServer({ home, env = {}, clientSettings, machine }
       .join(' '),
   }
   writeFileSync(file('sshd_config'), settingsText(settings))
+  const { server, port, log } = await startServer(
+    machine?.programFor(SSH_SERVER) ?? SSH_SERVER,
+    file('sshd_config'),
+  )
+  const line = await startLine(port)
   writeFileSync(file('known_hosts'), `box ${readFileSync(file('host.pub'), 'utf8')}`)
   writeFileSync(
     file('ssh_config'),
@@ -79,24 +81,11 @@ export async function startSshServer({ home, env = {}, clientSettings, machine }
     mode: 0o755,
   })
 
-  const server = spawn(
-    machine?.programFor(SSH_SERVER) ?? SSH_SERVER,
-    ['-D', '-e', '-f', file('sshd_config')],
-    {
-      stdio: ['ignore', 'ignore', 'pipe'],
-    },
-  )
-  let log = ''
-  server.stderr.setEncoding('utf8').on('data', (text: string) => void (log += text))
-  for (let tries = 0; !(await answers(port)); tries++) {
-    if (tries === 200 || server.exitCode !== null) throw new Error(`The ssh server did not start:\n${log}`)
-    await sleep(25)
-  }
   const forwards: ChildProcess[] = []
   return {
     program,
     line,
-    log: () => log,
+    log,
     /** Takes the application off the other machine. */
     uninstall: () => rmSync(file('bin/orlend-station')),
     /** A socket that leads to one of the other machine. Behind it may be one server after another. */
@@ -133,6 +122,27 @@ const settingsText = (settings: Readonly<Record<string, string>>) =>
     .map(([name, value]) => `${name} ${value}\n`)
     .join('')
 
+/** Somebody else may take the free port before the server does, which ends it. */
+const MOST_PORTS = 5
+
+async function startServer(program: string, settings: string) {
+  let log = ''
+  for (let tries = 0; tries < MOST_PORTS; tries++) {
+    const port = await freePort()
+    const args = ['-D', '-e', '-f', settings, '-o', `ListenAddress=127.0.0.1:${port}`]
+    const server = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'] })
+    const listens = new Promise<boolean>((done) => {
+      server.stderr.setEncoding('utf8').on('data', (text: string) => {
+        log += text
+        if (log.includes(`port ${port}.`)) done(true)
+      })
+      server.once('close', () => done(false))
+    })
+    if (await listens) return { server, port, log: () => log }
+  }
+  throw new Error(`The ssh server did not start:\n${log}`)
+}
+
 async function freePort(): Promise<number> {
   const server = createServer()
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -140,10 +150,3 @@ async function freePort(): Promise<number> {
   await new Promise((done) => server.close(done))
   return port
 }
-
-const answers = (port: number): Promise<boolean> =>
-  new Promise((done) => {
-    const socket = connect(port, '127.0.0.1')
-    socket.once('data', () => (socket.destroy(), done(true)))
-    socket.once('error', () => done(false))
-  })

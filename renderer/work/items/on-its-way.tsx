@@ -6,9 +6,9 @@ import { useOnItsWay } from '../../app/sent-work.ts'
 export function OnItsWayChip({ itemId, children }: { itemId: string; children: ReactNode }) {
   const sent = useOnItsWay(itemId)
   if (!sent) return children
-  const { machine, isNew } = sent
+  const { machine, when, isNew } = sent
   return (
-    <Chip tone="steel" title={`${machine} takes it as soon as it answers.`}>
+    <Chip tone="steel" title={`${machine} takes it ${when}.`}>
       {isNew ? 'Waits for' : 'On its way to'} {machine}
     </Chip>
   )

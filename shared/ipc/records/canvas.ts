@@ -1,5 +1,5 @@
 import type { ActorRef, CanvasDoc } from '../../canvas/types.ts'
-import type { Message, Task } from '../../work/types.ts'
+import type { Message, Task, TaskState } from '../../work/types.ts'
 import type { Changes } from '../changes.ts'
 
 export interface CanvasSummary {
@@ -58,6 +58,7 @@ export type WorkErrorCode =
   | 'illegal_kind'
   | 'illegal_transition'
   | 'claim_contention'
+  | 'too_many_questions'
   /** The call is right, and the database took nothing: it may be locked, or the disk full. */
   | 'not_stored'
   | 'invalid'
@@ -67,19 +68,31 @@ export type WorkCallResult<Item = Task> =
   | (WorkDone<Item> & { readonly doc: CanvasDoc; readonly revision: string })
   | WorkRefusal
 
-/** A change of work that another machine has to make, and has not answered yet. */
+/** A change of work that another machine has to make, and has not answered yet, or has refused. */
 export interface SentWork {
   readonly id: string
+  readonly canvasName: string
   readonly nodeId: string
   readonly itemId: string
   /** The machine that keeps the item; nothing once it is gone. */
   readonly hostId?: string
+  /** The machine was removed from the fleet. It hears of the change when it is added again. */
+  readonly isRemoved?: true
   /** The new task, when it is one. */
   readonly task?: Task
+  /** What becomes of the item, when that was decided. */
+  readonly state?: TaskState
   /** What the operator wrote. */
   readonly message?: Message
-  /** Why it was not made. */
-  readonly refusal?: string
+  readonly refusal?: SentWorkRefusal
+}
+
+export interface SentWorkRefusal {
+  readonly at: string
+  /** What the item is called. */
+  readonly title: string
+  /** As the end of a sentence. */
+  readonly why: string
 }
 
 /** What the page is told. It reads the canvas as after every other change. */

@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { SentWork } from '../../shared/ipc/records/canvas.ts'
+import { replaceOrlendApi } from './bridge.ts'
+import { isOnItsWay, lookForSentWork } from './sent-work.ts'
+import { state$ } from './state.ts'
+
+let sent: readonly SentWork[]
+const stored = new Map<string, string>()
+
+beforeEach(() => {
+  stored.clear()
+  vi.stubGlobal('localStorage', {
+    getItem: (name: string) => stored.get(name) ?? null,
+    setItem: (name: string, text: string) => stored.set(name, text),
+  })
+  replaceOrlendApi({
+    workSent: async (since) =>
+      sent.filter(({ refusal }) => !refusal || (since !== undefined && refusal.at > since)),
+  })
+  state$.setState({
+    error: '',
+    canvasName: 'another',
+    machineLinks: [{ hostId: 'box', label: 'Box', state: 'connected' }],
+  })
+})
+
+const message = { messageId: 'm', role: 'user', parts: [{ kind: 'text', text: 'Oak.' }] } as const
+const change = (of: Partial<SentWork>): SentWork => ({
+  id: 'one',
+  canvasName: 'factory',
+  nodeId: 'q',
+  itemId: 'door',
+  hostId: 'box',
+  ...of,
+})
+
+test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
+  ['a decision', { state: 'canceled' }, 'decision on', false],
+  ['an answer', { state: 'working', message }, 'answer to', true],
+  // The field of the answer is no place for it.
+  ['a new title', { message }, 'new title for', false],
+])('%s that was refused is told once, whatever canvas is open', async (_, given, what, isPutBack) => {
+  sent = [change(given)]
+  await lookForSentWork()
+  expect(isOnItsWay('door')).toBe(true)
+  const refusal = { at: '9999', title: 'Paint the door', why: 'it had changed there in the meantime' }
+  sent = [change({ ...given, refusal })]
+  await lookForSentWork()
+  expect(isOnItsWay('door')).toBe(false)
+  const text = `Box did not take your ${what} “Paint the door”: it had changed there in the meantime.`
+  expect(state$.getState().error).toContain(text)
+  expect(stored.get('drafts')?.includes('Oak.') ?? false).toBe(isPutBack)
+
+  state$.setState({ error: '' })
+  await lookForSentWork()
+  expect(state$.getState().error).toBe('')
+})
