@@ -9,11 +9,16 @@ const SHELLS = ['zsh', 'bash', 'sh', 'fish', 'dash', 'nu', 'pwsh', 'powershell']
 const SERVERS = new RegExp(
   [
     'vite|next|next-server|webpack-dev-server|webpack|nuxt|astro|remix|express|fastify|hono|nestjs|uvicorn',
-    'gunicorn|hypercorn|fastapi|flask|django|rails|puma|sidekiq|bun --hot|bun run dev|bun run start|node .*dev',
-    'tsx watch|ts-node-dev|nodemon|effect.*http|http-server|serve -|parcel|esbuild --serve|deno run|wrangler',
+    'gunicorn|hypercorn|fastapi|flask|django|rails|puma|sidekiq|bun --hot|bun run dev|bun run start',
+    'tsx watch|ts-node-dev|nodemon|http-server|serve -|parcel|esbuild --serve|deno run|wrangler',
     'miniflare|storybook|docusaurus',
   ].join('|'),
 )
+/** The second word anywhere behind the first. A pattern for both would look for hours in a long command line. */
+const SERVER_WORDS = [
+  ['node ', 'dev'],
+  ['effect', 'http'],
+] as const
 const RUNTIME = /\b(node|bun|deno|python|python3|ruby|php)\b/
 const SERVING = /\b(dev|start|serve|server)\b/
 
@@ -34,8 +39,15 @@ export function isShellProcess({ name = '', cmdline = '' }: HerdrForegroundProce
 
 function processLooksLikeServer({ name = '', cmdline = '' }: HerdrForegroundProcess): boolean {
   const words = `${name} ${cmdline}`.toLowerCase()
-  return SERVERS.test(words) || (RUNTIME.test(words) && SERVING.test(words))
+  return (
+    SERVERS.test(words) ||
+    SERVER_WORDS.some((pair) => standInOrder(words, pair)) ||
+    (RUNTIME.test(words) && SERVING.test(words))
+  )
 }
+
+const standInOrder = (words: string, [first, second]: readonly [string, string]) =>
+  words.includes(first) && words.lastIndexOf(second) > words.indexOf(first)
 
 /** The same text for processes that are the same. */
 export function processIdentityKey(processes: Processes = []): string {

@@ -21,8 +21,9 @@ beforeEach(async () => {
   })
   await new Promise<void>((listening) => server.listen(path, listening))
 })
-afterEach(() => {
-  server.close()
+afterEach(async () => {
+  // What it has not heard yet would be answered by the next test.
+  await new Promise((closed) => server.close(closed))
   rmSync(path, { force: true })
 })
 

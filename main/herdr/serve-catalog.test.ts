@@ -53,6 +53,13 @@ test.each([
   ['box:http', { host: 'box:http' }],
 ])('host and port of %s', (text, expected) => expect(parseHostPort(text)).toEqual(expected))
 
+test('a machine that sends dots without end holds nobody up', { timeout: 10_000 }, () => {
+  const dots = `${'.'.repeat(300_000)}x`
+  expect(parseHostPort(dots).host).toBe(dots)
+  const status = parseTailscaleStatusJson({ Peer: { a: { DNSName: dots } } })
+  expect(resolveTailscaleHostForQuery({ hostId: 'box' }, status)).toBeUndefined()
+})
+
 const peers = [
   { HostName: "Ada's Mac Studio", DNSName: 'studio.net.example.', Online: false },
   { HostName: 'build-box', DNSName: 'build.net.example.', Online: true },

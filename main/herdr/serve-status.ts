@@ -74,7 +74,7 @@ function tcpForward(publicPort: number, forward: unknown, hostBase?: string): re
 }
 
 export function parseHostPort(text: string): { readonly host: string; readonly port?: number } {
-  const plain = text.trim().replace(/\.+$/, '')
+  const plain = withoutDots(text)
   const parts = plain.match(/^\[(.*?)\](?::(\d+)$)?/) ?? plain.match(/^(.+):(\d+)$/)
   const [, host = plain, port] = parts ?? []
   return { host, ...(port && { port: Number(port) }) }
@@ -107,6 +107,9 @@ export function listNamedServices(entries: readonly HerdrServeEntry[]): readonly
   }
   return [...byName.values()].toSorted((a, b) => a.label.localeCompare(b.label))
 }
+
+/** Without the dots that end a full name. They are looked for once: another machine may send millions of dots. */
+export const withoutDots = (name: string) => name.trim().replace(/(?<!\.)\.+$/, '')
 
 /** An IPv6 address stands in brackets before a port. */
 export const bracketed = (host: string) => (host.includes(':') && !host.startsWith('[') ? `[${host}]` : host)

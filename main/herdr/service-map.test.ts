@@ -103,9 +103,15 @@ test.each<[string, HerdrForegroundProcess, string]>([
   ['a login shell', { name: '-zsh', pid: 1 }, 'none'],
   ['a shell by its path', { name: 'x', cmdline: '/bin/bash -l', pid: 1 }, 'none'],
   ['a script that serves', { cmdline: 'python3 -m http.server 8000' }, 'strong'],
+  ['a script for development', { cmdline: 'node scripts/development.js' }, 'strong'],
+  ['a name that only begins like a server', { cmdline: 'develop node ' }, 'none'],
   ['an editor', { name: 'vim', cmdline: 'vim notes.md', pid: 1 }, 'weak'],
   ['an editor of unknown id', { name: 'vim' }, 'none'],
 ])('%s', (_, process, level) => expect(interestLevel([process])).toBe(level))
+
+test('a command line without end holds nobody up', { timeout: 10_000 }, () => {
+  expect(interestLevel([{ cmdline: 'node '.repeat(100_000) }])).toBe('none')
+})
 
 test('the port to open', () => {
   const line = (pid: number, name: string) => `node ${pid} ada 23u IPv6 0x1 0t0 TCP ${name} (LISTEN)`

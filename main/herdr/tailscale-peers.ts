@@ -1,6 +1,7 @@
 import { findHostById } from '../hosts/index.ts'
 import { runCli } from '../process/index.ts'
 import { rowOf, textOf } from './rows.ts'
+import { withoutDots } from './serve-status.ts'
 
 /** One machine of the operator's private network. */
 export interface TailscalePeer {
@@ -145,7 +146,6 @@ export function peerScore(peer: TailscalePeer, tokens: readonly string[]): numbe
   return Math.max(0, ...tokens.map(scoreOf)) + presence
 }
 
-const withoutDots = (name: string) => name.trim().replace(/\.+$/, '')
 const firstLabel = (name: string) => withoutDots(name.toLowerCase()).split('.', 1)[0]!
 const normalized = (name: string) =>
   name
