@@ -5,6 +5,7 @@ import { openExternal } from './application/open-external.ts'
 import { watchPower } from './application/power.ts'
 import { Browser, debuggingPort } from './browser/browser.ts'
 import { ConnectionLost } from './browser/connection.ts'
+import { openInOwnBrowser } from './browser/own-browser.ts'
 import { ChannelRegistrar } from './channels.ts'
 import { createMacDialogs } from './dialogs/mac-dialogs.ts'
 import { createPageDialogs, dialogPage } from './dialogs/page-dialogs.ts'
@@ -100,14 +101,18 @@ export function createPlatform(options: PlatformOptions): Platform {
     session.on('Target.targetDestroyed', ({ targetId }) => {
       if (!moving) owner(targetId)?.destroy()
     })
-    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      owner(targetId)?.contents.lost(status, errorCode, false),
-    )
+    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      // No page would ever start here again, whatever asks for one. Another browser takes the windows over.
+      if (status === 'failed to launch') started.kill()
+      else owner(targetId)?.contents.lost(status, errorCode, false)
+    })
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url, openerId } }) => {
       // A test program may open pages of its own in a hidden browser.
       if (type !== 'page' || url.startsWith(`http://${ownHost}/`) || (hidden && !openerId)) return
       session.post('Target.closeTarget', { targetId })
-      if (openerId === undefined && windows.size === 0) app.emit('activate')
+      if (openerId !== undefined) return
+      if (process.platform === 'darwin') openInOwnBrowser(url)
+      if (windows.size === 0) app.emit('activate')
     })
     await Promise.all([
       interceptRequests(session, {

@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
@@ -83,6 +84,22 @@ describe('navigation', () => {
     early.destroy()
     await expect(load).rejects.toThrow(/the window is gone/)
   })
+})
+
+test('a load that the browser drops on the way is asked for again', async () => {
+  const window = desktop.open()
+  await window.opened()
+  const page = await desktop.userAt('/?title=Test')
+  const session = await page.context().newCDPSession(page)
+  const answers = createHttpServer((_, response) => {
+    if (++requests === 1) void session.send('Page.stopLoading')
+    else response.end('here')
+  }).listen(0, '127.0.0.1')
+  let requests = 0
+  await once(answers, 'listening')
+  await window.loadUrl(`http://127.0.0.1:${(answers.address() as AddressInfo).port}/`)
+  expect([requests, await page.textContent('body')]).toEqual([2, 'here'])
+  answers.close()
 })
 
 test('a page opens no windows: the handler is told instead', async () => {
@@ -246,6 +263,22 @@ test('a browser that has died is started anew by a reload; a window that nobody 
     true,
   ])
 })
+
+test.runIf(process.platform === 'linux')(
+  'a browser that can start no more pages makes room for another one',
+  async () => {
+    pages.heir = 'heir'
+    const window = desktop.open()
+    await window.loadUrl(`${ORIGIN}/heir`)
+    window.contents.on('render-process-gone', () => window.contents.reload())
+    desktop.stopNewPages()
+    const back = next(window.contents, 'did-finish-load')
+    const page = await desktop.userAt('/heir')
+    page.goto('chrome://crash').catch(() => {})
+    await back
+    expect(await (await desktop.userAt('/heir')).textContent('body')).toBe('heir')
+  },
+)
 
 test('a page has only the permissions that both handlers grant', async () => {
   pages.permission = 'p'

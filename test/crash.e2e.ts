@@ -64,6 +64,26 @@ test('programs go on when the page cannot be brought back, and another start ope
   expect(isAlive(pid!)).toBe(true)
 })
 
+test.runIf(process.platform === 'linux')(
+  'programs and half-written texts go on when the browser can start no more pages',
+  async () => {
+    await using app = await startApplication()
+    await becomeCenter(app.page)
+    const { pid } = await app.page.evaluate(() =>
+      orlend.terminalCreate({ bindingId: 'work', launch: { kind: 'command', argv: ['/bin/sleep', '600'] } }),
+    )
+    await addNote(app.page, 'half written', { leaveOpen: true })
+    await expect.poll(() => app.page.evaluate(KEPT)).toContain('half written')
+    // These start all others.
+    const helpers = app.processes().filter((line) => line.includes('--type=zygote'))
+    for (const line of helpers) kill(Number.parseInt(line, 10))
+    await app.killPage()
+    await app.connect()
+    await app.page.getByRole('group', { name: 'half written' }).waitFor()
+    expect(isAlive(pid!)).toBe(true)
+  },
+)
+
 test('a page that hangs does not keep the application', async () => {
   await using app = await startApplication()
   await becomeCenter(app.page)

@@ -24,6 +24,8 @@ const PING_MS = 5_000
 const PINGS_MISSED = { unresponsive: 4, hung: 8 }
 const ENDED_MS = 1_000
 const RECONNECT_MS = 1_000
+/** How often a load is asked for when the browser drops it on the way. */
+const LOAD_ATTEMPTS = 3
 
 export interface ContentsHost {
   readonly schemes: Schemes
@@ -69,6 +71,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #url = ''
   /** What is being loaded on request of the application. */
   #wanted: string | undefined
+  #attempts = 0
   #bridge: Bridge | undefined
   /** The bridge may come a moment after its document. */
   #onBridge: (() => unknown) | undefined
@@ -159,6 +162,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     // A page that is lost meanwhile leaves questions unanswered.
     const crash = Promise.withResolvers<never>()
     session.on('Inspector.targetCrashed', () => crash.reject(new Error('Target crashed')))
+    // A browser that has lost the helper which starts its pages does not know how they end.
+    session.on('Inspector.detached', () => this.lost('killed', 0, false))
     const ready = Promise.all([
       // Before everything else of the page, or an embedded view would not be the first to get its keys.
       this.#addToBridge(viewsInWindow),
@@ -196,6 +201,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   load(url: string): Promise<void> {
     this.#refused = undefined
     this.#wanted = url
+    this.#attempts = 1
     return new Promise((resolve, reject) => {
       const settle = (error?: string) => {
         this.#wanted = undefined
@@ -263,11 +269,19 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       if (frameId !== id || !load) return
       // Also a process that has just died stops loading. That it is gone becomes known a moment later.
       if (!load.finished && !(await this.#answers(session))) return
-      if (this.#load !== load) return
+      if (this.#load !== load || this.#asksAgain(load)) return
       this.#fail('it was stopped')
       this.#load = undefined
       this.emit('did-stop-loading')
     })
+  }
+
+  /** The end of the page before can take the next one's request with it, although that has begun already. */
+  #asksAgain({ committed, finished }: Load): boolean {
+    if (committed || finished || this.#wanted === undefined || this.#attempts === LOAD_ATTEMPTS) return false
+    this.#attempts++
+    this.#page?.session.post('Page.navigate', { url: this.#host.schemes.toBrowser(this.#wanted) })
+    return true
   }
 
   #answers(session: OpenPage['session']): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -28,6 +29,8 @@ export interface Desktop {
   /** The page that a window shows, in the hands of a user. */
   userAt(address: string): Promise<Page>
   killBrowser(): void
+  /** The browser runs on, and can start no more pages. On Linux only. */
+  stopNewPages(): void
   end(): Promise<void>
 }
 
@@ -77,6 +80,13 @@ export function startDesktop(): Desktop {
       }
     },
     killBrowser,
+    stopNewPages() {
+      const processes = execFileSync('ps', ['-Ao', 'pid=,args=', '-ww'], { encoding: 'utf8' }).split('\n')
+      const helpers = processes.filter(
+        (line) => line.includes('--type=zygote') && line.includes(userDataPath),
+      )
+      for (const line of helpers) process.kill(Number.parseInt(line), 'SIGKILL')
+    },
     async end() {
       for (const window of platform.windows()) window.destroy()
       const browser = browserOf(userDataPath)

@@ -294,6 +294,11 @@ describe('a page that does not mount', () => {
     await vi.advanceTimersByTimeAsync(0)
     expect([exitAfterDetach, app.quit].flatMap(({ mock }) => mock.calls)).toEqual([])
     expect(desktop.windows.map((window) => window.isDestroyed())).toEqual([true, false])
+
+    const failure = desktop.windows[1]!
+    failure.once('closed', windows.quitWhenNoOperatorWindow)
+    failure.contents.emit('render-process-gone', { reason: 'crashed', exitCode: 0 })
+    expect([failure.isDestroyed(), app.quit.mock.calls.length]).toEqual([true, 0])
     windows.presentOrCreate()
     expect(desktop.windows[2]!.options?.title).toBe('Orlend Ruvoded')
   })

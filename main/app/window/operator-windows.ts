@@ -79,7 +79,7 @@ export function createOperatorWindows(options: Options) {
   }
 
   const quitWhenNoOperatorWindow = () => {
-    const stays = process.platform === 'darwin' || currentTrustedMainWindow() !== undefined || replacing
+    const stays = currentTrustedMainWindow() !== undefined || replacing
     if (!stays && !signalState.rendererQuiesced() && !arbiter.committed()) platform.app.quit()
   }
 
@@ -281,6 +281,10 @@ export function createOperatorWindows(options: Options) {
     })
     window.once('closed', () => {
       if (failureWindow === window) failureWindow = undefined
+    })
+    window.contents.once('render-process-gone', () => {
+      // No browser can show even this. The programs go on, and the operator can start the application again.
+      if (options.programsRun()) whileReplacing(() => window.destroy())
     })
     window
       .loadUrl(FAILURE_PAGE_URL)
