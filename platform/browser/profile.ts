@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readlinkSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { noRoom, notWritable } from '../application/folders.ts'
@@ -17,20 +17,53 @@ const PREFERENCES = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A file that is saved without a word shows as an empty box at the window's edge, and nobody knows where it went.
+  download: { prompt_for_download: true },
+  download_bubble: { partial_view_enabled: false },
 }
 
 /** Makes the folder ready for a browser to start in. The caller is the only one who starts browsers there. */
 export async function prepareProfile(folder: string, more: object = {}): Promise<void> {
+  const profile = join(folder, 'Default')
   try {
-    mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-    const preferences = join(folder, 'Default', 'Preferences')
-    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, ...more }))
+    mkdirSync(profile, { recursive: true, mode: 0o700 })
   } catch (error) {
     throw notWritable(folder, error)
   }
   const { bavail, bsize } = statfsSync(folder)
   if (bavail * bsize < ROOM_NEEDED) throw noRoom(folder)
   await formerBrowserGone(folder)
+  try {
+    setPreferences(join(profile, 'Preferences'), { ...PREFERENCES, ...more })
+  } catch (error) {
+    throw notWritable(folder, error)
+  }
+}
+
+/** The browser keeps its own in the same file. */
+function setPreferences(file: string, wanted: object): void {
+  const before = existsSync(file) ? readFileSync(file, 'utf8') : ''
+  const after = JSON.stringify(merged(parsed(before), wanted))
+  if (after !== before) writeFileSync(file, after)
+}
+
+function merged(present: unknown, wanted: unknown): unknown {
+  if (!isRecord(wanted)) return wanted
+  const all = isRecord(present) ? { ...present } : {}
+  for (const [name, value] of Object.entries(wanted)) all[name] = merged(all[name], value)
+  return all
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null
+
+/** The browser, too, begins anew where the file is damaged. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }
 
 /**
