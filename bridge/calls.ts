@@ -5,8 +5,7 @@ import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
 const IPC_TIMEOUT_MS = 45_000
 const USAGE_REFRESH_TIMEOUT_MS = 120_000
 const AGENT_MESSAGE_TIMEOUT_MS = 200_000
-const CHAT_TURN_TIMEOUT_MS = 900_000
-/** For calls that wait for the operator in a native dialog. */
+/** For calls that wait for the operator in a native dialog, or for an agent at work. */
 const NEVER = Infinity
 
 const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
@@ -16,7 +15,8 @@ const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
   updateRestartAndInstall: NEVER,
   refreshUsage: USAGE_REFRESH_TIMEOUT_MS,
   agentMessage: AGENT_MESSAGE_TIMEOUT_MS,
-  chatPrompt: CHAT_TURN_TIMEOUT_MS,
+  chatPrompt: NEVER,
+  chatTurn: NEVER,
   hostsDeployRemote: 1_200_000,
   hostsConfigureRemote: 180_000,
   hostsRemove: 120_000,
@@ -24,6 +24,7 @@ const TIMEOUTS: { readonly [Key in CallKey]?: number } = {
   boxPrepareSsh: 180_000,
   boxStop: 180_000,
   boxResume: 300_000,
+  boxRemove: 120_000,
 }
 
 export type Call = (...args: unknown[]) => Promise<unknown>

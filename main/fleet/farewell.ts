@@ -26,10 +26,19 @@ export async function questionOfRemoval(
   const work = await workOf(run, target.stationInstallationId)
   if (isConnected) {
     const canceled = work && ` Open there, and canceled then: ${work}.`
-    return `${ask} Its agents stop taking work.${canceled}`
+    return `${ask}\nIts agents stop taking work.${canceled}`
   }
   const left = work && ` Open there when it was last heard of, and until you add it again: ${work}.`
-  return `${ask} It cannot be reached now, so it is not told: its agents go on there, and nobody sees it. To stop them, remove it once it answers again.${left}`
+  return `${ask}\nIt cannot be reached now, so it is not told: its agents go on there, and nobody sees it. To stop them, remove it once it answers again.${left}`
+}
+
+/** What becomes of a rented machine that does not run. `unknown` is what its provider says when he does not know it. */
+export function questionOfRentedRemoval(name: string, work: string, unknown?: string): string {
+  const ask = `Remove “${name}”?`
+  const left = work && ` Open there when it was last heard of: ${work}. You can settle it then.`
+  return unknown === undefined
+    ? `${ask}\nIt stays rented, and can be resumed under “Box”.${left}`
+    : `${ask}\nBox cannot say how it is: ${unknown.replace(/[.\s]+$/, '')}. If it was not deleted there, it goes on costing money, and you have to end it there.${left}`
 }
 
 /** What is lost with the installation that a machine had before, as a question to the operator. */
@@ -42,11 +51,11 @@ export async function questionOfRenewal(
   const left = work
     ? `What was open there is canceled: ${work}.`
     : 'Nothing was open there, as far as it had told.'
-  return `“${host.label}” was set up anew: the installation that worked for this Ruvoded Center is gone from it. Take the machine up again? Its cards stay, and their agents start afresh. ${left} What was done there and not reported yet is lost.`
+  return `“${host.label}” was set up anew: the installation that worked for this Ruvoded Center is gone from it. Take the machine up again?\nIts cards stay, and their agents start afresh. ${left} What was done there and not reported yet is lost.`
 }
 
 /** "Scout on “Paint the door”, Coder asking “Which colour?”, nobody yet on “Dig”" */
-async function workOf(run: Run<Services>, installation: InstallationId): Promise<string> {
+export async function workOf(run: Run<Services>, installation: InstallationId): Promise<string> {
   const [canvases, repository] = [await run(CanvasesService), await run(WorkRepository)]
   const items = await run(repository.openItemsOf(installation))
   if (items.length === 0) return ''

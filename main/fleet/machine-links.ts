@@ -31,11 +31,17 @@ export const machineLinks = new MachineLinks()
 /** As a Ruvoded Center sees its machines. */
 export const linksToRemotes = (
   hosts: readonly RemoteHost[],
-  supervisor: Pick<FleetSupervisor, 'statusOf'>,
-): readonly MachineLink[] =>
-  hosts
+  supervisor: Pick<FleetSupervisor, 'statuses' | 'statusOf'>,
+): readonly MachineLink[] => [
+  ...hosts
     .filter(({ kind }) => kind === 'remote')
-    .map(({ id, label }) => ({ hostId: id, label, ...linkOf(supervisor.statusOf(id)) }))
+    .map(({ id, label }) => ({ hostId: id, label, ...linkOf(supervisor.statusOf(id)) })),
+  // A rented machine is a host only while it runs.
+  ...supervisor
+    .statuses()
+    .filter(({ hostId }) => !hosts.some(({ id }) => id === hostId))
+    .map(({ hostId }) => ({ hostId, label: hostId, state: 'stopped' as const })),
+]
 
 function linkOf(status: ReturnType<FleetSupervisor['statusOf']>): Pick<MachineLink, 'state' | 'away'> {
   if (status === undefined) return { state: 'not-set-up' }

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { Effect } from 'effect'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import type { CanvasesService } from '../canvas/index.ts'
 import { tailscalePeerCache } from '../herdr/index.ts'
@@ -11,14 +12,11 @@ import type { SettingsService, StateEngine } from '../state/index.ts'
 import {
   StationRepository,
   StationStatusService,
+  StationFleetTargetRepository,
   connectedStations,
   ownDiagnostics,
 } from '../station/index.ts'
-import type {
-  StationApiRequest,
-  StationDeployRecord,
-  StationFleetTargetRepository,
-} from '../station/index.ts'
+import type { StationApiRequest, StationDeployRecord } from '../station/index.ts'
 import { workControlReadiness } from '../work/index.ts'
 import { StationApiLive } from './api/station-api-live.ts'
 import type { StationApiService } from './api/types.ts'
@@ -30,6 +28,7 @@ import type { StationControlServer } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
 import type { StationRemoteReportPump } from './control/report-pump.ts'
 import { checkStation, type DoctorServices, remoteHostsNow } from './doctor/station-check.ts'
+import { workOf } from './farewell.ts'
 import { testHostConnection } from './host-check.ts'
 import { hostCalls } from './hosts-calls.ts'
 import { linksToRemotes, linkToCenter, machineLinks } from './machine-links.ts'
@@ -182,7 +181,11 @@ export const machines = {
     const gate = new HostOperationGate()
     const home = homedir()
     const tool = new BoxCli({ processes: appProcessPlane, home, environment: resolvedSpawnEnv })
-    const boxes = new BoxFleetService({ run, home, tool })
+    const workAt = async (hostId: string) => {
+      const target = await run(Effect.flatMap(StationFleetTargetRepository, (targets) => targets.get(hostId)))
+      return target ? workOf(run, target.stationInstallationId) : ''
+    }
+    const boxes = new BoxFleetService({ run, home, tool, workAt })
     return {
       calls: {
         machineLinks: async () => machineLinks.current,

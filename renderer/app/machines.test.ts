@@ -18,6 +18,7 @@ test.each([
   ['this machine', center, [box], undefined, { machine: 'this machine', isHere: true }],
   ['another one', center, [box], 'box', { machine: 'Box', isHere: false }],
   ['one that is lost', center, [{ ...box, state: 'away', away }], 'box', { trouble: 'out of reach' }],
+  ['a rented one that rests', center, [{ ...box, state: 'stopped' }], 'box', { trouble: 'stopped' }],
   ['one that is not set up', center, [{ ...box, state: 'not-set-up' }], 'box', { trouble: 'not set up' }],
   ['one that was removed', center, [], 'old', { machine: 'old', trouble: 'not in your fleet' }],
   [

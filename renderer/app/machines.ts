@@ -47,6 +47,8 @@ export const usePlace = (node: CanvasNode): Place | undefined =>
 
 function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why'> {
   if (state === 'not-set-up') return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.' }
+  if (state === 'stopped')
+    return { trouble: 'stopped', why: 'Ruvoded Fleet resumes this machine under “Box”.' }
   if (!away) return {}
   return { trouble: 'out of reach', why: `Out of reach since ${timeOf(away.since)}. ${away.reason}` }
 }

@@ -46,11 +46,13 @@ export const IPC_CHANNELS = {
   workSent: 'orlend:work-sent',
   workTask: 'orlend:work-task',
   workArtifact: 'orlend:work-artifact',
+  workMail: 'orlend:work-mail',
 
   // Chat.
   chatsRunning: 'orlend:chats-running',
   chatOpen: 'orlend:chat-open',
   chatPrompt: 'orlend:chat-prompt',
+  chatTurn: 'orlend:chat-turn',
   chatPermission: 'orlend:chat-permission',
   chatSetModel: 'orlend:chat-set-model',
   chatClose: 'orlend:chat-close',
@@ -145,6 +147,7 @@ export const IPC_CHANNELS = {
   boxPrepareSsh: 'orlend:box-prepare-ssh',
   boxStop: 'orlend:box-stop',
   boxResume: 'orlend:box-resume',
+  boxRemove: 'orlend:box-remove',
 
   // Application update.
   updateGetState: 'orlend:update-get-state',

@@ -32,6 +32,10 @@ export function boxCalls(fleet: BoxFleetService, gate: HostOperationGate): BoxCa
     boxPrepareSsh: (_page, id) => one('box.prepare-ssh', () => fleet.prepareSsh(id)),
     boxStop: (_page, id) => one('box.stop', () => fleet.stop(id)),
     boxResume: (_page, id) => one('box.resume', () => fleet.resume(id)),
+    boxRemove: (_page, id, isSure) =>
+      gate
+        .run('box.remove', () => fleet.remove(id, isSure === true))
+        .then((question) => (question === undefined ? { ok: true } : { ok: false, question }), boxFailure),
   }
 }
 

@@ -7,6 +7,8 @@ import { Ssh, describeSshError, parseHostSshRoute } from '../../ssh/index.ts'
 import { SettingsService, StateEngine } from '../../state/index.ts'
 import type { StateWriter } from '../../state/index.ts'
 import { CAPABILITIES_IN_STORAGE_ORDER, HostsService } from '../../hosts/index.ts'
+import { StationFleetTargetRepository } from '../../station/index.ts'
+import { questionOfRentedRemoval } from '../farewell.ts'
 import {
   BoxCliCommandError,
   BoxCliProtocolError,
@@ -21,8 +23,10 @@ import type { BoxMachine } from './box-records.ts'
 import {
   enrollVerifiedHost,
   enrollCreated,
+  forgetBox,
   isReachable,
   markSshPrepared,
+  markUnknown,
   selectBox,
   selectBoxes,
   updateMachine,
@@ -30,9 +34,11 @@ import {
 import type { BoxCli } from './box-cli.ts'
 
 interface Options {
-  readonly run: Run<HostsService | SettingsService | Ssh | StateEngine>
+  readonly run: Run<HostsService | SettingsService | Ssh | StateEngine | StationFleetTargetRepository>
   readonly tool: BoxCli
   readonly home: string
+  /** What is open on a machine of the fleet, for the operator. */
+  readonly workAt: (hostId: string) => Promise<string>
 }
 
 /** Machines that this installation has rented. Whatever breaks, each of them is known from its first moment. */
@@ -85,10 +91,40 @@ export class BoxFleetService {
     return this.#provision(id)
   }
 
+  /** Answers the question to the operator, unless he has answered it. */
+  async remove(id: string, isSure: boolean): Promise<string | undefined> {
+    const unknown = await this.refresh(id).then(
+      () => undefined,
+      async (error: BoxCliCommandError) => {
+        if ((await this.#owned(id)).state === 'unknown') return error.detail
+        throw error
+      },
+    )
+    const { name, state, hostId, fleetId } = await this.#owned(id)
+    if (state !== 'stopped' && unknown === undefined) {
+      throw new BoxFleetValidationError({ detail: `It is ${state}. Stop it first.` })
+    }
+    const { run, workAt } = this.#options
+    if (!isSure) return questionOfRentedRemoval(name, fleetId ? await workAt(fleetId) : '', unknown)
+    if (fleetId) await run(Effect.flatMap(StationFleetTargetRepository, (fleet) => fleet.remove(fleetId)))
+    if (hostId) await run(HostsService.use((hosts) => hosts.remove(hostId)))
+    if (unknown !== undefined) await this.#write('forget', (db) => forgetBox(db, id))
+    return undefined
+  }
+
   async #ask(id: string, ask: (tool: BoxCli) => Promise<BoxMachine>): Promise<BoxResourceRow> {
     await this.#mustBeCenter()
     await this.#owned(id)
-    const machine = await ask(this.#options.tool)
+    const { tool } = this.#options
+    const machine = await ask(tool).catch(async (error: unknown) => {
+      // The tool has answered, and nothing else is wrong with it.
+      const isAnswer = error instanceof BoxCliCommandError && error.exitCode !== undefined
+      const { authenticated, healthy } = isAnswer ? await tool.availability() : {}
+      if (authenticated && healthy && !(await this.#isKnown(id))) {
+        await this.#write('mark-unknown', (db) => markUnknown(db, id))
+      }
+      throw error
+    })
     if (machine.id !== id) {
       const detail = 'Box command receipt did not match the admitted resource'
       throw new BoxCliProtocolError({ operation: 'update-machine', detail })
@@ -131,10 +167,21 @@ export class BoxFleetService {
     return this.#owned(id)
   }
 
-  #hostFor({ boxId, name, ip }: BoxResourceRow): RemoteHost {
+  /** The provider's tool ends well only for a machine that exists. */
+  #isKnown(id: string): Promise<boolean> {
+    return this.#options.tool.info(id).then(
+      () => true,
+      (error: unknown) => !(error instanceof BoxCliCommandError) || error.exitCode === undefined,
+    )
+  }
+
+  /** Its cards and agents keep their machine when it comes back. */
+  #hostFor({ boxId, name, ip, fleetId }: BoxResourceRow): RemoteHost {
     const short = boxId.slice('bx_'.length)
+    const firstId = `box-${short}`
     return {
-      id: `box-${short}`,
+      id: fleetId ?? firstId,
+      ...(fleetId && fleetId !== firstId && { hermesId: firstId }),
       label: name.trim().slice(0, 64) || `Box ${short}`,
       kind: 'remote',
       sshEndpoint: `user@${ip}`,

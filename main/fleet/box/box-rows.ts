@@ -39,6 +39,13 @@ export function updateMachine(db: StateWriter, machine: BoxMachine): void {
   if (known.hostId !== undefined) db.run('DELETE FROM host_registry WHERE id = ?', [known.hostId])
 }
 
+/** Its provider does not know it any more. As long as it answers, it stays a host all the same. */
+export const markUnknown = (db: StateWriter, boxId: string): void =>
+  void db.run(`UPDATE box_resources SET machine_state = 'unknown' WHERE box_id = ?`, [boxId])
+
+export const forgetBox = (db: StateWriter, boxId: string): void =>
+  void db.run('DELETE FROM box_resources WHERE box_id = ?', [boxId])
+
 export function markSshPrepared(db: StateWriter, boxId: string, now: string): void {
   db.run('UPDATE box_resources SET ssh_prepared_at = ?, ssh_verified_at = NULL WHERE box_id = ?', [
     now,
@@ -68,19 +75,25 @@ export function enrollVerifiedHost(
 export const isReachable = ({ state, ip }: Pick<BoxMachine, 'state' | 'ip'>): boolean =>
   ip !== null && ['ready', 'idle', 'running'].includes(state)
 
-interface BoxRow extends Omit<BoxResourceRow, 'hostId' | 'sshPreparedAt' | 'sshVerifiedAt'> {
+interface BoxRow extends Omit<BoxResourceRow, 'hostId' | 'fleetId' | 'sshPreparedAt' | 'sshVerifiedAt'> {
   readonly hostId: string | null
+  readonly fleetId: string | null
   readonly sshPreparedAt: string | null
   readonly sshVerifiedAt: string | null
 }
 
-const boxFromRow = ({ hostId, sshPreparedAt, sshVerifiedAt, ...box }: BoxRow): BoxResourceRow => ({
+const boxFromRow = ({ hostId, fleetId, sshPreparedAt, sshVerifiedAt, ...box }: BoxRow): BoxResourceRow => ({
   ...box,
   ...(hostId !== null && { hostId }),
+  ...(fleetId !== null && { fleetId }),
   ...(sshPreparedAt !== null && { sshPreparedAt }),
   ...(sshVerifiedAt !== null && { sshVerifiedAt }),
 })
 
-const SELECT_BOXES = `SELECT box_id AS boxId, host_id AS hostId, name, machine_ip AS ip, machine_state AS state,
+/** One that was set up anew works under another id than its first, with a number. */
+const FLEET_ID = `(SELECT target.host_id FROM station_fleet_targets AS target WHERE retired_at IS NULL
+    AND (target.host_id = box_resources.host_id OR target.host_id = 'box-' || substr(box_id, 4)
+      OR target.host_id GLOB 'box-' || substr(box_id, 4) || '-[0-9]*') LIMIT 1)`
+const SELECT_BOXES = `SELECT box_id AS boxId, host_id AS hostId, ${FLEET_ID} AS fleetId, name, machine_ip AS ip, machine_state AS state,
   provider_created_at AS createdAt, provider_updated_at AS updatedAt, enrolled_at AS enrolledAt,
   ssh_prepared_at AS sshPreparedAt, ssh_verified_at AS sshVerifiedAt FROM box_resources`

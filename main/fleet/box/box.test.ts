@@ -9,6 +9,10 @@ import type { SshTransport } from '../../ssh/ssh-transport.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { makeStateEngineLive } from '../../state/state-engine.ts'
 import { HostsServiceLive } from '../../hosts/hosts-service.ts'
+import {
+  StationFleetTargetRepository,
+  StationFleetTargetRepositoryLive,
+} from '../../station/state/fleet-targets.ts'
 import { findHostById } from '../../hosts/routing-snapshot.ts'
 import { BoxFleetService } from './box-fleet-service.ts'
 import { BoxCli } from './box-cli.ts'
@@ -41,6 +45,7 @@ function open(role = 'command-center') {
   const settings = { get: Effect.succeed({ station: { role } }) } as unknown as SettingsService['Service']
   const runtime = ManagedRuntime.make(
     HostsServiceLive.pipe(
+      Layer.provideMerge(StationFleetTargetRepositoryLive),
       Layer.provideMerge(makeStateEngineLive(join(home, 'orlend.db'))),
       Layer.provideMerge(Layer.succeed(SettingsService)(settings)),
       Layer.provideMerge(Layer.succeed(Ssh)({ warm } as unknown as SshTransport)),
@@ -49,8 +54,10 @@ function open(role = 'command-center') {
   ended.push(() => runtime.dispose())
   const environment = () => Promise.resolve({ ...process.env, HOME: home, PATH: join(home, 'bin') })
   const tool = new BoxCli({ processes, home, environment })
-  const fleet = new BoxFleetService({ run: (operation) => runtime.runPromise(operation), tool, home })
-  return { fleet, tool, warm }
+  const run = runtime.runPromise.bind(runtime)
+  const workAt = async (hostId: string) => `nobody yet on “Dig” (${hostId})`
+  const fleet = new BoxFleetService({ run, tool, home, workAt })
+  return { fleet, tool, warm, run }
 }
 
 describe('a rented machine', () => {
@@ -80,6 +87,50 @@ describe('a rented machine', () => {
     expect(findHostById(hostId)).toBeUndefined()
     expect(await fleet.resume(box.boxId)).toMatchObject({ hostId, state: 'running' })
     expect(findHostById(hostId)).toBeDefined()
+  })
+
+  it('of the fleet that was set up anew stays the same host, and can be removed once it does not run', async () => {
+    install()
+    const { fleet, run } = open()
+    const { boxId, hostId } = await fleet.create()
+    const targets = await run(StationFleetTargetRepository)
+    const again = `${hostId}-2`
+    await run(targets.bind({ hostId: hostId!, stationInstallationId: 'gone' }))
+    await run(targets.remove(hostId!))
+    await run(targets.bind({ hostId: again, stationInstallationId: 'new' }))
+    await expect(fleet.remove(boxId, true)).rejects.toMatchObject({ detail: 'It is ready. Stop it first.' })
+    expect(await fleet.stop(boxId)).toMatchObject({ state: 'stopped', fleetId: again })
+    expect(await fleet.resume(boxId)).toMatchObject({ hostId: again })
+    expect(findHostById(again)).toMatchObject({ hermesId: hostId })
+
+    await fleet.stop(boxId)
+    expect(await fleet.remove(boxId, false)).toContain(`It stays rented`)
+    expect(await fleet.remove(boxId, true)).toBeUndefined()
+    expect(await run(targets.list)).toEqual([])
+    const [left] = await fleet.list()
+    expect(left).toMatchObject({ boxId, state: 'stopped' })
+    expect(left).not.toHaveProperty('fleetId')
+  })
+
+  it('that was deleted at its provider is known to be, and can be removed', async () => {
+    install()
+    const { fleet, run } = open()
+    const { boxId, hostId } = await fleet.create()
+    const targets = await run(StationFleetTargetRepository)
+    await run(targets.bind({ hostId: hostId!, stationInstallationId: 'there' }))
+    breaks('stop')
+    await expect(fleet.stop(boxId)).rejects.toMatchObject({ detail: 'no stop today' })
+    expect(await fleet.list()).toMatchObject([{ state: 'ready' }])
+    breaks('')
+    writeFileSync(join(home, 'boxes.json'), '{}')
+    await expect(fleet.refresh(boxId)).rejects.toMatchObject({ detail: `unknown machine ${boxId}` })
+    expect(await fleet.list()).toMatchObject([{ state: 'unknown', hostId }])
+    const question = `Box cannot say how it is: unknown machine ${boxId}. If it was not deleted there`
+    expect(await fleet.remove(boxId, false)).toContain(question)
+    expect(await fleet.remove(boxId, true)).toBeUndefined()
+    expect(await fleet.list()).toEqual([])
+    expect(await run(targets.list)).toEqual([])
+    expect(findHostById(hostId!)).toBeUndefined()
   })
 
   it.each([

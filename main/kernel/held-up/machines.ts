@@ -5,6 +5,11 @@ import { boardOf } from '../claims.ts'
 import { agentsOn } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
+const UNKNOWN = ['is not enrolled', 'Enrol it in the fleet, or place them elsewhere.'] as const
+const SILENT = ['does not answer', 'See the fleet for the reason.'] as const
+/** A rented machine is a host only while it runs. */
+const STOPPED = ['is stopped', 'Resume it under “Box” in the fleet.'] as const
+
 /** Machines that cannot be reached while agents or tasks are there. */
 export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
   const { role, hostId: own, homes } = factory.station
@@ -31,15 +36,16 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
   )
   return Array.from(away, ([hostId, [first, ...others]]): HeldUp => {
     const more = others.length > 0 ? ` and ${others.length} more` : ''
-    const isKnown = homes.has(hostId)
+    const host = findHostById(hostId)
+    const [how, todo] = homes.has(hostId) ? (host ? SILENT : STOPPED) : UNKNOWN
     return {
       id: `machine:${hostId}`,
       kind: 'stands',
       canvasName: first!.canvasName,
       nodeId: first!.nodeId,
-      who: findHostById(hostId)?.label ?? hostId,
-      what: `${isKnown ? 'does not answer' : 'is not enrolled'}: ${first!.name}${more} cannot go on`,
-      todo: isKnown ? 'See the fleet for the reason.' : 'Enrol it in the fleet, or place them elsewhere.',
+      who: host?.label ?? hostId,
+      what: `${how}: ${first!.name}${more} cannot go on`,
+      todo,
     }
   })
 }

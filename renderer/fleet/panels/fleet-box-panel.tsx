@@ -8,7 +8,7 @@ import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { activateOnPointerUp } from '../activate.ts'
 import { BoxCard } from './box/box-card.tsx'
-import { boxes$, createBox, loadBoxes, operateBox, showBoxes } from './box/boxes.ts'
+import { boxes$, createBox, loadBoxes, operateBox, removeBox, showBoxes } from './box/boxes.ts'
 import css from './fleet-box-panel.module.css'
 
 /** The provider's page for machines and bills. None is known yet. */
@@ -69,6 +69,7 @@ export function FleetBoxPanel({ onClose, onFleetChanged }: FleetBoxPanelProps) {
                 key={box.boxId}
                 box={box}
                 onOperate={(operation) => void operateBox(operation, box.boxId, onFleetChanged)}
+                onRemove={() => void removeBox(box.boxId, onFleetChanged)}
               />
             ))}
           </ul>

@@ -24,7 +24,8 @@ export type HostsResult =
 export interface MachineLink {
   readonly hostId: string
   readonly label: string
-  readonly state: 'connected' | 'connecting' | 'away' | 'not-set-up'
+  /** Only a rented machine can be known to be stopped. */
+  readonly state: 'connected' | 'connecting' | 'away' | 'stopped' | 'not-set-up'
   readonly away?: { readonly since: string; readonly reason: string }
 }
 
@@ -154,8 +155,11 @@ export interface BoxResourceRow {
   readonly boxId: string
   /** Only when the machine is enrolled as a host. */
   readonly hostId?: string
+  /** The host that it is for the fleet, also while it is stopped. */
+  readonly fleetId?: string
   readonly name: string
   readonly ip: string | null
+  /** In the words of its provider; "unknown" when he does not know it any more. */
   readonly state: string
   readonly createdAt: string | null
   readonly updatedAt: string | null
@@ -174,4 +178,9 @@ export interface BoxFailure {
 }
 
 export type BoxListResult = { readonly ok: true; readonly boxes: readonly BoxResourceRow[] } | BoxFailure
+export type BoxRemoval =
+  | { readonly ok: true }
+  | BoxFailure
+  /** Nothing was done yet: the operator decides. */
+  | { readonly ok: false; readonly question: string }
 export type BoxResult = { readonly ok: true; readonly box: BoxResourceRow } | BoxFailure

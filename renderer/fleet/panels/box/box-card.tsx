@@ -1,4 +1,4 @@
-import { Play, RefreshCw, Square } from 'lucide-react'
+import { Play, RefreshCw, Square, Trash2 } from 'lucide-react'
 import { useStore } from 'zustand'
 import type { BoxResourceRow } from '../../../../shared/ipc/records/hosts.ts'
 import { Button } from '../../../ui/button.tsx'
@@ -11,16 +11,18 @@ import type { BoxOperation } from './boxes.ts'
 interface BoxCardProps {
   box: BoxResourceRow
   onOperate: (operation: BoxOperation) => void
+  onRemove: () => void
 }
 
 /** One rented machine. */
-export function BoxCard({ box, onOperate }: BoxCardProps) {
+export function BoxCard({ box, onOperate, onRemove }: BoxCardProps) {
   const { boxId, name, ip, state } = box
   const doing = useStore(boxes$, ({ busy }) => busy.find((work) => work.endsWith(`:${boxId}`))?.split(':')[0])
   const isBeingMade = useStore(boxes$, ({ newBoxId }) => newBoxId === boxId)
   const isBusy = doing !== undefined || isBeingMade
   const tone = stateTone(state)
   const power = state === 'stopped' ? 'resume' : 'stop'
+  const isUnknown = state === 'unknown'
   const button = (operation: BoxOperation) => ({
     disabled: isBusy,
     ...activateOnPointerUp(() => onOperate(operation)),
@@ -48,7 +50,12 @@ export function BoxCard({ box, onOperate }: BoxCardProps) {
               <Play aria-hidden="true" /> {doing === 'prepare' ? 'Preparing…' : 'Prepare SSH'}
             </Button>
           )}
-          {['stopping', 'resuming', 'provisioning'].includes(state) ? (
+          {(isUnknown || (state === 'stopped' && box.fleetId)) && (
+            <Button size="xs" variant="danger" disabled={isBusy} {...activateOnPointerUp(onRemove)}>
+              <Trash2 aria-hidden="true" /> {doing === 'remove' ? 'Removing…' : 'Remove'}
+            </Button>
+          )}
+          {isUnknown ? null : ['stopping', 'resuming', 'provisioning'].includes(state) ? (
             <Button size="xs" disabled>
               Wait
             </Button>
@@ -62,6 +69,11 @@ export function BoxCard({ box, onOperate }: BoxCardProps) {
             </Button>
           )}
         </div>
+        {isUnknown && (
+          <p className={css.hint}>
+            Box does not know this machine any more. Remove it if it was deleted there.
+          </p>
+        )}
         {state === 'provisioning' && !isBusy && (
           <p className={css.hint}>
             Nothing was heard of it since it was created. It may be running: “Refresh” asks Box how it is.

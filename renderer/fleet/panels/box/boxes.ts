@@ -2,11 +2,12 @@ import { createStore } from 'zustand/vanilla'
 import type { BoxAvailability, BoxFailure, BoxResourceRow } from '../../../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
+import { confirmDestructive } from '../../../app/document/questions.ts'
 import { plainReason } from '../../../app/document/values.ts'
 import { setError } from '../../../app/navigation.ts'
 
 export type BoxOperation = 'refresh' | 'prepare' | 'stop' | 'resume'
-type Work = 'loading' | 'create' | `${BoxOperation}:${string}`
+type Work = 'loading' | 'create' | `${BoxOperation | 'remove'}:${string}`
 
 interface Boxes {
   /** None until the first answer. */
@@ -105,6 +106,25 @@ export async function operateBox(
       if (!answer.ok) throw new Error(answer.message || `Box ${operation} failed.`)
     } finally {
       // A machine that was woken up and then could not be reached runs all the same.
+      await Promise.all([readList().catch(() => undefined), onFleetChanged()])
+    }
+  })
+}
+
+/** For a machine that does not run. */
+export async function removeBox(boxId: string, onFleetChanged: () => Promise<void>): Promise<void> {
+  const remove = getOrlendApi()?.boxRemove
+  if (!remove) return
+  say('')
+  await during(`remove:${boxId}`, async () => {
+    try {
+      let answer = await remove(boxId)
+      if ('question' in answer) {
+        if (!confirmDestructive(answer.question)) return
+        answer = await remove(boxId, true)
+      }
+      if (!answer.ok) throw new Error('message' in answer ? answer.message : 'The machine was not removed.')
+    } finally {
       await Promise.all([readList().catch(() => undefined), onFleetChanged()])
     }
   })
