@@ -12,6 +12,7 @@ import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
 import { runStart } from './app/start/steps.ts'
 import { inPlainWords } from './base/plain-words.ts'
+import { BUNDLE_LABEL } from './base/product.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
 import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
 import { createOperatorWindows } from './app/window/operator-windows.ts'
@@ -246,7 +247,12 @@ async function exitFailedStart(status: number, reason: string, error: unknown, a
       defaultId: 0,
       cancelId: 0,
     } as const
-    await platform.dialogs.messageBox(undefined, message).catch(() => undefined)
+    const isRead = await platform.dialogs.messageBox(undefined, message).then(
+      () => true,
+      () => false,
+    )
+    // What macOS starts at login comes back after every failure, and would say the same again.
+    if (isRead && process.env.XPC_SERVICE_NAME === BUNDLE_LABEL) status = 0
   }
   await teardown.exitAfterDetach(status, reason)
 }

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { BUNDLE_LABEL } from '../main/base/product.ts'
 import { formatNodeRef } from '../shared/canvas/node-ref.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -45,23 +46,22 @@ test('a headless start serves the canvases and opens no window', async () => {
   expect(app.complaints()).toBe('')
 })
 
+const DAMAGED = 'state database is damaged .* move its folder away .* start again'
+
 test.each([
-  [
-    'a damaged database',
-    'state/orlend.db',
-    'startup',
-    'state database is damaged .* move its folder away .* start again',
-  ],
-  ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists'],
-])('%s ends the start with its reason', async (_, file, tag, reason) => {
+  ['a damaged database', 'state/orlend.db', 'startup', DAMAGED, 1, {}],
+  ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists', 1, {}],
+  // After a failure macOS would start it again, every ten seconds.
+  ['at login too,', 'state/orlend.db', 'startup', DAMAGED, 0, { XPC_SERVICE_NAME: BUNDLE_LABEL }],
+])('%s ends the start with its reason', async (_, file, tag, reason, code, env) => {
   const home = mkdtempSync('/tmp/or-')
   const path = join(home, '.orlend', file)
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   writeFileSync(path, 'this is something else\n'.repeat(400), { mode: 0o600 })
   const dialogs = join(home, 'dialogs.json')
   writeFileSync(dialogs, '{}')
-  await using app = launch({ home, env: { ORLEND_DIALOGS: dialogs } })
-  expect(await app.exited).toEqual({ code: 1, signal: null })
+  await using app = launch({ home, env: { ...env, ORLEND_DIALOGS: dialogs } })
+  expect(await app.exited).toEqual({ code, signal: null })
   await expect.poll(() => app.complaints()).toMatch(new RegExp(`^\\[${tag}\\] .*${reason}`, 's'))
   // Whoever started it from a desktop sees no log.
   expect(readFileSync(`${dialogs}.asked`, 'utf8')).toMatch(new RegExp(`could not start.*${reason}`, 's'))
@@ -105,6 +105,17 @@ test('a start can be broken off at any moment', async () => {
     // The browser's own helpers end when they miss it.
     await expect.poll(() => app.processes()).toEqual([])
   }
+})
+
+test('a quit is no failed start, though the database is still being checked', async () => {
+  const slow = `import { isMainThread } from 'node:worker_threads'
+    if (!isMainThread) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3000)`
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(slow)}` }
+  await using app = launch({ args: ['--orlend-headless'], env })
+  await app.logged('control socket')
+  app.process.kill('SIGTERM')
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  expect(app.complaints()).toBe('')
 })
 
 test('the canvas that one worked on opens again', async () => {

@@ -12,7 +12,7 @@ import type {
 } from '../types.ts'
 import { userDataFolder } from './folders.ts'
 import { InstanceLock } from './instance-lock.ts'
-import { startAgainAfterExit } from './relaunch.ts'
+import { startAgainAfterExit, startBesideFinder } from './relaunch.ts'
 import { adoptScreen, screenSwitches } from './screen.ts'
 
 /** A link that the system hands over comes as this argument; the launcher that is registered for links adds it. */
@@ -118,6 +118,10 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   }
 
   requestSingleInstanceLock(): boolean {
+    if (this.isPackaged && startBesideFinder()) {
+      this.#handedOver = Promise.resolve(0)
+      return false
+    }
     try {
       if (this.#lock.request()) return true
     } catch (error) {

@@ -1,6 +1,20 @@
 import { spawn } from 'node:child_process'
 import { ownCommand } from './own-command.ts'
 
+/**
+ * The Finder sends further clicks on the application to the process that it has started, where nothing hears them. That
+ * process ends, so that the next click is a start like any other. Answers whether another one goes on in its place.
+ */
+export function startBesideFinder(
+  { XPC_SERVICE_NAME, ...env } = process.env,
+  command = ownCommand(),
+): boolean {
+  if (!XPC_SERVICE_NAME?.startsWith('application.')) return false
+  const [program, ...args] = command
+  spawn(program!, args, { stdio: 'inherit', env, detached: true }).unref()
+  return true
+}
+
 /** An address asks for something to be opened, which has been done. */
 const isAddress = (arg: string) => /^(--open-url=)?[a-z][a-z\d+.-]*:\/\//i.test(arg)
 

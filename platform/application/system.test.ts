@@ -1,10 +1,11 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { createLoginItems } from './login-items.ts'
 import { openExternal } from './open-external.ts'
 import { watchPower } from './power.ts'
+import { startBesideFinder } from './relaunch.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'system-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -32,6 +33,14 @@ test('an address goes to the system as one argument, and a refusal is told', asy
   await expect(openExternal('https://refused', program)).rejects.toThrow(/found nothing that opens/)
   await expect(openExternal('https://example.org', '/nowhere')).rejects.toThrow(/could not be run/)
   await expect(openExternal('--help', program)).rejects.toThrow(/Invalid URL/)
+})
+
+test('what the Finder has started goes on as a process that it does not know', async () => {
+  const file = join(folder, 'started')
+  const command = ['/bin/sh', '-c', 'echo "$KEPT, ${XPC_SERVICE_NAME-none}" >"$0"', file]
+  expect(startBesideFinder({ KEPT: 'kept', XPC_SERVICE_NAME: 'application.my.app.1.2' }, command)).toBe(true)
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('kept, none\n')
+  expect(startBesideFinder({ XPC_SERVICE_NAME: 'my.app' }, command)).toBe(false)
 })
 
 test('a machine that was asleep is noticed by the next tick', () => {
