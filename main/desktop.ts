@@ -20,5 +20,9 @@ registerTrustedRendererScheme(platform.app)
 export const headless = platform.app.hasSwitch('orlend-headless')
 // A desktop session that systemd runs hands on its own id, and this run is not that one.
 if (!headless) delete process.env.INVOCATION_ID
+// The Finder starts applications without a language, and umlauts would break in shells and agents' tools. They hand it on
+// to Linux machines, which do not know a plain "UTF-8".
+const { LC_ALL, LC_CTYPE, LANG } = process.env
+if (process.platform === 'darwin' && !(LC_ALL || LC_CTYPE || LANG)) process.env.LC_CTYPE = 'en_US.UTF-8'
 // Whoever read our output may be gone long before we are, and the disk that it goes to may be full.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})

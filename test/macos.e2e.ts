@@ -9,6 +9,7 @@ import { makeTools, writeProgram } from '../main/update/mac-release.fixture.ts'
 import { VERSION } from '../scripts/package/application.ts'
 import { packageForMac } from '../scripts/package/macos.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
+import { addAgent, commandsOf, descendants, HomeWithAgents, idle, standIn } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
 import { becomeCenter } from './harness/canvas.ts'
 
@@ -64,5 +65,29 @@ test('the application of a Mac is admitted as an update, installed by another ma
   const { stdout } = spawnSync(helper, ['pages', '--help'], { encoding: 'utf8' })
   expect(stdout).toContain('orlend browser pages')
   expect(await app.stop()).toEqual({ code: 0, signal: null })
+  expect(app.complaints()).toBe('')
+})
+
+test('on a Mac agents work as elsewhere, and the last window ends them with all that they have started', async () => {
+  using home = new HomeWithAgents()
+  const asMac = process.platform === 'linux' && { NODE_OPTIONS: `--import=${standIn('mac.mjs')}` }
+  // As the Finder starts it.
+  const noLanguage = { LANG: '', LC_ALL: '', LC_CTYPE: '' }
+  const env = { ORLEND_DIALOGS: home.dialogs, ...asMac, ...noLanguage }
+  await using app = await startApplication({ home: home.path, env })
+  await becomeCenter(app.page)
+  await addAgent(app.page, 'Claude Code', 'opus', 'high')
+  await idle(app.page)
+  const run = commandsOf(app)
+  expect(await run('orlend onboard')).toMatchObject({ node: { kind: expect.any(String) } })
+  const job = `set -m; sleep 600 >/dev/null 2>&1 & printf '["%s",%s]' "$LC_CTYPE" $!`
+  const [language, pid] = await run(job)
+  expect(language).toBe('en_US.UTF-8')
+  expect(descendants(app).join()).toContain(`${pid} sleep 600`)
+
+  home.answerDialogs(1)
+  await app.closeWindow()
+  expect(await app.exited).toEqual({ code: 0, signal: null })
+  await expect.poll(() => descendants(app)).toEqual([])
   expect(app.complaints()).toBe('')
 })

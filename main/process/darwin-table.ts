@@ -8,6 +8,8 @@ export interface DarwinCalls {
   readonly processInfo: (pid: number, into: Buffer) => number
   /** `sysctl` with `KERN_PROCARGS2`. */
   readonly processArguments: (pid: number, into: Buffer) => number
+  /** `getsid`, which answers for the processes of all users. Negative once the process has ended. */
+  readonly sessionOf: (pid: number) => number
 }
 
 /** The size of `struct proc_bsdinfo`, and where its members stand. */
@@ -40,20 +42,34 @@ export function makeDarwinTable(load: () => DarwinCalls, others: ProcessTable = 
     memory ??= Buffer.alloc(MOST_ARGUMENTS)
     return commandIn(memory.subarray(0, calls!.processArguments(pid, memory)))
   }
+  /** `ps` says 0 of every session, and the jobs of a terminal are known by nothing else. */
+  const withSessions = (rows: readonly ProcessRow[]): readonly ProcessRow[] => {
+    try {
+      const { sessionOf } = (calls ??= load())
+      return rows.map((row) => ({ ...row, sessionId: Math.max(0, sessionOf(row.pid)) }))
+    } catch {
+      return rows
+    }
+  }
   return {
-    row: (pid) => (isKnown(pid) ? rowIn(info, pid) : others.row(pid)),
+    row: (pid) => {
+      const row = isKnown(pid) ? rowIn(info, pid) : others.row(pid)
+      return row && withSessions([row])[0]
+    },
     originOf: (pid) =>
       isKnown(pid)
         ? { parentPid: info.readUInt32LE(PARENT) || undefined, command: commandOf(pid) }
         : others.originOf(pid),
-    snapshot: others.snapshot,
+    snapshot: async () => {
+      const rows = await others.snapshot()
+      return rows && withSessions(rows)
+    },
   }
 }
 
 const rowIn = (info: Buffer, pid: number): ProcessRow => ({
   pid,
   processGroupId: info.readUInt32LE(GROUP),
-  // `ps` tells none either.
   sessionId: 0,
   startKey: startKeyOf(Number(info.readBigUInt64LE(START_SECONDS))),
   defunct: info.readUInt32LE(STATUS) === ENDED,
@@ -78,8 +94,10 @@ export const darwinTable = makeDarwinTable(() => {
   const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')
   const system = koffi.load(null)
   const pidInfo = system.func('int proc_pidinfo(int, int, uint64_t, void *, int)')
+  const sessionOf = system.func('int getsid(int)')
   const sysctl = system.func('int sysctl(int *, uint32_t, void *, size_t *, void *, size_t)')
   return {
+    sessionOf,
     processInfo: (pid, into) => pidInfo(pid, 3, 1, into, into.length),
     processArguments: (pid, into) => {
       const length = BigUint64Array.of(BigInt(into.length))

@@ -68,19 +68,21 @@ describe('the table of macOS', () => {
   const calls: DarwinCalls = {
     processInfo: (pid, into) => (pid === 1 ? 0 : info(into, pid === 812 ? 700 : 0, pid === 813 ? 5 : 2)),
     processArguments: (pid, into) => (pid === 812 ? told.copy(into) : 0),
+    sessionOf: (pid) => (pid === 813 ? -1 : 700),
   }
   const others: ProcessTable = {
     row: (pid) => ({ pid, processGroupId: 1, sessionId: 0, startKey: START }),
     originOf: () => ({ command: '/sbin/launchd' }),
-    snapshot: async () => [],
+    snapshot: async () => [{ pid: 1, processGroupId: 1, sessionId: 0, startKey: START }],
   }
 
-  it('says what ps says, without running it', () => {
+  it('says what ps says, without running it, and the sessions too', async () => {
     const table = makeDarwinTable(() => calls, others)
     const startKey = 'Fri Jan  1 05:06:04 2027'
-    const row = { pid: 812, processGroupId: 800, sessionId: 0, startKey, defunct: false }
+    const row = { pid: 812, processGroupId: 800, sessionId: 700, startKey, defunct: false }
     expect(table.row(812)).toEqual(row)
-    expect(table.row(813)).toEqual({ ...row, pid: 813, defunct: true })
+    expect(table.row(813)).toEqual({ ...row, pid: 813, sessionId: 0, defunct: true })
+    expect(await table.snapshot()).toMatchObject([{ pid: 1, sessionId: 700 }])
     expect(table.originOf(812)).toEqual({ parentPid: 700, command: 'node a b --run' })
     expect(table.originOf(813)).toEqual({ parentPid: undefined, command: '' })
   })

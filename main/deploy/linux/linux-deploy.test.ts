@@ -140,101 +140,112 @@ beforeEach(async () => {
   machines = await centerAndUbuntu()
 })
 
-it('installs a signed release with the password for it alone, and makes the machine a Remote', async () => {
-  const { ubuntu, remote, deploy, deployWith, receipt, targets } = machines
-  const asked = await deploy()
-  expect(asked).toMatchObject({
-    ok: false,
-    code: 'auth_required',
-    outcome: 'failed',
-    packageState: 'previous',
-    authorizationRequest: { hostId: 'studio', endpoint: 'box', version: '1.2.9' },
-  })
-  const request = asked.authorizationRequest!
-  const forOther = { ...request, manifestSha256: 'a'.repeat(64) }
-  expect(await deploy({ authorization: { request: forOther, password: 'correct horse' } })).toMatchObject({
-    code: 'auth_required',
-    authorizationRequest: request,
-  })
-  expect(await deployWith('wrong horse')).toMatchObject({
-    ok: false,
-    message:
-      'the one-shot Linux administrator password was not accepted; the exact staged payload was removed',
-    outcome: 'failed',
-  })
-  expect(existsSync(join(ubuntu.files, 'package'))).toBe(false)
+/** The installer, played by this machine, needs its tools. */
+const onLinux = it.runIf(process.platform === 'linux')
 
-  const done = await deployWith('correct horse')
-  expect(done).toMatchObject({
-    ok: true,
-    outcome: 'ready',
-    packageState: 'present',
-    role: 'remote',
-    version: '1.2.9',
-    statusRecorded: true,
-  })
-  expect(done.stages).toEqual([
-    'endpoint ok',
-    'ssh warm ok',
-    'remote uname Linux',
-    'signed artifact admitted version=1.2.9',
-    'preflight ok current=none helper=exact bridge=exact',
-    'terminal route cut held observation=bootstrap-studio',
-    expect.stringMatching(/^root-owned transaction [0-9a-f]{32} committed operation=install$/),
-    expect.stringMatching(/^systemd generation [0-9a-f]{32} work control ready$/),
-  ])
-  expect(readFileSync(join(ubuntu.files, 'package'), 'utf8')).toBe('install ok installed\t1.2.9')
-  expect(await remote.run(remote.station.configuration)).toMatchObject({ configuration: { role: 'remote' } })
-  expect(await receipt()).toMatchObject({ ok: true, packageState: 'present', version: '1.2.9' })
-  expect(await targets()).toMatchObject([{ hostId: 'studio', stationInstallationId: remote.id }])
-})
+onLinux(
+  'installs a signed release with the password for it alone, and makes the machine a Remote',
+  async () => {
+    const { ubuntu, remote, deploy, deployWith, receipt, targets } = machines
+    const asked = await deploy()
+    expect(asked).toMatchObject({
+      ok: false,
+      code: 'auth_required',
+      outcome: 'failed',
+      packageState: 'previous',
+      authorizationRequest: { hostId: 'studio', endpoint: 'box', version: '1.2.9' },
+    })
+    const request = asked.authorizationRequest!
+    const forOther = { ...request, manifestSha256: 'a'.repeat(64) }
+    expect(await deploy({ authorization: { request: forOther, password: 'correct horse' } })).toMatchObject({
+      code: 'auth_required',
+      authorizationRequest: request,
+    })
+    expect(await deployWith('wrong horse')).toMatchObject({
+      ok: false,
+      message:
+        'the one-shot Linux administrator password was not accepted; the exact staged payload was removed',
+      outcome: 'failed',
+    })
+    expect(existsSync(join(ubuntu.files, 'package'))).toBe(false)
 
-it('leaves a machine alone while terminals are open there, and lets nobody open one while it works', async () => {
-  const { home, ubuntu, router, processes, knowStudio, deployWith } = machines
-  ubuntu.write('package', 'install ok installed\t1.2.8')
-  ubuntu.write('unit', '')
-  const host = new LocalSessionHost({ processes, killGraceMs: 100 })
-  const terminals = await startTermControlServer(host, { home })
-  onTestFinished(async () => {
-    await terminals.drainOnQuit()
-    await host.shutdownAll()
-  })
-  const launch = { kind: 'command', argv: ['/bin/sleep', '600'] } as const
-  await router.create({ bindingId: 'b', hostId: 'studio', launch })
-  expect(await deployWith('correct horse')).toMatchObject({
-    ok: false,
-    code: 'conflict',
-    message: 'package activation refused because 1 Orlend terminal sessions are active',
-    recoveryAction: { kind: 'close-active-orlend-terminals', activeTerminalSessions: 1 },
-    packageState: 'previous',
-  })
-  expect(await router.list('studio')).toHaveLength(1)
+    const done = await deployWith('correct horse')
+    expect(done).toMatchObject({
+      ok: true,
+      outcome: 'ready',
+      packageState: 'present',
+      role: 'remote',
+      version: '1.2.9',
+      statusRecorded: true,
+    })
+    expect(done.stages).toEqual([
+      'endpoint ok',
+      'ssh warm ok',
+      'remote uname Linux',
+      'signed artifact admitted version=1.2.9',
+      'preflight ok current=none helper=exact bridge=exact',
+      'terminal route cut held observation=bootstrap-studio',
+      expect.stringMatching(/^root-owned transaction [0-9a-f]{32} committed operation=install$/),
+      expect.stringMatching(/^systemd generation [0-9a-f]{32} work control ready$/),
+    ])
+    expect(readFileSync(join(ubuntu.files, 'package'), 'utf8')).toBe('install ok installed\t1.2.9')
+    expect(await remote.run(remote.station.configuration)).toMatchObject({
+      configuration: { role: 'remote' },
+    })
+    expect(await receipt()).toMatchObject({ ok: true, packageState: 'present', version: '1.2.9' })
+    expect(await targets()).toMatchObject([{ hostId: 'studio', stationInstallationId: remote.id }])
+  },
+)
 
-  await router.kill('b', 'studio')
-  await expect.poll(() => host.runningCount()).toBe(0)
-  const hold = await router.acquireRemoteHostMaintenance('studio')
-  expect(hold).toMatchObject({ acquired: true, evidence: { activeTerminalSessions: 0 } })
-  expect(await router.list('studio')).toEqual([])
-  expect(await router.attach({ bindingId: 'b', hostId: 'studio', mode: 'control' })).toMatchObject({
-    ok: false,
-    message: 'terminal route admission closed for maintenance',
-  })
-  await expect(router.create({ bindingId: 'c', hostId: 'studio', launch })).rejects.toThrow(
-    'terminal route admission closed for maintenance',
-  )
-  expect(await deployWith('correct horse')).toMatchObject({
-    message: 'the Ruvoded Center could not hold the Remote terminal route closed for package activation',
-    recoveryAction: { kind: 'restore-terminal-live-work-observation' },
-  })
-  if (hold.acquired) expect([hold.lease.release(), hold.lease.release()]).toEqual([true, false])
+onLinux(
+  'leaves a machine alone while terminals are open there, and lets nobody open one while it works',
+  async () => {
+    const { home, ubuntu, router, processes, knowStudio, deployWith } = machines
+    ubuntu.write('package', 'install ok installed\t1.2.8')
+    ubuntu.write('unit', '')
+    const host = new LocalSessionHost({ processes, killGraceMs: 100 })
+    const terminals = await startTermControlServer(host, { home })
+    onTestFinished(async () => {
+      await terminals.drainOnQuit()
+      await host.shutdownAll()
+    })
+    const launch = { kind: 'command', argv: ['/bin/sleep', '600'] } as const
+    await router.create({ bindingId: 'b', hostId: 'studio', launch })
+    expect(await deployWith('correct horse')).toMatchObject({
+      ok: false,
+      code: 'conflict',
+      message: 'package activation refused because 1 Orlend terminal sessions are active',
+      recoveryAction: { kind: 'close-active-orlend-terminals', activeTerminalSessions: 1 },
+      packageState: 'previous',
+    })
+    expect(await router.list('studio')).toHaveLength(1)
 
-  expect(await deployWith('correct horse')).toMatchObject({ ok: true, version: '1.2.9' })
-  // The other station of this test has just said in this process what it knows itself.
-  await knowStudio()
-  await router.create({ bindingId: 'd', hostId: 'studio', launch })
-})
+    await router.kill('b', 'studio')
+    await expect.poll(() => host.runningCount()).toBe(0)
+    const hold = await router.acquireRemoteHostMaintenance('studio')
+    expect(hold).toMatchObject({ acquired: true, evidence: { activeTerminalSessions: 0 } })
+    expect(await router.list('studio')).toEqual([])
+    expect(await router.attach({ bindingId: 'b', hostId: 'studio', mode: 'control' })).toMatchObject({
+      ok: false,
+      message: 'terminal route admission closed for maintenance',
+    })
+    await expect(router.create({ bindingId: 'c', hostId: 'studio', launch })).rejects.toThrow(
+      'terminal route admission closed for maintenance',
+    )
+    expect(await deployWith('correct horse')).toMatchObject({
+      message: 'the Ruvoded Center could not hold the Remote terminal route closed for package activation',
+      recoveryAction: { kind: 'restore-terminal-live-work-observation' },
+    })
+    if (hold.acquired) expect([hold.lease.release(), hold.lease.release()]).toEqual([true, false])
 
-it.each([
+    expect(await deployWith('correct horse')).toMatchObject({ ok: true, version: '1.2.9' })
+    // The other station of this test has just said in this process what it knows itself.
+    await knowStudio()
+    await router.create({ bindingId: 'd', hostId: 'studio', launch })
+  },
+)
+
+onLinux.each([
   ['dies', 'indeterminate', 'repair-linux-release-transaction'],
   ['complains', 'indeterminate', 'repair-linux-release-transaction'],
   ['other fence', 'indeterminate', 'repair-linux-release-transaction'],
@@ -249,7 +260,7 @@ it.each([
   })
 })
 
-it('sends nothing of a bundle that was changed, nor an older release', async () => {
+onLinux('sends nothing of a bundle that was changed, nor an older release', async () => {
   const { bundle, ubuntu, deploy } = machines
   ubuntu.write('package', 'install ok installed\t1.2.10')
   expect(await deploy()).toMatchObject({
