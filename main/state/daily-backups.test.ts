@@ -60,6 +60,19 @@ test('half a backup of a run that was killed spoils the list of the others no mo
   expect(await Effect.runPromise(listStateBackups(path))).toHaveLength(1)
 })
 
+test('no backup is begun once the application ends', async () => {
+  vi.useFakeTimers()
+  try {
+    const { engine } = openState()
+    const asked = vi.spyOn(engine, 'backup')
+    startDailyBackups(engine)()
+    await vi.advanceTimersByTimeAsync(HOUR)
+    expect(asked).not.toHaveBeenCalled()
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('a failure is told, and tried again an hour later', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { engine, path, directory, backups } = openState()

@@ -19,13 +19,14 @@ const LOOK_EVERY_MS = 10 * 60_000
 
 let failure: { readonly at: number; readonly message: string } | undefined
 
-/** From now on there is a backup of every day on which the application runs. */
-export function startDailyBackups(state: StateEngineShape): void {
+/** From now on there is a backup of every day on which the application runs. Answers what stops it. */
+export function startDailyBackups(state: StateEngineShape): () => void {
   // A run that was killed may have left half a backup, which would spoil the list of the others.
   reconcilePendingStateBackups(dirname(state.info.path))
   const look = () => void backUpOnceADay(state)
-  setTimeout(look, FIRST_LOOK_MS).unref()
-  setInterval(look, LOOK_EVERY_MS).unref()
+  const first = setTimeout(look, FIRST_LOOK_MS).unref()
+  const all = setInterval(look, LOOK_EVERY_MS).unref()
+  return () => [first, all].forEach(clearInterval)
 }
 
 /** Never fails. What went wrong is tried again an hour later. */

@@ -9,23 +9,29 @@ import { StateEngine, StateEngineLive } from './state-engine.ts'
 export const state = {
   services: SettingsLive.pipe(Layer.provideMerge(StateEngineLive)),
 
-  open: ({ run, push, platform }: Shell<SettingsService | StateEngine>): OpenSubsystem => ({
-    calls: settingsCalls({ run, dialogs: platform.dialogs, loginItems: platform.loginItems }),
-    checks: [
-      { name: 'settings', run: async () => run((await run(SettingsService)).doctor) },
-      { name: 'backups', run: async () => checkBackups((await run(StateEngine)).info.path) },
-    ],
-    start: [
-      {
-        name: 'settings',
-        run: async () =>
-          (await run(SettingsService)).subscribe((changed) => push('settingsChanged', changed)),
-      },
-      {
-        name: 'backups',
-        run: async () => startDailyBackups(await run(StateEngine)),
-        failure: { message: '[orlend:state] no backups will be made:' },
-      },
-    ],
-  }),
+  open: ({ run, push, platform }: Shell<SettingsService | StateEngine>): OpenSubsystem => {
+    let stopBackups = () => {}
+    return {
+      calls: settingsCalls({ run, dialogs: platform.dialogs, loginItems: platform.loginItems }),
+      checks: [
+        { name: 'settings', run: async () => run((await run(SettingsService)).doctor) },
+        { name: 'backups', run: async () => checkBackups((await run(StateEngine)).info.path) },
+      ],
+      start: [
+        {
+          name: 'settings',
+          run: async () =>
+            (await run(SettingsService)).subscribe((changed) => push('settingsChanged', changed)),
+        },
+        {
+          name: 'backups',
+          run: async () => {
+            stopBackups = startDailyBackups(await run(StateEngine))
+          },
+          failure: { message: '[orlend:state] no backups will be made:' },
+        },
+      ],
+      detach: () => stopBackups(),
+    }
+  },
 }
