@@ -47,6 +47,10 @@ test.each([
   ],
   ['must print nothing', { greeting: 'Hello!\n' }],
   ['Unknown host key — log in once', { ssh: refusal('Host key verification failed.\r\n') }],
+  [
+    'Unknown host key — log in once',
+    { ssh: refusal('Host key verification failed.\r\nConnection closed by UNKNOWN port 65535\r\n') },
+  ],
   ['Host key rejected', { ssh: refusal('It HAS CHANGED!\r\nHost key verification failed.\r\n') }],
   ['Timeout — host unreachable', { ssh: new SshTimeoutError({ ...at, timeoutMs: 6000 }) }],
   ['255: Connection reset by peer', { ssh: refusal('Welcome!\nConnection reset by peer') }],

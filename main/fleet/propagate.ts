@@ -18,6 +18,8 @@ export const STATION_PROPAGATION_MAX_REPORT_ROUNDS = 32
 interface Options {
   readonly run: Run<StationApiService | StationRepository>
   readonly source: ProjectionSource
+  /** Called when a long backlog has to go on later: there may be something else to do first. */
+  readonly goOnSoon: () => void
 }
 
 /** Which projection a Remote shows. */
@@ -29,13 +31,14 @@ const statusRequest = { protocol: STATION_API_PROTOCOL, op: 'status' } as const
 export async function propagate(
   target: StationFleetTargetIdentity,
   session: Pick<StationPeerSession, 'request'>,
-  { run, source }: Options,
+  options: Options,
 ): Promise<StatusResponse> {
+  const { run, source } = options
   const { installationId } = await run(StationRepository)
   const status = await session.request(statusRequest)
   mustBeReady(status, target, installationId)
   const shown = await project(target, session, status.projection, source)
-  await synchronizeReport(target, session, shown, { run, source }, status.peerAcknowledgedThrough)
+  await synchronizeReport(target, session, shown, options, status.peerAcknowledgedThrough)
   const last = await session.request(statusRequest)
   if (last.installationId !== target.stationInstallationId) throw invariant('station-identity-mismatch')
   source
@@ -93,7 +96,7 @@ export async function synchronizeReport(
   target: StationFleetTargetIdentity,
   session: Pick<StationPeerSession, 'request'>,
   projected: Shown | undefined,
-  { run, source }: Options,
+  { run, source, goOnSoon }: Options,
   /** What the Remote knows to have arrived, where that has to be seen again. */
   acknowledged?: readonly RouteCursor[],
 ): Promise<void> {
@@ -101,20 +104,23 @@ export async function synchronizeReport(
   const api = await run(StationApiService)
   let shown = projected
   let heldBack = acknowledged
+  let news = 0
   for (let round = 0; round < STATION_PROPAGATION_MAX_REPORT_ROUNDS; round++) {
     const request = await run(api.prepareReport(stationInstallationId, heldBack))
     // Work for a node that the Remote does not know yet would be refused for good.
     if (request.batch.records.length > 0) shown = await project(target, session, shown, source)
     const response = await session.request(request).catch(explain)
-    const { peerHasMore, receivedThrough } = await run(
+    const { accepted, peerHasMore, receivedThrough } = await run(
       api.acceptReportResponse(stationInstallationId, request, response),
     ).catch(explain)
     const mayHoldBack =
       heldBack !== undefined && !isDeepStrictEqual(receivedThrough, request.batch.acknowledge)
     heldBack = undefined
+    news += accepted
     if (!request.batch.hasMore && !peerHasMore && !mayHoldBack) return
   }
-  throw invariant('report-round-limit')
+  if (news === 0) throw invariant('report-round-limit')
+  goOnSoon()
 }
 
 /** A Remote whose log does not go on where it was will never be understood again. */

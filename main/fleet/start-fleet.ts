@@ -78,8 +78,10 @@ export async function startFleet({ run, diagnostics }: Options) {
       }
     },
     synchronize: async (target, session, news, known) => {
-      if (known === undefined || news === 'all') return propagate(target, session, { run, source })
-      await synchronizeReport(target, session, known.projection, { run, source })
+      const goOnSoon = () => supervisor.wake('work', target.hostId)
+      const options = { run, source, goOnSoon }
+      if (known === undefined || news === 'all') return propagate(target, session, options)
+      await synchronizeReport(target, session, known.projection, options)
       return known
     },
     onRemoteReport: async (report) => {

@@ -77,14 +77,13 @@ const CAUSES: readonly (readonly [RegExp, string])[] = [
     /timed out|ETIMEDOUT|ConnectTimeout/i,
     'Timeout — host unreachable (VPN down, wrong endpoint, or firewall).',
   ],
-  // Of a key that has changed ssh tells far more.
   [
-    /^\s*Host key verification failed\.?\s*$/i,
-    'Unknown host key — log in once with `ssh <endpoint>` in a terminal, and accept it there.',
+    /(?:HAS CHANGED|REVOKED HOST KEY)[^]*Host key verification failed/i,
+    'Host key rejected — verify fingerprint then `ssh-keygen -R <host>` if the machine was rebuilt.',
   ],
   [
     /Host key verification failed/i,
-    'Host key rejected — verify fingerprint then `ssh-keygen -R <host>` if the machine was rebuilt.',
+    'Unknown host key — log in once with `ssh <endpoint>` in a terminal, and accept it there.',
   ],
   [/Connection refused/i, 'Connection refused — sshd not listening on the remote, or wrong port.'],
 ]

@@ -184,10 +184,10 @@ export function joined(center: OpenStation, remote: OpenStation) {
     throw new StationPeerRejectedError({ peerInstallationId: remote.id, operation: asked.op, ...answer })
   }
   /** As a new session begins. */
-  const connect = async () => {
+  const connect = async (goOnSoon = () => {}) => {
     await center.run(center.api.meet(await request(statusRequest)))
     const target = { hostId: HOST, stationInstallationId: remote.id }
-    return propagate(target, { request }, { run: center.run, source })
+    return propagate(target, { request }, { run: center.run, source, goOnSoon })
   }
 
   /** The answer may get lost. */

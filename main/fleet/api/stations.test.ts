@@ -8,6 +8,7 @@ import { makeItemRef } from '../../../shared/work/refs.ts'
 import { PausePlane, PausePlaneLive } from '../../kernel/pause-plane.ts'
 import { StateEngine, StateEngineError } from '../../state/state-engine.ts'
 import { done, factory, letter } from '../../work/factory.fixture.ts'
+import { STATION_PROPAGATION_MAX_REPORT_ROUNDS } from '../propagate.ts'
 import {
   becomeCenter,
   configuring,
@@ -202,6 +203,19 @@ describe('reports', () => {
     expect(await tasksOf(center, 'far')).toEqual(await tasksOf(remote, 'far'))
   })
 
+  it('go on without a pause as long as a long backlog brings something new', async () => {
+    const { center, remote, connect } = await openPair()
+    const count = 15 * STATION_PROPAGATION_MAX_REPORT_ROUNDS + 1
+    for (let n = 1; n <= count; n++) await done(center.work.workTaskCreate('factory', 'far', `Task ${n}`))
+    const goOnSoon = vi.fn()
+    await connect(goOnSoon)
+    expect(goOnSoon).toHaveBeenCalledOnce()
+    expect(await tasksOf(remote, 'far')).toHaveLength(count - 1)
+    await connect(goOnSoon)
+    expect(goOnSoon).toHaveBeenCalledOnce()
+    expect(await tasksOf(remote, 'far')).toHaveLength(count)
+  })
+
   it('carry no more commands than the answer has room for', async () => {
     const { center, remote, centerReports } = await openPair()
     for (let n = 1; n <= 20; n++) await done(center.work.workTaskCreate('factory', 'far', `Task ${n}`))
@@ -248,9 +262,10 @@ describe('reports', () => {
     await remote.run(remote.repository.acceptDelivery({ sink: inbox, basis, receipt: forged }))
     await remoteReports()
     expect((await remote.run(remote.api.prepareReport(center.id))).batch.records).toEqual([])
-    expect(await center.run(center.repository.undeliveredMessages(inbox))).toMatchObject([
-      { parts: [{ text: '[factory mail from away] Stop at once' }], metadata: { fromSeat: 'away' } },
-    ])
+    expect(await center.run(center.repository.nextMail(inbox))).toMatchObject({
+      parts: [{ text: '[factory mail from away] Stop at once' }],
+      metadata: { fromSeat: 'away' },
+    })
   })
 
   it('leave only when all that they tell is safe on the disk', async () => {
