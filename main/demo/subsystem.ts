@@ -4,6 +4,7 @@ import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { DemoApi } from '../../shared/ipc/page-api.ts'
 import { DEMO_HOST } from '../../shared/ipc/records/demo.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import { CanvasesService } from '../canvas/index.ts'
 import { HostsService } from '../hosts/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { PausePlane } from '../kernel/index.ts'
@@ -16,7 +17,7 @@ const OFF = { ok: false, error: 'demo mode off' } as const
 
 /** Plays a film with the real application, for those who do not know it yet. */
 export const demo = {
-  open: ({ run }: Shell<SettingsService | HostsService | PausePlane>): OpenSubsystem => {
+  open: ({ run }: Shell<SettingsService | HostsService | CanvasesService | PausePlane>): OpenSubsystem => {
     const active = isDemoMode()
     const calls: CallsOf<DemoApi> = {
       demoState: () => ({ active, autoroll: active && process.env.ORLEND_DEMO_AUTOROLL === '1' }),
@@ -35,6 +36,9 @@ const setTheStage = Effect.gen(function* () {
     hostId: DEFAULT_STATION_HOST_ID,
     supervisedPreferred: false,
   })
+  // A new canvas rests until somebody plays it.
+  const canvases = yield* CanvasesService
+  yield* canvases.ensureSeed
   const pause = yield* PausePlane
   yield* pause.setPlaying(SEED_CANVAS_NAME, true)
   // Without an address nobody ever tries to reach it.

@@ -4,7 +4,10 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { openTemporaryState, tamper, temporaryHome } from '../state/home.fixture.ts'
 import { makeStateEngineLive, StateEngine, StateEngineError } from '../state/state-engine.ts'
+import type { CanvasesService } from '../canvas/canvases-service.ts'
+import { openFactory } from '../work/factory.fixture.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
+import { pause } from './subsystem.ts'
 
 const PLAYING = { ...PAUSED_CANVAS, playing: true, everPlayed: true }
 
@@ -43,6 +46,29 @@ test('what the operator plays and pauses is told, and stands after a restart', a
       { name: 'main' },
     ])
   })
+})
+
+test('a new canvas has never played, also when one of its name was played and deleted', async () => {
+  const { canvases, run, state, close } = await openFactory(temporaryHome())
+  onTestFinished(close)
+  const { plane } = await openPlane(Layer.succeed(StateEngine)(state))
+  const { start } = pause.open({
+    run: (operation: Effect.Effect<unknown, unknown, CanvasesService | PausePlane>) =>
+      run(operation.pipe(Effect.provideService(PausePlane, plane))),
+    push: () => {},
+  } as never)
+  await start![0]!.run()
+  await run(plane.setPlaying('factory', true))
+  await run(canvases.mutate('factory', (doc) => ({ ...doc, nodes: doc.nodes.slice(1) })))
+  expect(plane.stateFor('factory')).toEqual(PLAYING)
+
+  await run(canvases.create('other'))
+  await run(canvases.remove('factory'))
+  await run(canvases.create('factory'))
+  expect(plane.stateFor('factory')).toEqual(PAUSED_CANVAS)
+  await run(plane.setPlaying('other', true))
+  const { plane: next } = await openPlane(Layer.succeed(StateEngine)(state))
+  expect(next.stateFor('factory')).toEqual(PAUSED_CANVAS)
 })
 
 test('a change that cannot be stored changes nothing', async () => {

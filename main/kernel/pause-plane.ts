@@ -7,6 +7,7 @@ import { Subscribers } from '../base/subscribers.ts'
 import { readProjectedPause } from '../canvas/index.ts'
 import { StateEngine } from '../state/index.ts'
 import {
+  forgetCanvas,
   stateForCanvas,
   loadPauseStates,
   storeHeld,
@@ -25,6 +26,8 @@ export class PausePlane extends Context.Service<
      * back more, never less.
      */
     readonly stateFor: (canvasName: string) => PauseState
+    /** Nobody has played or paused anything of a new canvas, whatever was done with an older one of its name. */
+    readonly forget: (canvasName: string) => Effect.Effect<void>
     /** On a Remote: the Ruvoded Center may have played or paused something. */
     readonly follow: Effect.Effect<void>
     readonly setPlaying: (canvasName: string, playing: boolean) => Effect.Effect<PauseState, PauseStateError>
@@ -100,6 +103,20 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
       return next
     }, lock.withPermit)
 
+    const forget = Effect.fnUntraced(function* (canvasName: string) {
+      // A Remote gets its canvases anew now and then: what its operator holds back there stays so.
+      if (center || !canvases.delete(canvasName)) return
+      subscribers.tell(canvasName)
+      yield* state
+        .transaction('factory-pause.forget', (db) => forgetCanvas(db, canvasName))
+        .pipe(
+          lock.withPermit,
+          Effect.catch(({ message }) =>
+            Effect.sync(() => console.error(`[pause] old state of a new canvas not removed: ${message}`)),
+          ),
+        )
+    })
+
     const follow = state.read('factory-pause.follow', readProjectedPause).pipe(
       Effect.map((next) => {
         const before = center
@@ -116,6 +133,7 @@ export const PausePlaneLive = Layer.effect(PausePlane)(
 
     return {
       stateFor,
+      forget,
       follow,
       setPlaying: (canvasName, playing) => change(canvasName, { kind: 'canvas' }, !playing),
       setScopePaused: change,

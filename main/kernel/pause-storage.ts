@@ -23,6 +23,10 @@ export function stateForCanvas(db: StateReader, canvasName: string): PauseState 
   }
 }
 
+export function forgetCanvas(db: StateWriter, canvasName: string): void {
+  db.run(FORGET, [canvasName])
+}
+
 /** What a Remote holds back of a canvas, which otherwise does as the Ruvoded Center says. */
 export function storeHeld(db: StateWriter, canvasName: string, scope: PauseScope, held: boolean): void {
   if (scope.kind !== 'canvas') {
@@ -32,7 +36,7 @@ export function storeHeld(db: StateWriter, canvasName: string, scope: PauseScope
     db.run(ADD_CANVAS, [canvasName, now()])
     db.run(PAUSE, [now(), canvasName])
   } else {
-    db.run(FORGET, [canvasName])
+    forgetCanvas(db, canvasName)
   }
 }
 

@@ -3,6 +3,7 @@ import { Effect, Layer } from 'effect'
 import type { KernelApi, PauseApi, SnapshotsApi } from '../../shared/ipc/page-api.ts'
 import type { KernelSnapshot } from '../../shared/ipc/records/factory.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { kernelRecordFromSnapshot, StationStatusService } from '../station/index.ts'
 import { toolHelpSettled } from '../harness/index.ts'
@@ -18,9 +19,13 @@ import { SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 export const pause = {
   services: PausePlaneLive,
 
-  open: ({ run, push }: Shell<PausePlane>): OpenSubsystem => {
+  open: ({ run, push }: Shell<CanvasesService | PausePlane>): OpenSubsystem => {
     const start = async () => {
-      const { subscribe, stateFor } = await run(PausePlane)
+      const { subscribe, stateFor, forget } = await run(PausePlane)
+      const canvases = await run(CanvasesService)
+      canvases.subscribeChanges((canvasName, { previous, next } = {}) => {
+        if (next && !previous) void run(forget(canvasName))
+      })
       subscribe((canvasName) => push('factoryPauseChanged', { canvasName, state: stateFor(canvasName) }))
     }
     const calls: CallsOf<PauseApi> = {
