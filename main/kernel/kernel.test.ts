@@ -1,5 +1,6 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
@@ -11,9 +12,11 @@ import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
+import { Factory } from './factory.ts'
 import { Kernel } from './kernel.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
+import { Pulses } from './pulses.ts'
 import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
 import { makeKernelSeats } from './seats.ts'
 import { EntitySource, SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
@@ -671,6 +674,19 @@ describe('a region', () => {
     expect(plant.kernel.getSnapshot().pulseLog).toMatchObject([
       { delivered: ['local:w2'], missed: 'away is on studio, w1 is busy' },
     ])
+  })
+
+  test('on another machine says of a timer there that its agent is not', () => {
+    const factory = new Factory(() => PLAYING_CANVAS)
+    factory.station = { installationId: 'studio-1', hostId: 'studio', role: 'remote', homes: new Map() }
+    factory.armed.set('factory::yard', true)
+    const doc = pulsing({ entity: { kind: 'timer' }, timer: { everyMinutes: 10 }, host: 'studio' })
+    factory.docs.set('factory', doc)
+    const pulses = new Pulses({ factory, send: async () => true, onLiveWatcherPulse: () => {} })
+    const outlook = (edges: CanvasDoc['edges']) =>
+      pulses.outlookOf('factory', { ...doc, edges }, 'source', 'timer')?.why
+    expect(outlook(doc.edges)).toBe('no connected agent is on this machine')
+    expect(outlook([])).toBe('no agent connected')
   })
 
   test.each<['nextFire' | 'watchers', CanvasNode['devev']]>([

@@ -48,6 +48,16 @@ interface Audience {
 
 const nobody = (why: string): Audience => ({ targets: [], missed: [why] })
 
+/** What became of one try to deliver a pulse. */
+interface Outcome {
+  readonly reached: readonly Target[]
+  /** Why others did not hear it, or nobody did. */
+  readonly missed: readonly string[]
+  /** Follows its summary in the log. */
+  readonly note?: string
+  readonly isWaiting?: boolean
+}
+
 interface Options {
   readonly factory: Factory
   /** Types the text into a seat that is free now. Answers whether it did. */
@@ -92,43 +102,40 @@ export class Pulses {
   }
 
   async deliver(request: PulseRequest): Promise<void> {
-    const { factory, onLiveWatcherPulse } = this.#options
-    const { canvasName, sourceNodeId, regionId, kind, summary, forceDry = false } = request
-    const doc = factory.docs.get(canvasName)
+    const outcome = await this.#try(request)
+    this.#keep(request, outcome.isWaiting)
+    // It is tried in every cycle: its waiting is logged once.
+    if (outcome.isWaiting && this.#noted.has(request)) return
+    if (outcome.isWaiting) this.#noted.add(request)
+    const record = recordOf(request, outcome, this.#now())
+    if (!record.dry && request.kind === 'watcher') {
+      this.#options.onLiveWatcherPulse(request.canvasName, request.sourceNodeId, record.at)
+    }
+    this.#append(record)
+  }
+
+  async #try(request: PulseRequest): Promise<Outcome> {
+    if (request.forceDry) return { reached: [], missed: [] }
+    if (this.#isArmed(request) && this.#isCurrent(request) && this.#isCooling(request)) {
+      return { reached: [], missed: ['last pulse under 5m ago'], note: ' (cooldown · 5m min spacing)' }
+    }
+    const doc = this.#options.factory.docs.get(request.canvasName)
     const { targets, missed } = this.#audienceOf(request, doc)
-    const isCooling =
-      !forceDry && this.#isArmed(request) && this.#isCurrent(request) && this.#isCooling(request)
-    const isLive = doc !== undefined && !forceDry && !isCooling && targets.length > 0
-    const reached = isLive ? await this.#send(request, doc, targets) : []
-    const delivered = reached.map(({ key }) => key)
+    const reached = doc && targets.length > 0 ? await this.#send(request, doc, targets) : []
+    const busy = targets.filter((target) => !reached.includes(target)).map(({ name }) => name)
+    if (reached.length > 0 || !this.#canWait(request)) {
+      return { reached, missed: [...missed, ...busy.map((name) => `${name} is busy`)] }
+    }
+    const waitsFor = busy.map((name) => `waits for ${name}`)
+    return { reached, missed: [...missed, ...waitsFor], note: ' (delivery pending)', isWaiting: true }
+  }
 
-    const isPending = delivered.length === 0 && this.#canWait(request)
+  /** For the next cycle, or no longer. */
+  #keep(request: PulseRequest, isWaiting = false): void {
     const key = keyOf(request)
-    if (key !== undefined && isPending) this.#waiting.set(key, request)
-    else if (key !== undefined) this.#waiting.delete(key)
-    // The request is tried in every cycle: its waiting is logged once.
-    if (isPending && this.#noted.has(request)) return
-    if (isPending) this.#noted.add(request)
-
-    const at = this.#now()
-    if (delivered.length > 0 && kind === 'watcher') onLiveWatcherPulse(canvasName, sourceNodeId, at)
-    const suffix = isCooling ? ' (cooldown · 5m min spacing)' : isPending ? ' (delivery pending)' : ''
-    const busy = targets.filter((target) => isLive && !reached.includes(target))
-    const whyNot = isCooling
-      ? ['last pulse under 5m ago']
-      : [...missed, ...busy.map(({ name }) => (isPending ? `waits for ${name}` : `${name} is busy`))]
-    this.#append({
-      id: `pulse-${ulid()}`,
-      at,
-      sourceNodeId,
-      kind,
-      summary: summary + suffix,
-      delivered,
-      dry: delivered.length === 0,
-      ...(!forceDry && whyNot.length > 0 && { missed: inShort(whyNot) }),
-      canvasName,
-      ...(regionId !== undefined && { regionId }),
-    })
+    if (key === undefined) return
+    if (isWaiting) this.#waiting.set(key, request)
+    else this.#waiting.delete(key)
   }
 
   /** Of a timer or watcher; nothing when its next pulse reaches everybody it is meant for. */
@@ -225,7 +232,8 @@ export class Pulses {
     const linked = agentsReachedFrom(doc, sourceNodeId, role, hostId)
     const isForRegion = linked.length === 0 && kind === 'manual'
     const agents = isForRegion ? this.#agentsInRegion(doc, regionId) : linked
-    if (agents.length === 0) return nobody(isForRegion ? 'no agent in the region' : 'no agent connected')
+    if (agents.length === 0)
+      return nobody(isForRegion ? 'no agent in the region' : whyNobody(doc, sourceNodeId))
     return this.#audienceOfAgents(canvasName, agents)
   }
 
@@ -300,6 +308,22 @@ export class Pulses {
   }
 }
 
+function recordOf(request: PulseRequest, { reached, missed, note = '' }: Outcome, at: number): PulseRecord {
+  const { canvasName, sourceNodeId, regionId, kind, summary } = request
+  return {
+    id: `pulse-${ulid()}`,
+    at,
+    sourceNodeId,
+    kind,
+    summary: summary + note,
+    delivered: reached.map(({ key }) => key),
+    dry: reached.length === 0,
+    ...(missed.length > 0 && { missed: inShort(missed) }),
+    canvasName,
+    ...(regionId !== undefined && { regionId }),
+  }
+}
+
 /** Manual pulses are never kept for later. */
 const keyOf = ({ canvasName, sourceNodeId, kind }: PulseRequest): string | undefined =>
   kind === 'manual' ? undefined : `${namespacedKey(canvasName, sourceNodeId)}::${kind}`
@@ -311,6 +335,12 @@ export function findContainingRegionId(doc: CanvasDoc, nodeId: string): string |
   const area = ({ width, height }: CanvasNode) => width * height
   return around.toSorted((a, b) => area(a) - area(b))[0]?.id
 }
+
+/** A Remote pulses its own agents only. */
+const whyNobody = (doc: CanvasDoc, sourceNodeId: string): string =>
+  agentsReachedFrom(doc, sourceNodeId, 'command-center', '').length > 0
+    ? 'no connected agent is on this machine'
+    : 'no agent connected'
 
 const SHOWN_REASONS = 2
 
