@@ -101,7 +101,7 @@ export const tools = {
       lines: [`• Working (${tick}s • esc to interrupt)`, '', ...codexField(input), '', '  ? for shortcuts'],
     }),
     dialog: (question) => ({
-      signals: title('Action Required'),
+      signals: title('[ . ] Action Required | project'),
       lines: [question, '› 1. Yes, proceed (y)', '  2. No (esc)', 'Press enter to confirm or esc to cancel'],
     }),
   },

@@ -165,6 +165,36 @@ export const claudeRules: ScreenRulePack = {
       matchers: { contains: ['esc to interrupt'] },
     },
     {
+      // The field says which failures may pass, but not after every limit.
+      id: 'service_failed',
+      seen: [
+        '∷ API Error: Repeated 529 Overloaded errors. The API is at capacity — this is usually temporary.',
+        '∷ API Error: Unable to connect to API (EPROTO)',
+        '∷ Request timed out. If the API is slow to answer, set API_TIMEOUT_MS above 3000.',
+        '∷ API Error: Request rejected (429) · This request would exceed your account’s rate limit.',
+        '∷ Usage limit reached · set to continue automatically at 8:01pm',
+        "❯ do it   ⎿  You've hit your 5-hour limit · resets 8:01pm (UTC)",
+      ],
+      state: 'idle',
+      priority: 955,
+      region: 'last_words',
+      matchers: {
+        any: [
+          { lineRegex: ['^∷ ', pattern`^❯\s+Send a message to try again`] },
+          ...texts('∷ API Error: Request rejected (429)', '∷ Usage limit reached', "⎿  You've hit your "),
+        ],
+      },
+    },
+    {
+      // It goes on by itself when that ends.
+      id: 'awaits_command',
+      seen: ['✻ Churned for 1s · done 7:02 PM · 1 shell still running'],
+      state: 'idle',
+      priority: 952,
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`^✻ .* still running$`] },
+    },
+    {
       id: 'live_prompt_box',
       seen: ['❯ ', '  ? for shortcuts'],
       state: 'idle',

@@ -12,11 +12,12 @@ export const codexRules: ScreenRulePack = {
   rules: [
     {
       id: 'osc_title_attention',
-      seen: ['[ . ] Action Required | project'],
+      // The session's name follows, which may say the same.
+      seen: ['[ ! ] Action Required | project'],
       state: 'attention',
       priority: 1100,
       region: 'osc_title',
-      matchers: { contains: ['action required'] },
+      matchers: { regex: [pattern`^\[ [.!] \] Action Required`] },
     },
     {
       id: 'osc_title_working',
@@ -104,6 +105,30 @@ export const codexRules: ScreenRulePack = {
       matchers: {
         lineRegex: [pattern`^\s*[•◦]\s+Working \([^)]*esc to interrupt\)(?: · .*)?$`],
         not: texts('■ conversation interrupted'),
+      },
+    },
+    {
+      id: 'service_failed',
+      seen: [
+        '■ unexpected status 529 <unknown status code>: Overloaded, url: https://…',
+        '■ exceeded retry limit, last status: 429 Too Many Requests',
+        '■ We’re currently experiencing high demand, which may cause temporary errors.',
+        '■ Selected model is at capacity. Please try a different model.',
+        '■ You’ve hit your usage limit. Upgrade to Pro (https://…) or try again at 8:05 PM.',
+        '■ stream disconnected before completion: error sending request',
+      ],
+      state: 'idle',
+      priority: 110,
+      region: 'last_words',
+      matchers: {
+        any: texts(
+          '■ unexpected status 5',
+          '■ exceeded retry limit',
+          '■ We’re currently experiencing high demand',
+          '■ Selected model is at capacity',
+          '■ You’ve hit your usage limit',
+          '■ stream disconnected',
+        ),
       },
     },
     {

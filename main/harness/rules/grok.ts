@@ -7,8 +7,8 @@ export const grokRules: ScreenRulePack = {
   harness: 'grok',
   version: RULES_VERSION,
   field: {
-    empty: pattern`^\s*│\s*❯\s*│?$`,
-    filled: pattern`^\s*│\s*❯\s+[^\s│]`,
+    empty: pattern`^\s*│\s*❯[\s│]*$`,
+    filled: pattern`^\s*│\s*❯[\s│]+[^\s│]`,
     further: pattern`^\s*│ {3}`,
   },
   rules: [
@@ -18,7 +18,7 @@ export const grokRules: ScreenRulePack = {
       state: 'attention',
       priority: 1300,
       region: 'osc_title',
-      matchers: { contains: ['action required'] },
+      matchers: { regex: ['^⚠ Action Required'] },
     },
     {
       id: 'startup_menu',
@@ -64,7 +64,7 @@ export const grokRules: ScreenRulePack = {
       priority: 1187,
       region: 'bottom_non_empty_lines',
       regionN: 7,
-      matchers: { lineRegex: [pattern`^\s*┃\s+Authentication required:`] },
+      matchers: { lineRegex: [pattern`^\s*┃\s+Authentication required(?::| —)`] },
     },
     {
       id: 'question_dialog_hints_attention',
@@ -88,13 +88,22 @@ export const grokRules: ScreenRulePack = {
       },
     },
     {
-      // The chip at the top that counts background tasks.
-      id: 'background_work_chip_working',
-      seen: ['  master ~/proj                        ◆ 1 │ 110 / 256K │ [Dashboard]'],
-      state: 'working',
+      // It has tried for long. What cannot pass by itself it does not try again.
+      id: 'service_failed',
+      seen: ['  ┃  Retry failed: rate_limit_error: This request would exceed your account’s rate limit.'],
+      state: 'idle',
+      priority: 1175,
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`^\s*┃\s+Retry failed: `] },
+    },
+    {
+      // It goes on by itself when that ends.
+      id: 'awaits_command',
+      seen: ['    ○ 1 command still running'],
+      state: 'idle',
       priority: 1170,
-      region: 'whole_recent',
-      matchers: { lineRegex: [pattern`(?:^|\s\s)[◆⋅:⸬⁙.·]\s+[1-9][0-9]*\s+│`] },
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`^\s*[○◎]\s+\d+ .* still running\s*$`] },
     },
     {
       // Nothing to cancel: after a turn that failed the title goes on spinning.

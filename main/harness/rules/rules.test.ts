@@ -25,6 +25,12 @@ function screen(lines: readonly string[], title = '', osc9 = '') {
 const rule = '─────'
 const claudeField = (text = '') => [rule, `❯ ${text}`, rule, '  ? for shortcuts · ← for agents']
 const claudeWorks = [rule, '❯ ', rule, '  ⏵⏵ auto mode on (shift+tab to cycle) · esc to interrupt']
+/** The field's advice is no text in it. */
+const failedClaude = (why: string, advice: string) => ({
+  ...screen([why, '', ...claudeField(advice)]),
+  cursorLine: '❯',
+})
+const claudeLimit = ['∷ API Error: Request rejected', '  (429) · This would exceed your rate limit.', '']
 const claudeTrust = [
   rule,
   ' Trust this folder?',
@@ -52,6 +58,12 @@ describe('a screen reads as', () => {
   it.each<Case>([
     ['claude', 'its empty field', screen(claudeField(), '✳ A title'), 'idle live_prompt_box ""'],
     ['claude', 'its field, with text', screen(claudeField('hm'), '✳ A title'), 'idle live_prompt_box "❯ hm"'],
+    [
+      'claude',
+      'its field, with text below an empty line',
+      { ...screen(claudeField(), '✳ A title'), cursorLine: '❯\n  hm' },
+      'idle live_prompt_box "❯\\n  hm"',
+    ],
     ['claude', 'the title of a turn', screen(claudeField(), '◑ A title'), 'working osc_title_working'],
     [
       'claude',
@@ -79,6 +91,37 @@ describe('a screen reads as', () => {
       screen([rule, '❯ ', rule, '  ← for agents       Not logged in · run /login']),
       'attention signed_out',
     ],
+    [
+      'claude',
+      'a service that failed',
+      failedClaude('∷ Request timed out.', 'Send a message to try again'),
+      'idle service_failed ""',
+    ],
+    ['claude', 'a limit', screen([...claudeLimit, ...claudeField()]), 'idle service_failed ""'],
+    [
+      'claude',
+      'a wrong key',
+      failedClaude('∷ API Error: 403 x', 'Once fixed, send a message'),
+      'attention failed_for_good',
+    ],
+    [
+      'claude',
+      'the turn after that',
+      screen([...claudeLimit, '', '❯ go on', '', '✻ Thinking…', ...claudeWorks]),
+      'working interrupt_hint_working',
+    ],
+    [
+      'claude',
+      'a failure further up',
+      screen([...claudeLimit, '', '● Done.', '', '✻ Baked for 2s', ...claudeField()]),
+      'idle live_prompt_box ""',
+    ],
+    [
+      'claude',
+      'what would fail again',
+      failedClaude('∷ Request too large (max 32MB).', 'Run /rewind to go back'),
+      'idle live_prompt_box ""',
+    ],
     ['claude', 'its list of models', screen(claudeModels, '✳ Claude Code'), 'unknown unread_screen'],
     ['claude', 'anything else', screen(['x'], '✳ A title', '4;0'), 'unknown unread_screen'],
 
@@ -96,14 +139,38 @@ describe('a screen reads as', () => {
       { ...screen(codexLines, 'project'), cursorRow: 3, cursorLine: '  now' },
       `idle osc_title_idle "› do it\\n \\n  now"`,
     ],
+    [
+      'codex',
+      'lines of which the first is empty',
+      { ...screen(['›', '', '  now'], 'project'), cursorRow: 2, cursorLine: '  now' },
+      `idle osc_title_idle "›\\n\\n  now"`,
+    ],
     ['codex', 'the title of a turn', screen(codexField(), '⠙ project'), 'working osc_title_working'],
     ['codex', 'its update', screen(codexMenu('Update available')), 'attention startup_menu'],
     ['codex', 'a call in the title', screen([''], '[ . ] Action Required'), 'attention osc_title_attention'],
     [
       'codex',
+      'a session with such a name',
+      screen(codexField(), 'Action required: x | project'),
+      'idle osc_title_idle ""',
+    ],
+    [
+      'codex',
       'a turn without an account',
       screen(['■ unexpected status 401 Unauthorized: x', ...codexField()], 'project'),
       'attention signed_out',
+    ],
+    [
+      'codex',
+      'a service that failed',
+      screen(['■ unexpected status', '529 <unknown status code>: x', ...codexField()], 'project'),
+      'idle service_failed ""',
+    ],
+    [
+      'codex',
+      'a turn that was interrupted',
+      screen(['■ Conversation interrupted - tell the model what to do', ...codexField()], 'project'),
+      'idle osc_title_idle ""',
     ],
     [
       'codex',
@@ -113,6 +180,12 @@ describe('a screen reads as', () => {
     ],
 
     ['grok', 'its empty field', screen(grokField(), 'notes - grok'), 'idle prompt_hints_idle ""'],
+    [
+      'grok',
+      'its field, with text below an empty line',
+      { ...screen(grokField(), 'grok'), cursorLine: '  │ ❯    │\n  │   hm │' },
+      'idle prompt_hints_idle "│ ❯    │\\n  │   hm │"',
+    ],
     [
       'grok',
       'its empty field at the start',
@@ -133,12 +206,33 @@ describe('a screen reads as', () => {
       screen(grokField('', 'a:approve  │  q:quit plan'), waiting),
       'attention plan_approval_attention',
     ],
+    [
+      'grok',
+      'a session whose name calls',
+      screen(grokField(), 'Action required: x - grok'),
+      'idle prompt_hints_idle ""',
+    ],
     ['grok', 'a table', screen(['  files: 3 │ x', ...grokField()], 'grok'), 'idle prompt_hints_idle ""'],
     [
       'grok',
       'a command in the background',
-      screen(['  master ~   ◆ 1 │ 110 / 256K │ [Dashboard]', ...grokField()], 'grok'),
-      'working background_work_chip_working',
+      screen(['  master ~   ◆ 1 │ 110 / 256K', '', '    ◎ 1 command still running', ...grokField()], 'grok'),
+      'idle awaits_command ""',
+    ],
+    [
+      'grok',
+      'a turn beside that command',
+      screen(['  master ~   ◆ 1 │ 110 / 256K', '', '    ⠧ Waiting… [stop]', ...grokWorks], waiting),
+      'working osc_title_working',
+    ],
+    [
+      'grok',
+      'a service that failed',
+      screen(
+        ['  ┃  Retry failed: rate_limit_error: x', '  ┃  try again later', '   █', ...grokField()],
+        waiting,
+      ),
+      'idle service_failed ""',
     ],
 
     ['hermes', 'rest', screen(['❯ ', 'Ready']), 'idle ready_footer_idle ""'],
@@ -161,6 +255,12 @@ it('every rule matches what it was made for', () => {
           osc_title: screen([], signal),
           osc9: screen([], '', signal),
           prompt_box_body: screen(['─────', ...rule.seen, '─────']),
+        }
+        // Each of these lines was the last one, above a field that may say this.
+        if (rule.region === 'last_words') {
+          return !rule.seen.every((line) =>
+            ruleMatches(rule, screen([line, '❯ Send a message to try again'])),
+          )
         }
         const made = seen[rule.region as keyof typeof seen] ?? screen(rule.seen)
         return !ruleMatches(rule, made)

@@ -27,7 +27,9 @@ afterEach(() => {
 
 function look({ text = '', title = '' }: { text?: string; title?: string }, epoch = 'e1') {
   const signals = { title, osc9: '', modes }
-  const snapshot = { cols: 80, rows: 1, lines: [text], text, cursorRow: 0, cursorLine: text, signals }
+  const lines = text.split('\n')
+  const cursorRow = lines.length - 1
+  const snapshot = { cols: 80, rows: 1, lines, text, cursorRow, cursorLine: lines[cursorRow]!, signals }
   runtime.onSnapshot({ ...snapshot, seq: 1, epoch, bindingId: 'b' })
 }
 
@@ -96,6 +98,14 @@ it('text that somebody has left in the field needs the operator, and nobody type
   expect(runtime.fieldOf('b')).toBe('❯ half a line')
   expect(during(() => vi.advanceTimersByTime(LEFT_TEXT_MS))).toEqual(['attention unsent_text'])
   expect(during(() => look(withText))).toEqual([])
+  expect(during(() => look(atPrompt))).toEqual(['idle rule:live_prompt_box'])
+})
+
+it('an idle agent says so again when its service has failed, or no longer', () => {
+  const failed = { text: '∷ Usage limit reached\n❯ ' }
+  look(atPrompt)
+  expect(during(() => look(failed))).toEqual(['idle rule:service_failed'])
+  expect(during(() => look(failed))).toEqual([])
   expect(during(() => look(atPrompt))).toEqual(['idle rule:live_prompt_box'])
 })
 

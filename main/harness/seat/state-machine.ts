@@ -1,3 +1,4 @@
+import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
 import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { evaluate } from '../rules/evaluate.ts'
 import type { SeatEvaluation } from '../rules/evaluate.ts'
@@ -12,6 +13,8 @@ export const STANDS_STILL_MS = 30_000
 /** So does text that somebody has left in the field for prompts. */
 export const LEFT_TEXT_MS = 60_000
 const HALF_DRAWN_MS = 250
+/** An idle agent that comes to one of these, or is rid of it, has something to tell. */
+const NOT_DONE: readonly string[] = [SERVICE_FAILED, AWAITS_COMMAND]
 
 export interface SeatStateMachineOptions {
   readonly now?: () => number
@@ -174,10 +177,16 @@ export class SeatStateMachine {
   }
 
   #publishChange(bindingId: string, slot: SeatSlot, found: Finding, wasCovered: boolean): void {
-    const { state, field } = slot.found
+    const { state, reason, field } = slot.found
     const isRepeatDue = state === 'attention' && this.#now() - slot.lastPublishedAt >= REPEAT_MS
+    const isOtherReason =
+      found.reason !== reason && [found.reason, reason].some((one) => NOT_DONE.includes(one))
     const isNews =
-      found.state !== state || Boolean(found.field) !== Boolean(field) || isRepeatDue || wasCovered
+      found.state !== state ||
+      Boolean(found.field) !== Boolean(field) ||
+      isOtherReason ||
+      isRepeatDue ||
+      wasCovered
     if (isNews) this.#publish(bindingId, slot, found)
     else slot.found = found
   }

@@ -8,6 +8,7 @@ export type ScreenRegion =
   | 'after_last_horizontal_rule'
   | 'prompt_box_body'
   | 'above_prompt_box'
+  | 'last_words'
   | 'osc_title'
   | 'osc9'
 
@@ -17,10 +18,11 @@ const DEFAULT_BOTTOM_LINES = 5
 
 /** The two signal regions are a line of their own, or nothing. */
 export function regionLines(
-  { lines, signals }: ScreenSnapshot,
+  { lines, cursorRow, signals }: ScreenSnapshot,
   region: ScreenRegion,
   n = DEFAULT_BOTTOM_LINES,
 ): Lines {
+  if (region === 'last_words') return lastWords(lines, cursorRow)
   if (region === 'osc_title') return signals.title ? [signals.title] : []
   if (region === 'osc9') return signals.osc9 ? [signals.osc9] : []
   return extractRegion(lines, region, n)
@@ -79,6 +81,17 @@ export function abovePromptBox(lines: Lines): Lines {
   if (lower < 0) return lines
   return lines.slice(0, upper < 0 ? lower : upper)
 }
+
+/** The last paragraph above the field with the cursor as one line, however it was wrapped, then the field's own line. */
+function lastWords(lines: Lines, cursorRow: number): Lines {
+  const end = lines.findLastIndex((line, row) => row < cursorRow && !FRAME.test(line))
+  const start = lines.findLastIndex((line, row) => row < end && FRAME.test(line)) + 1
+  const paragraph = lines.slice(start, end + 1).join('\n')
+  return [paragraph.replace(/\n[\s┃]*/g, ' '), lines[cursorRow] ?? '']
+}
+
+/** Blank lines, beside which a scroll bar may show, and the upper edge of the field. */
+const FRAME = /^[\s█]*(?:$|╭?───)/
 
 /** The rule may carry a caption, but it starts at the very left. */
 export const isHorizontalRule = (line: string): boolean => line.startsWith('───')
