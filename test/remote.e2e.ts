@@ -4,7 +4,7 @@ import { compileStationPortfolioBody } from '../main/canvas/station-portfolio.ts
 import { canvas, queue } from '../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../shared/canvas/types.ts'
 import type { FramletApi, OrlendRendererApi } from '../shared/ipc/page-api.ts'
-import { type RunningApplication, startApplication } from './harness/application.ts'
+import { launch, type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter, drag, rest, spotOf, writeAside } from './harness/canvas.ts'
 import { startTwoStations } from './harness/second-station.ts'
 
@@ -113,7 +113,10 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   const { services } = await page.evaluate(() => framlet.doctor())
   expect(services.find(({ id }) => id === 'remote-hosts')!.status).not.toBe('error')
 
-  // Canvases go as they came.
+  // Canvases go as they came, also after a link was followed.
+  const link = launch({ home: remote.home, args: ['orlend://canvas/factory?node=note'] })
+  await link.exited
+  await page.locator('.react-flow__node.selected').waitFor()
   await center.page.evaluate(async () => {
     await orlend.createCanvas('second')
     await orlend.deleteCanvas('factory')

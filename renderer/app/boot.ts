@@ -111,9 +111,9 @@ async function followCanvas(name: string): Promise<void> {
 /** For a page that shows no canvas yet: the last one, else the first by name, or a new one. A Remote waits for those of its Ruvoded Center. */
 export async function openFirstCanvas(): Promise<void> {
   await refreshList()
-  // A node reference opens its own.
-  if (nodeRefNavigation.hasReceived()) return
-  const { canvases } = state$.getState()
+  const { booting, canvases } = state$.getState()
+  // A node reference that the page begins with opens its own.
+  if (booting && nodeRefNavigation.hasReceived()) return
   const last = lastCanvas()
   const first = canvases.find(({ name }) => name === last) ?? canvases[0]
   if (first) return openCanvas(first.name)
