@@ -90,7 +90,8 @@ export function createPlatform(options: PlatformOptions): Platform {
       profile: join(app.userDataPath, PROFILE),
       hidden,
       tested,
-      switches: app.browserSwitches,
+      // A hidden browser would have a screen that is smaller than our windows.
+      switches: [...(hidden ? ['--screen-info={2560x1440}'] : []), ...app.browserSwitches],
     })
     void started.ended.then(() => {
       running = undefined
@@ -194,13 +195,16 @@ export function createPlatform(options: PlatformOptions): Platform {
     return window
   }
 
-  async function confirm({ window }: Contents, question: string, signal: AbortSignal): Promise<boolean> {
+  /** Below the question stands what follows from a yes. What ends with it has a line of its own: there Enter means no. */
+  async function confirm({ window }: Contents, text: string, signal: AbortSignal): Promise<boolean> {
+    const [, message = text, detail = ''] = /^(.*?\?)\s+(.*)$/s.exec(text) ?? []
     const box: MessageBoxOptions = {
       type: 'warning',
       title: options.name,
-      message: question,
+      message,
+      detail,
       buttons: ['Cancel', 'OK'],
-      defaultId: 1,
+      defaultId: text.includes('\n') ? 0 : 1,
       cancelId: 0,
     }
     const { response } = await dialogs.messageBox(window, box, signal)

@@ -77,7 +77,8 @@ const aside = async (): Promise<Spot> => ({ x: 20, y: (await spotOf(card('one'))
 const question = () => {
   const asked = `${home.dialogs}.asked`
   const last = existsSync(asked) ? readFileSync(asked, 'utf8').trim().split('\n').at(-1)! : '{}'
-  return JSON.parse(last).options?.message
+  const { message, detail } = JSON.parse(last).options ?? {}
+  return detail ? `${message} ${detail}` : message
 }
 /** How far cards went on the screen while something was done. */
 async function moved(names: readonly string[], act: () => Promise<void>): Promise<Spot[]> {
@@ -449,7 +450,7 @@ test('every kind is added, edited, connected and removed', async () => {
     await card(name).click({ position: { x: 8, y: 8 } })
     await button('Delete node').click()
     await card(name).waitFor({ state: 'detached' })
-    const fate = add.includes('terminal') ? ' Its program is running and will be stopped.' : ''
+    const fate = add.includes('terminal') ? '\nIts program is running and will be stopped.' : ''
     expect(question()).toBe(`Delete this node? Connected edges (1) will also be removed.${fate}`)
     expect(await edges().count()).toBe(0)
   }

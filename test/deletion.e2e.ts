@@ -36,7 +36,8 @@ async function asked(answer: number, act: () => Promise<unknown>): Promise<strin
   await expect.poll(() => questions().length).toBe(before + 1)
   // The page takes no keys until it has its answer.
   await page.evaluate('0')
-  return JSON.parse(questions().at(-1)!).options.message
+  const { message, detail } = JSON.parse(questions().at(-1)!).options
+  return `${message} ${detail}`
 }
 /** Leaves the terminal beside the canvas. */
 const addRunning = async (...names: [string, ...string[]]) => {

@@ -42,7 +42,9 @@ test('an agent that loses its queue in the middle of a task gets other work', as
   await expect.poll(() => states('q')).toEqual(['completed'])
   await expect.poll(() => states('old')).toBeUndefined()
   const [question] = readFileSync(`${home.dialogs}.asked`, 'utf8').split('\n')
-  expect(JSON.parse(question!).options.message).toBe(
-    'Delete this node? Connected edges (1) will also be removed. A task in work will be canceled: “do what nobody ever hears of”.',
-  )
+  expect(JSON.parse(question!).options).toMatchObject({
+    message: 'Delete this node?',
+    detail:
+      'Connected edges (1) will also be removed.\nA task in work will be canceled: “do what nobody ever hears of”.',
+  })
 })

@@ -29,7 +29,8 @@ function drawMessage({ message, detail, buttons, defaultId, cancelId }) {
   const row = add(body, 'div', { id: 'buttons' })
   buttons.forEach((label, index) => {
     const button = add(row, 'button', { onclick: () => answer(index) }, label)
-    if (index === defaultId) button.className = 'default'
+    // Where Enter calls it off, the other answers are not to be given by accident.
+    if (index !== cancelId) button.className = defaultId === cancelId ? 'danger' : 'default'
     if (index === defaultId) button.focus()
   })
   onEscape(() => answer(cancelId))

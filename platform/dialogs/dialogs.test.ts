@@ -58,12 +58,18 @@ describe('in windows of the browser', () => {
     expect(windows()).toEqual([])
   })
 
-  test('a question of the page holds it up until the user has answered', async () => {
-    desktop.pages.question = '<script>document.title = confirm("Delete this node?")</script>'
+  test.each([
+    ['Delete this relation?', '', 'OK'],
+    ['Delete this node? Its program keeps running.', 'Its program keeps running.', 'OK'],
+    ['Delete this node?\nIts program will be stopped.', 'Its program will be stopped.', 'Cancel'],
+  ])('a question of the page holds it up until the user has answered: %j', async (text, detail, focused) => {
+    desktop.pages.question = `<script>document.title = confirm(${JSON.stringify(text)})</script>`
     const window = desktop.open()
     const loaded = window.loadUrl(`${ORIGIN}/question`)
     const page = await dialog()
-    await page.getByText('Delete this node?').waitFor()
+    await page.getByRole('heading', { name: /^Delete this \w+\?$/ }).waitFor()
+    expect(await page.locator('#detail').textContent()).toBe(detail)
+    expect(await page.locator(':focus').textContent()).toBe(focused)
     await choose(page.getByRole('button', { name: 'OK' }))
     await loaded
     expect(await (await desktop.userAt('/question')).title()).toBe('true')

@@ -7,6 +7,9 @@ import type { DesktopWindow, Dialogs, WindowOptions } from '../types.ts'
 
 export const dialogPage = () => readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
 
+/** That of the page, which comes a moment later. */
+const BACKGROUND = '#16130f'
+
 export interface DialogWindow extends DesktopWindow {
   /** Whoever turns to the owner gets the dialog, until it has closed. */
   stayBefore(owner: DesktopWindow | undefined): void
@@ -28,10 +31,9 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     signal?: AbortSignal,
   ): Promise<unknown> {
     const channels = new ChannelRegistrar()
-    const window = open(
-      { ...size, title: question.options.title, bridgeScript: join(import.meta.dirname, 'dialog-page.js') },
-      channels,
-    )
+    const { title } = question.options
+    const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
+    const window = open({ ...size, title, backgroundColor: BACKGROUND, bridgeScript }, channels)
     window.stayBefore(owner)
     signal?.addEventListener('abort', () => window.destroy())
     channels.handle('dialog', () => ({ ...question, folder }))

@@ -2,7 +2,10 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import type { RunningPrograms } from './programs.ts'
 
-/** The page's yes-or-no question; yes where nobody can be asked. A quit waits for no answer. */
+/**
+ * The page's yes-or-no question; yes where nobody can be asked. What ends with a yes stands on a line of its own: then
+ * Enter means no. A quit waits for no answer.
+ */
 export function confirmDestructive(message: string): boolean {
   if (canvasMutationsQuiesced()) return false
   return globalThis.window?.confirm?.(message) ?? true
@@ -20,10 +23,11 @@ export function confirmDeletion(
   const question = [
     nodes.length === 1 ? 'Delete this node?' : `Delete ${nodes.length} nodes?`,
     edges > 0 && `Connected edges (${edges}) will also be removed.`,
-    nodes.length === 1 ? fateOfProgram(programs) : fateOfPrograms(programs),
-    tasks,
   ]
-  return confirmDestructive(question.filter(Boolean).join(' '))
+  const fates = [nodes.length === 1 ? fateOfProgram(programs) : fateOfPrograms(programs), tasks]
+  const somethingEnds = programs.ending > 0 || tasks !== ''
+  const parts = [question, fates].map((part) => part.filter(Boolean).join(' '))
+  return confirmDestructive(parts.filter(Boolean).join(somethingEnds ? '\n' : ' '))
 }
 
 function fateOfProgram({ ending, staying }: RunningPrograms): string {
