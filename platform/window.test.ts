@@ -102,6 +102,18 @@ test('a load that the browser drops on the way is asked for again', async () => 
   answers.close()
 })
 
+test('a window leaves room for its title, also where it should be higher', async () => {
+  const small = startDesktop()
+  small.platform.app.appendSwitch('screen-info', '{900x600}')
+  const window = small.open({ width: 800, height: 590, minHeight: 580 })
+  small.pages.small = 'small'
+  await window.loadUrl(`${ORIGIN}/small`)
+  const page = await small.userAt('/small')
+  const size = () => page.evaluate('[outerWidth, outerHeight]')
+  await expect.poll(size).toEqual([800, 560])
+  await small.end()
+})
+
 test('a page opens no windows: the handler is told instead', async () => {
   pages.opener =
     '<a id=blank target=_blank href="https://example.org/a">a</a> <a id=plain href="https://example.org/b">b</a>' +

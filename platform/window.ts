@@ -8,6 +8,9 @@ import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
 import type { ChooseFiles } from './views/picture.ts'
 import { WindowViews } from './views/window-views.ts'
 
+/** The window's title is no part of the sizes below, and nothing tells how high the desktop draws it. */
+const TITLE_BAR = 40
+
 export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
   browser(): Promise<Browser>
   /** A blank page for a new window, to be seen until the first load is done. */
@@ -72,9 +75,10 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     this.#browser = browser
     this.#page = page
     const { width, height } = this.#options
-    const sized = this.#bounds((session, windowId) =>
-      session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
-    )
+    const sized = this.#bounds(async (session, windowId, { left, top }) => {
+      const bounds = within(await this.#room(), { left, top, width, height })
+      await session.send('Browser.setWindowBounds', { windowId, bounds })
+    })
     try {
       await this.contents.attach(page)
     } catch (error) {
@@ -162,15 +166,28 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
 
   async place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void> {
     const over = owner instanceof Window ? await owner.#placeOnScreen() : undefined
-    await this.#bounds(async (session, windowId, { width = 0, height: present = 0 }) => {
-      const bounds: Protocol.Browser.Bounds = { width, height: height ?? present }
-      if (over?.windowState === 'normal') {
-        bounds.left = Math.max(0, Math.round(over.left! + (over.width! - width) / 2))
+    await this.#bounds(async (session, windowId, { width, height: present }) => {
+      const bounds = within(await this.#room(), { width, height: height ?? present })
+      if (over && over.windowState !== 'minimized') {
+        bounds.left = Math.max(0, Math.round(over.left! + (over.width! - bounds.width!) / 2))
         bounds.top = Math.max(0, Math.round(over.top! + (over.height! - bounds.height!) / 3))
       }
       await session.send('Browser.setWindowBounds', { windowId, bounds })
     })
     this.focus()
+  }
+
+  /** What the desktop's panels leave free. Nothing when the page is lost before it could say. */
+  async #room(): Promise<Room | undefined> {
+    const expression =
+      '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
+    const answer = this.#page?.session.send('Runtime.evaluate', { expression, returnByValue: true })
+    const lost = Promise.withResolvers<undefined>()
+    const giveUp = () => lost.resolve(undefined)
+    this.contents.once('render-process-gone', giveUp)
+    const told = await Promise.race([answer, lost.promise])
+    this.contents.off('render-process-gone', giveUp)
+    return told?.result.value
   }
 
   async #placeOnScreen(): Promise<Protocol.Browser.Bounds | undefined> {
@@ -194,9 +211,10 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       const { width = minWidth, height = minHeight } = bounds
       this.#minimized = bounds.windowState === 'minimized'
       if (bounds.windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return
+      const wanted = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
       await session.send('Browser.setWindowBounds', {
         windowId,
-        bounds: { width: Math.max(width, minWidth), height: Math.max(height, minHeight) },
+        bounds: within(await this.#room(), wanted),
       })
     })
   }
@@ -218,5 +236,26 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     } catch {
       // The window closed meanwhile.
     }
+  }
+}
+
+interface Room {
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
+/** The wanted size as far as there is room for it, and the place, if one is given, moved into that room. */
+function within(room: Room | undefined, wanted: Protocol.Browser.Bounds): Protocol.Browser.Bounds {
+  if (!room?.width) return wanted
+  const width = Math.min(wanted.width!, room.width)
+  const height = Math.min(wanted.height!, room.height - TITLE_BAR)
+  const { left, top } = wanted
+  return {
+    width,
+    height,
+    left: left && Math.max(room.left, Math.min(left, room.left + room.width - width)),
+    top: top && Math.max(room.top, Math.min(top, room.top + room.height - height)),
   }
 }
