@@ -39,6 +39,43 @@ test('a canvas is loaded in pieces, and misses nothing that happens meanwhile', 
   expect(run(work.readArtifact(queue, 'a'))!.parts).toEqual([picture])
 })
 
+test('a canvas lists results and long letters, and holds none of their contents', () => {
+  const { state, work, run, basis, close } = openWork(join(temporaryHome(), 'state', 'orlend.db'))
+  onTestFinished(close)
+  const at = { sink: desk, basis: basis() }
+  const text = 'é"\n'.repeat(1000)
+  const parts = [picture, { kind: 'text', text }, { kind: 'data', data: [text] }] as const
+  const url = { kind: 'url', url: 'https://a.example/a.png' } as const
+  const metadata = { commit: '4f2a91c' }
+  const artifact = { artifactId: 'a', name: 'Plan', parts: [...parts, url], metadata }
+  run(work.publishArtifact({ ...at, artifact, publishedBy: ada }))
+  const noted = { artifactId: 'b', parts: Array(500).fill(url), metadata: { log: text } }
+  run(work.publishArtifact({ ...at, artifact: noted, publishedBy: ada }))
+  const long: Message = { ...message('long'), parts: [{ kind: 'text', text }], metadata }
+  const mail = { ...at, sentBy: ada, destination: { kind: 'mailbox' } } as const
+  run(work.appendMessage({ ...mail, message: long }))
+  run(work.appendMessage({ ...mail, message: message('a short one') }))
+
+  const read = run(state.read('read', (db) => new CurrentWork().read(db, 'factory')))
+  const [{ artifacts, messages }] = read.snapshots as [WorkSnapshot]
+  const emptied = [
+    { ...picture, bytesBase64: '' },
+    { kind: 'text', text: '' },
+    { kind: 'data', data: null },
+  ]
+  expect(artifacts.items).toEqual([
+    { ...artifact, parts: [...emptied, url] },
+    { artifactId: 'b', parts: Array(100).fill(url) },
+  ])
+  expect(run(work.readArtifact(desk, 'b'))).toEqual(noted)
+  const beginning = [{ kind: 'text', text: text.slice(0, 500) }]
+  expect(messages.items).toEqual([
+    { ...long, parts: beginning, metadata: { ...metadata, onlyBeginning: true } },
+    message('a short one'),
+  ])
+  expect(run(work.readMail(desk, 'long'))).toEqual(long)
+})
+
 test('follows every change, loads only what changed, and is safe from its readers', () => {
   const path = join(temporaryHome(), 'state', 'orlend.db')
   const { state, work, run, basis, close } = openWork(path)

@@ -1,8 +1,7 @@
 import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import type { Artifact, Message, SinkRef, Task, WorkList, WorkSnapshot } from '../../shared/work/types.ts'
-import { withoutBytes } from '../../shared/work/without-bytes.ts'
 import type { StateReader } from '../state/index.ts'
-import { countRecords, loadArtifact, loadMail, loadTasks, sinksWithWork } from './work-snapshots.ts'
+import { countRecords, listArtifacts, listMail, loadTasks, sinksWithWork } from './work-snapshots.ts'
 import type { CanvasWorkProjection } from './work-snapshots.ts'
 
 /**
@@ -61,7 +60,9 @@ export class CurrentWork {
       const key = { ':eventHome': eventHome, ':entityHome': entityHome, ':after': after }
       for (const change of db.all<RecordedChange>(SELECT_CHANGES, key)) {
         if (!this.#canvases.has(change.canvasName) && !this.#loading.has(change.canvasName)) continue
-        this.#news.set(change.canvasName, [...(this.#news.get(change.canvasName) ?? []), change])
+        const news = this.#news.get(change.canvasName)
+        if (news) news.push(change)
+        else this.#news.set(change.canvasName, [change])
       }
     }
   }
@@ -91,30 +92,50 @@ function* loadCanvas(db: StateReader, canvasName: string): Generator<void, Canva
   const workRevision = countRecords(db, canvasName)
   const snapshots: WorkSnapshot[] = []
   for (const nodeId of sinksWithWork(db, canvasName)) {
-    const sink = { canvasName, nodeId }
-    snapshots.push({
-      ...sink,
-      tasks: yield* loadList(db, sink, TASKS),
-      requests: yield* loadList(db, sink, REQUESTS),
-      messages: yield* loadList(db, sink, MESSAGES),
-      artifacts: yield* loadList(db, sink, ARTIFACTS),
-    })
+    snapshots.push(yield* loadSink(db, { canvasName, nodeId }))
   }
   return deepFreeze({ snapshots, workRevision })
+}
+
+function* loadSink(db: StateReader, { canvasName, nodeId }: SinkRef): Generator<void, WorkSnapshot> {
+  const sink = { canvasName, nodeId }
+  return {
+    ...sink,
+    tasks: yield* loadList(db, sink, TASKS),
+    requests: yield* loadList(db, sink, REQUESTS),
+    messages: yield* loadList(db, sink, MESSAGES),
+    artifacts: yield* loadList(db, sink, ARTIFACTS),
+  }
+}
+
+/** A row that no longer decodes fails the read: nothing is skipped or repaired. */
+export const loadSnapshot = (db: StateReader, sink: SinkRef): WorkSnapshot => atOnce(loadSink(db, sink))
+
+export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonly WorkSnapshot[] =>
+  atOnce(loadCanvas(db, canvasName)).snapshots
+
+function atOnce<Value>(pieces: Generator<void, Value>): Value {
+  for (;;) {
+    const { done, value } = pieces.next()
+    if (done) return value
+  }
 }
 
 function* loadList<Item>(
   db: StateReader,
   sink: SinkRef,
-  { ids, load, piece }: ListReader<Item>,
+  { idOf, load, piece, ids, storedIds }: ListReader<Item>,
 ): Generator<void, WorkList<Item>> {
-  const items: Item[] = []
-  const order = db.all<{ id: string }>(ids, [sink.canvasName, sink.nodeId]).map(({ id }) => id)
-  while (items.length < order.length) {
-    items.push(...load(db, sink, order.slice(items.length, items.length + piece)).map(deepFreeze))
+  const read = (sql: string) =>
+    db.all<{ id: string }>(sql, [sink.canvasName, sink.nodeId]).map(({ id }) => id)
+  const [order, stored] = [read(ids), read(storedIds)]
+  const items = new Map<string, Item>()
+  for (let from = 0; from < stored.length; from += piece) {
+    for (const item of load(db, sink, stored.slice(from, from + piece)))
+      items.set(idOf(item), deepFreeze(item))
     yield
   }
-  return { items }
+  return { items: order.map((id) => items.get(id)!) }
 }
 
 function renewCanvas(
@@ -148,12 +169,14 @@ const renewSnapshot = (db: StateReader, known: WorkSnapshot, changed: ReadonlySe
 
 interface ListReader<Item> {
   readonly idOf: (item: Item) => string
-  /** In the order of the ids. */
+  /** Of ids that follow each other in the table: to look up a large row takes longer than to read the next one. */
   readonly load: (db: StateReader, sink: SinkRef, ids: readonly string[]) => readonly Item[]
   /** So many are loaded at a time. */
   readonly piece: number
   readonly count: string
   readonly ids: string
+  /** As they follow each other in the table. */
+  readonly storedIds: string
   readonly lastIds: string
 }
 
@@ -168,17 +191,18 @@ function renewList<Item>(
   const key = [sink.canvasName, sink.nodeId]
   const { items } = list
   const isChanged = (item: Item) => changed.has(idOf(item))
+  const loadOne = (id: string) => load(db, sink, [id])[0]!
   const added = db.get<{ items: number }>(count, key)!.items - items.length
   if (added === 0 && !items.some(isChanged)) return list
-  const renewed = items.map((item) => (isChanged(item) ? load(db, sink, [idOf(item)])[0]! : item))
+  const renewed = items.map((item) => (isChanged(item) ? loadOne(idOf(item)) : item))
   if (added === 0) return { items: renewed }
 
   const known = new Map(renewed.map((item) => [idOf(item), item]))
   const last = db.all<{ id: string }>(lastIds, [...key, added]).map(({ id }) => id)
-  if (!last.some((id) => known.has(id))) return { items: [...renewed, ...load(db, sink, last.reverse())] }
+  if (!last.some((id) => known.has(id))) return { items: [...renewed, ...last.reverse().map(loadOne)] }
   // Another installation tells of older ones, whose place is further up.
   const order = db.all<{ id: string }>(ids, key)
-  return { items: order.map(({ id }) => known.get(id) ?? load(db, sink, [id])[0]!) }
+  return { items: order.map(({ id }) => known.get(id) ?? loadOne(id)) }
 }
 
 const listIn = (table: string, id: string, ...order: readonly string[]) => {
@@ -186,6 +210,8 @@ const listIn = (table: string, id: string, ...order: readonly string[]) => {
   return {
     count: `SELECT count(*) AS items FROM ${table} WHERE canvas_name = ? AND node_id = ?`,
     ids: `${select} ${order.join(', ')}`,
+    // Sorted by hand: in the order of the table the database would read the table itself, with all that it holds.
+    storedIds: `${select} +${id}`,
     lastIds: `${select} ${order.map((column) => `${column} DESC`).join(', ')} LIMIT ?`,
   }
 }
@@ -203,13 +229,13 @@ const REQUESTS: ListReader<Task> = {
 }
 const MESSAGES: ListReader<Message> = {
   idOf: ({ messageId }) => messageId,
-  load: (db, sink, ids) => ids.map((id) => loadMail(db, sink, id)),
-  piece: 100,
+  load: (db, sink, ids) => listMail(db, sink, ids[0]!, ids.at(-1)!),
+  piece: 10,
   ...listIn('work_messages', 'message_id', 'position'),
 }
 const ARTIFACTS: ListReader<Artifact> = {
   idOf: ({ artifactId }) => artifactId,
-  load: (db, sink, ids) => ids.map((id) => withoutBytes(loadArtifact(db, sink, id)!)),
+  load: (db, sink, ids) => listArtifacts(db, sink, ids[0]!, ids.at(-1)!),
   piece: 10,
   ...listIn('work_artifacts', 'artifact_id', 'artifact_id'),
 }

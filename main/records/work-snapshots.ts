@@ -1,8 +1,11 @@
 import { artifact, message, task } from '../../shared/work/decoders.ts'
+import { CUT_MAIL } from '../../shared/work/delivery.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
+import { isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type {
   ActorSeatId,
   Artifact,
+  CanvasTask,
   InstallationId,
   Message,
   WorkMetadata,
@@ -36,21 +39,6 @@ const SELECT_SINKS = `SELECT node_id AS nodeId FROM work_tasks WHERE canvas_name
 export const sinksWithWork = (db: StateReader, canvasName: string): readonly string[] =>
   db.all<{ nodeId: string }>(SELECT_SINKS, { ':canvas': canvasName }).map(({ nodeId }) => nodeId)
 
-export const snapshotsForCanvas = (db: StateReader, canvasName: string): readonly WorkSnapshot[] =>
-  sinksWithWork(db, canvasName).map((nodeId) => loadSnapshot(db, { canvasName, nodeId }))
-
-/** A row that no longer decodes fails the read: nothing is skipped or repaired. */
-export function loadSnapshot(db: StateReader, sink: SinkRef): WorkSnapshot {
-  return {
-    canvasName: sink.canvasName,
-    nodeId: sink.nodeId,
-    tasks: { items: loadLaneTasks(db, sink, 'task') },
-    requests: { items: loadLaneTasks(db, sink, 'request') },
-    messages: { items: loadInbox(db, sink) },
-    artifacts: { items: loadArtifacts(db, sink) },
-  }
-}
-
 /** Requests have the shape of tasks and a table of their own. */
 export type Lane = 'task' | 'request'
 
@@ -79,13 +67,9 @@ const bothLanes = (select: (table: string, id: string) => string) => ({
   request: select('work_requests', 'request_id'),
 })
 const WANTED = 'IN (SELECT value FROM json_each(?))'
-const SELECT_IDS = bothLanes(
-  (table, id) =>
-    `SELECT ${id} AS id FROM ${table} WHERE canvas_name = ? AND node_id = ? ORDER BY created_at, ${id}`,
-)
 const SELECT_ITEMS = bothLanes(
   (table, id) =>
-    `SELECT ${id} AS id, ${ITEM} FROM ${table} WHERE canvas_name = ? AND node_id = ? AND ${id} ${WANTED}`,
+    `SELECT ${id} AS id, ${ITEM}, updated_at FROM ${table} WHERE canvas_name = ? AND node_id = ? AND ${id} ${WANTED}`,
 )
 const SELECT_ITEM = bothLanes(
   (table, id) =>
@@ -119,25 +103,28 @@ export function loadTask(db: StateReader, lane: Lane, sink: SinkRef, itemId: str
   return { row, task: decoded(task, taskFromRow(row, thread)) }
 }
 
-export function loadLaneTasks(db: StateReader, sink: SinkRef, lane: Lane): readonly Task[] {
-  const ids = db.all<{ id: string }>(SELECT_IDS[lane], [sink.canvasName, sink.nodeId]).map(({ id }) => id)
-  return loadTasks(db, lane, sink, ids)
-}
-
 /** In the order of the ids. There may be thousands: they are read in one go. */
 export function loadTasks(
   db: StateReader,
   lane: Lane,
   sink: SinkRef,
   ids: readonly string[],
-): readonly Task[] {
+): readonly CanvasTask[] {
   if (ids.length === 0) return []
   const wanted = JSON.stringify(ids)
-  const rows = db.all<ItemRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId, wanted])
+  const rows = db.all<ListedRow>(SELECT_ITEMS[lane], [sink.canvasName, sink.nodeId, wanted])
   const items = new Map(rows.map((row) => [row.id, row]))
   const messages = db.all<MessageRow>(SELECT_THREADS, [sink.canvasName, sink.nodeId, lane, wanted])
   const threads = Map.groupBy(messages, (message) => message.task_id)
-  return ids.map((id) => decoded(task, taskFromRow(items.get(id)!, threads.get(id))))
+  return ids.map((id) => {
+    const row = items.get(id)!
+    const item = decoded(task, taskFromRow(row, threads.get(id)))
+    return isTerminalTaskState(item.state) ? { ...item, endedAt: row.updated_at } : item
+  })
+}
+
+interface ListedRow extends ItemRow {
+  readonly updated_at: string
 }
 
 const taskFromRow = (row: ItemRow, thread: readonly MessageRow[] = []) => ({
@@ -166,43 +153,80 @@ const THREADS = `SELECT message_id, role, parts_json, item_id AS task_id, contex
   WHERE canvas_name = ? AND node_id = ? AND parent_lane = ?`
 const SELECT_THREAD = `${THREADS} AND item_id = ? ORDER BY position`
 const SELECT_THREADS = `${THREADS} AND item_id ${WANTED} ORDER BY item_id, position`
-const INBOX = `SELECT message_id, role, parts_json, task_id, context_id,
-  reference_task_ids_json, metadata_json, accepted_at FROM work_messages
-  LEFT JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name AND delivered_node_id = node_id
-    AND delivery_id = message_id AND delivered_item_kind = 'message'
-  WHERE canvas_name = ? AND node_id = ?`
-const SELECT_INBOX = `${INBOX} ORDER BY position`
-const SELECT_MAIL = `${INBOX} AND message_id = ?`
+/**
+ * Agents write letters and hand in results by the thousand, each as large as a picture. Canvases list them, and whoever
+ * opens one asks for the rest. The database cuts them: here it would take ten times as long.
+ */
+const LISTED_BYTES = 2000
+const LISTED_PARTS = 100
+
+const ifShort = (column: string) =>
+  `CASE WHEN octet_length(${column}) <= ${LISTED_BYTES} THEN ${column} END AS ${column}`
+const partsWith = (textChars: number) => `(SELECT json_group_array(json(part)) FROM (
+    SELECT json_replace(value, '$.text', substr(value ->> 'text', 1, ${textChars}), '$.bytesBase64', '',
+      '$.data', NULL, '$.url', substr(value ->> 'url', 1, 500), '$.mediaType', substr(value ->> 'mediaType', 1, 100)
+    ) AS part FROM jsonb_each(parts_json) LIMIT ${LISTED_PARTS}
+  ))`
+
+const inbox = (contents: string) => `SELECT message_id, role, task_id, accepted_at, ${contents}
+  FROM work_messages LEFT JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name
+    AND delivered_node_id = node_id AND delivery_id = message_id AND delivered_item_kind = 'message'
+  WHERE canvas_name = :canvas AND node_id = :node`
+const WHOLE_MAIL = inbox('parts_json, context_id, reference_task_ids_json, metadata_json, 0 AS is_cut')
+const SELECT_MAIL = `${WHOLE_MAIL} AND message_id = :id`
+const MAIL_TEXTS = ['context_id', 'reference_task_ids_json', 'metadata_json']
+const LIST_MAIL = `${inbox(`${MAIL_TEXTS.map(ifShort).join(', ')},
+  max(${['parts_json', ...MAIL_TEXTS].map((column) => `octet_length(ifnull(${column}, ''))`).join(', ')}) > ${LISTED_BYTES} AS is_cut,
+  CASE WHEN octet_length(parts_json) <= ${LISTED_BYTES} THEN parts_json ELSE ${partsWith(500)} END AS parts_json`)}
+  AND message_id BETWEEN :first AND :last`
 /** A seat takes its mail in order, so what is left comes after the last that it took, however much there was before. */
-const SELECT_UNDELIVERED = `${INBOX} AND position > coalesce((
+const SELECT_NEXT_MAIL = `${WHOLE_MAIL} AND role <> 'agent' AND position > max(coalesce((
     SELECT position FROM work_messages JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name
       AND delivered_node_id = node_id AND delivery_id = message_id AND delivered_item_kind = 'message'
-    WHERE canvas_name = ? AND node_id = ? ORDER BY position DESC LIMIT 1
-  ), -1) ORDER BY position`
+    WHERE canvas_name = :canvas AND node_id = :node ORDER BY position DESC LIMIT 1
+  ), -1), coalesce((
+    SELECT position FROM work_messages WHERE canvas_name = :canvas AND node_id = :node AND message_id = :after
+  ), -1)) ORDER BY position LIMIT 1`
 
 interface InboxRow extends MessageRow {
   readonly accepted_at: string | null
+  readonly is_cut: number
 }
 
-const loadInbox = (db: StateReader, sink: SinkRef): readonly Message[] =>
-  db.all<InboxRow>(SELECT_INBOX, [sink.canvasName, sink.nodeId]).map(mailFromRow)
+/** The letters of an inbox whose ids lie between these two. */
+export const listMail = (db: StateReader, sink: SinkRef, first: string, last: string): readonly Message[] =>
+  db.all<InboxRow>(LIST_MAIL, { ...atSink(sink), ':first': first, ':last': last }).map(mailFromRow)
 
-export const loadMail = (db: StateReader, sink: SinkRef, messageId: string): Message =>
-  mailFromRow(db.get<InboxRow>(SELECT_MAIL, [sink.canvasName, sink.nodeId, messageId])!)
+export function loadMail(db: StateReader, sink: SinkRef, messageId: string): Message | undefined {
+  const row = db.get<InboxRow>(SELECT_MAIL, { ...atSink(sink), ':id': messageId })
+  return row && mailFromRow(row)
+}
+
+/** The oldest letter that no seat has taken yet, or the one that follows another. What an agent has said itself is none. */
+export function loadNextMail(
+  db: StateReader,
+  sink: SinkRef,
+  after: string | null = null,
+): Message | undefined {
+  const row = db.get<InboxRow>(SELECT_NEXT_MAIL, { ...atSink(sink), ':after': after })
+  return row && mailFromRow(row)
+}
+
+const atSink = ({ canvasName, nodeId }: SinkRef) => ({ ':canvas': canvasName, ':node': nodeId })
 
 function mailFromRow(row: InboxRow): Message {
   const mail = decoded(message, messageFromRow(row))
-  if (row.accepted_at === null) return mail
-  // Times may be any text.
-  const deliveredAt = Date.parse(row.accepted_at) || 0
-  return { ...mail, metadata: { ...mail.metadata, deliveredAt } }
+  if (row.accepted_at === null && !row.is_cut) return mail
+  return {
+    ...mail,
+    metadata: {
+      ...mail.metadata,
+      // Times may be any text.
+      ...(row.accepted_at !== null && { deliveredAt: Date.parse(row.accepted_at) || 0 }),
+      ...(row.is_cut && CUT_MAIL),
+    },
+  }
 }
-
-/** The part of an inbox that no seat has taken yet, oldest first. */
-export const loadUndelivered = (db: StateReader, sink: SinkRef): readonly Message[] =>
-  db
-    .all<InboxRow>(SELECT_UNDELIVERED, [sink.canvasName, sink.nodeId, sink.canvasName, sink.nodeId])
-    .map(mailFromRow)
 
 const messageFromRow = (row: MessageRow) => ({
   messageId: row.message_id,
@@ -224,13 +248,22 @@ interface ArtifactRow {
   readonly metadata_json: string | null
 }
 
-const ARTIFACTS = `SELECT artifact_id, name, parts_json, task_canvas_name, task_node_id, task_id,
-  metadata_json FROM work_artifacts WHERE canvas_name = ? AND node_id = ?`
-const SELECT_ARTIFACTS = `${ARTIFACTS} ORDER BY artifact_id`
-const SELECT_ARTIFACT = `${ARTIFACTS} AND artifact_id = ?`
+const artifacts = (
+  contents: string,
+) => `SELECT artifact_id, task_canvas_name, task_node_id, task_id, ${contents}
+  FROM work_artifacts WHERE canvas_name = ? AND node_id = ?`
+const SELECT_ARTIFACT = `${artifacts('name, parts_json, metadata_json')} AND artifact_id = ?`
+const LIST_ARTIFACTS = `${artifacts(`substr(name, 1, 200) AS name, ${ifShort('metadata_json')}, ${partsWith(0)} AS parts_json`)}
+  AND artifact_id BETWEEN ? AND ?`
 
-const loadArtifacts = (db: StateReader, sink: SinkRef): readonly Artifact[] =>
-  db.all<ArtifactRow>(SELECT_ARTIFACTS, [sink.canvasName, sink.nodeId]).map(artifactFromRow)
+/** The results of a library whose ids lie between these two. */
+export const listArtifacts = (
+  db: StateReader,
+  { canvasName, nodeId }: SinkRef,
+  first: string,
+  last: string,
+): readonly Artifact[] =>
+  db.all<ArtifactRow>(LIST_ARTIFACTS, [canvasName, nodeId, first, last]).map(artifactFromRow)
 
 export function loadArtifact(db: StateReader, sink: SinkRef, artifactId: string): Artifact | undefined {
   const row = db.get<ArtifactRow>(SELECT_ARTIFACT, [sink.canvasName, sink.nodeId, artifactId])

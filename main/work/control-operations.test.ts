@@ -1,12 +1,16 @@
 import { describe, expect, it } from 'vitest'
-import { seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
+import { agent, canvas, seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
+import { globalStampRuntime } from '../../shared/canvas/stamp-runtime.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
+import { CUT_MAIL } from '../../shared/work/delivery.ts'
+import { makeTextParts } from '../../shared/work/messages.ts'
+import type { Message } from '../../shared/work/types.ts'
 import { dispatchOp } from './control-operations.ts'
 import type { SeatGates } from './control-operations.ts'
-import { factory, openControlServices } from './control.fixture.ts'
+import { board, factory, openControlServices } from './control.fixture.ts'
 
-const caller = { canvasName: factory, nodeId: 'w1' }
+const caller = { canvasName: factory, nodeId: 'w1', occupant: 'agent:claude@pid:1' }
 const me = seatOf('w1')
 const ulid = expect.stringMatching(/^[0-9A-Z]{26}$/)
 
@@ -56,6 +60,33 @@ describe('reads', () => {
     const { items } = (await open().ask(op, args)) as { items: { id?: string; messageId?: string }[] }
     expect(items.map(({ id, messageId }) => id ?? messageId)).toEqual(ids)
   })
+
+  it('tells letters in full, the newest that one answer has room for', async () => {
+    const letter = (messageId: string, text: string): Message => ({
+      messageId,
+      role: 'user',
+      parts: makeTextParts(text),
+    })
+    const cut = { ...letter('long', 'who'), metadata: CUT_MAIL }
+    const items = [letter('old', ''), letter('large', 'x'.repeat(8_000_000)), cut, letter('new', 'Hi')]
+    const doc = canvas([...board.nodes.slice(0, 1), agent('w2', { messages: { items } })], board.edges)
+    expect(await open({ doc }).ask('msg.list', { target: 'w2' })).toEqual({
+      target: 'w2',
+      items: [letter('long', 'whole'), letter('new', 'Hi')],
+      left_out: '2 older ones: one answer has no room for them',
+    })
+  })
+})
+
+it('records which step a result proves', async () => {
+  const { ask } = open()
+  const publish = (metadata: object) =>
+    ask('artifact.publish', { target: 'results', artifactId: 'log', parts: [], metadata })
+  await publish({ commit: '4f2a91c' })
+  await publish({ proofStep: 'tests', inputsHash: 'abc' })
+  expect(globalStampRuntime.stampView(factory).get('results')).toMatchObject([
+    { step: 'tests', inputsHash: 'abc', seat: 'w1', occupant: caller.occupant, evidenceRefs: ['log'] },
+  ])
 })
 
 describe('changes', () => {
@@ -204,6 +235,7 @@ describe('refuses', () => {
     ['task_not_found', 'gone', { type: 'UnknownTarget' }],
     ['canvas_not_found', 'gone', { type: 'StaleNodeRef' }],
     ['illegal_kind', 'no queue', { type: 'ScopeError' }],
+    ['too_many_questions', 'many', { type: 'Blocked', details: { retryable: true } }],
     ['not_stored', 'database is locked', { type: 'InternalError', details: { retryable: true } }],
     ['invalid', 'not here', { type: 'InputError' }],
   ])('what the work service refuses: %s', async (code, message, body) => {
@@ -239,7 +271,13 @@ it('stops an agent that has asked the operator until the answer is there', async
     blocked: true,
     stop_directive: { message: 'wait for r1' },
   })
-  expect(blocks.get('w1')).toEqual({ ...caller, requestId: 'r1', target: 'ask', brief: 'Which one?' })
+  expect(blocks.get('w1')).toMatchObject({
+    canvasName: factory,
+    nodeId: 'w1',
+    requestId: 'r1',
+    target: 'ask',
+    brief: 'Which one?',
+  })
   await expect(ask('tasks.list', { target: 'todo' })).rejects.toEqual(
     refused('Blocked', {
       message: 'wait for r1',

@@ -1,6 +1,8 @@
 import type { Effect } from 'effect'
 import { nodeKind, roleOfNode } from '../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
+import { artifactPublishAuthority, extractProofStamp } from '../../shared/canvas/proof-stamps.ts'
+import { globalStampRuntime } from '../../shared/canvas/stamp-runtime.ts'
 import type { ActorRef, CanvasDoc, CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
 import type { TargetWorkOp, WorkOpName } from '../../shared/canvas/work-operations.ts'
 import {
@@ -15,18 +17,32 @@ import type { WorkCallResult, WorkErrorCode } from '../../shared/ipc/records/can
 import { WORK_PROTOCOL_VERSION } from '../../shared/work/control-protocol.ts'
 import { ESCALATED } from '../../shared/work/answers.ts'
 import { part, taskState, workMetadata } from '../../shared/work/decoders.ts'
-import { isMessageDelivered } from '../../shared/work/delivery.ts'
+import { isCutMail, isMessageDelivered } from '../../shared/work/delivery.ts'
 import { makeUserMessage, signedMail } from '../../shared/work/messages.ts'
 import { decode, list, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
 import { isClaimedState, isTerminalTaskState } from '../../shared/work/task-states.ts'
-import type { ActorSeatId, Artifact, WorkMetadata, Part, Task, TaskState } from '../../shared/work/types.ts'
+import type {
+  ActorSeatId,
+  Artifact,
+  Message,
+  WorkMetadata,
+  Part,
+  Task,
+  TaskState,
+} from '../../shared/work/types.ts'
 import { withoutThread } from '../../shared/work/without-thread.ts'
 import { CanvasesService } from '../canvas/index.ts'
+import { WorkRepository } from '../records/index.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 import { newId } from './new-id.ts'
 import { WorkService } from './work-service.ts'
+
+/** The node of an agent, and its process that asks. */
+export interface WorkCaller extends NodeRef {
+  readonly occupant: string
+}
 
 /** An agent that has asked the operator and may not work until the answer is there. */
 export interface SeatBlock extends NodeRef {
@@ -52,7 +68,9 @@ export interface SeatGates {
 }
 
 export interface WorkOperationContext {
-  readonly run: <A, E>(operation: Effect.Effect<A, E, CanvasesService | WorkService>) => Promise<A>
+  readonly run: <A, E>(
+    operation: Effect.Effect<A, E, CanvasesService | WorkRepository | WorkService>,
+  ) => Promise<A>
   /** Of the application. */
   readonly version: string
   readonly gates: SeatGates
@@ -72,7 +90,7 @@ export const WORK_AUTHORING_LABELS: { readonly [op in WorkOpName]?: string } = {
 export async function dispatchOp(
   op: WorkOpName,
   args: unknown,
-  caller: NodeRef,
+  caller: WorkCaller,
   context: WorkOperationContext,
 ): Promise<unknown> {
   const { run, version } = context
@@ -92,14 +110,15 @@ export async function dispatchOp(
 }
 
 /** The caller's node and its canvas as they stand now. */
-interface Seat extends NodeRef {
+interface Seat extends WorkCaller {
   readonly node: CanvasNode
   readonly board: CanvasDoc
   readonly actorRefs: readonly ActorRef[]
   readonly context: WorkOperationContext
 }
 
-async function readSeat({ canvasName, nodeId }: NodeRef, context: WorkOperationContext): Promise<Seat> {
+async function readSeat(caller: WorkCaller, context: WorkOperationContext): Promise<Seat> {
+  const { canvasName, nodeId } = caller
   const { doc, actorRefs } = await context
     .run(CanvasesService.use(({ read }) => read(canvasName)))
     .catch((error: Error) =>
@@ -109,7 +128,7 @@ async function readSeat({ canvasName, nodeId }: NodeRef, context: WorkOperationC
       }),
     )
   const node = findNode(doc, nodeId)
-  if (node) return { canvasName, nodeId, node, board: doc, actorRefs, context }
+  if (node) return { ...caller, node, board: doc, actorRefs, context }
   return refuse('StaleNodeRef', `caller node "${nodeId}" not found on canvas`, {
     path: 'caller',
     received: nodeId,
@@ -283,12 +302,13 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       taskId: optional(text),
       delivered: howMany,
     }),
-    ({ target, taskId, delivered }, _seat, node) => {
+    async ({ target, taskId, delivered }, seat, node) => {
       if (!taskId) {
         const items = node.devev?.messages?.items ?? []
-        if (delivered !== 'newest') return { target, items }
+        if (delivered !== 'newest') return { target, ...(await readMail(items, target, seat)) }
         const all = `orlend msg list --target ${target} --delivered all`
-        return { target, ...openAndNewest(items, isMessageDelivered, all) }
+        const newest = openAndNewest(items, isMessageDelivered, all)
+        return { target, ...newest, ...(await readMail(newest.items, target, seat)) }
       }
       const items = nodeKind(node) === 'task' ? node.devev?.tasks?.items : node.devev?.requests?.items
       const item = items?.find(({ id }) => id === taskId)
@@ -365,11 +385,11 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
         ...(task && { task: { kind: 'task', itemId: task.id, sink: { canvasName, nodeId: task.target } } }),
       }
       const publisher = actorRefOf(seat)
-      return exposed(
-        await change(seat, ({ workArtifactPublish }) =>
-          workArtifactPublish(canvasName, target, artifact, publisher),
-        ),
+      const published = await change(seat, ({ workArtifactPublish }) =>
+        workArtifactPublish(canvasName, target, artifact, publisher),
       )
+      recordProof(artifact, target, seat)
+      return exposed(published)
     },
   ),
 }
@@ -384,6 +404,36 @@ function openAndNewest<Item>(items: readonly Item[], isOver: (item: Item) => boo
   return {
     items: items.filter((item) => !hidden.has(item)),
     left_out: `${left.length} older ones: \`${callForAll}\` shows them`,
+  }
+}
+
+/** A result may prove that a step was done with certain inputs. */
+function recordProof(artifact: Artifact, sinkNodeId: string, { canvasName, nodeId, occupant }: Seat): void {
+  const authority = artifactPublishAuthority({ canvasName, seat: nodeId, occupant, sinkNodeId })
+  const stamp = extractProofStamp(authority, artifact)
+  if (stamp) globalStampRuntime.recordStamp(authority, stamp)
+}
+
+/** An agent gets little of its work done with more, and the next call can be for a part of it. */
+const MOST_MAIL_CHARS = 8_000_000
+
+/** Canvases hold only the beginning of a long letter. The newest that one answer has room for are told in full. */
+async function readMail(letters: readonly Message[], nodeId: string, { canvasName, context }: Seat) {
+  const items: Message[] = []
+  let room = MOST_MAIL_CHARS
+  for (const letter of letters.toReversed()) {
+    const { messageId } = letter
+    const whole = isCutMail(letter)
+      ? await context.run(WorkRepository.use(({ readMail }) => readMail({ canvasName, nodeId }, messageId)))
+      : letter
+    room -= JSON.stringify(whole).length
+    if (room < 0) break
+    items.push(whole!)
+  }
+  const left = letters.length - items.length
+  return {
+    items: items.reverse(),
+    ...(left > 0 && { left_out: `${left} older ones: one answer has no room for them` }),
   }
 }
 
@@ -461,6 +511,12 @@ function refuseChange(
         retryable,
         hint: 'connect the nodes',
         next_step: 'target a node of the required kind via an edge',
+      })
+    case 'too_many_questions':
+      return refuse('Blocked', message, {
+        retryable: true,
+        next_step:
+          'go on with what needs no answer, or stop work; ask again when the operator has answered some of them',
       })
     case 'not_stored':
       return refuse('InternalError', message, {

@@ -1,5 +1,4 @@
 import { resolveCallerAcrossCanvases } from '../../shared/canvas/caller.ts'
-import type { NodeRef } from '../../shared/canvas/types.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { decodeWorkRequest, workErr, workOk } from '../../shared/work/control-protocol.ts'
@@ -8,10 +7,10 @@ import type { WorkErrorBody } from '../../shared/work/types.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { CanvasesService, MainAuthoringRefused } from '../canvas/index.ts'
 import type { MainAuthoringGate } from '../canvas/index.ts'
-import type { ProcessAdmission, ProcessPrincipal } from '../process/index.ts'
+import type { ProcessAdmission } from '../process/index.ts'
 import { safeEqualToken } from '../socket/index.ts'
 import { dispatchOp, WORK_AUTHORING_LABELS } from './control-operations.ts'
-import type { WorkOperationContext } from './control-operations.ts'
+import type { WorkCaller, WorkOperationContext } from './control-operations.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 
 export interface WorkRequestContext extends WorkOperationContext {
@@ -27,9 +26,11 @@ export interface WorkPeer {
   readonly dispatch: <A>(op: WorkOpName, stage: () => Promise<A>) => Promise<A>
 }
 
+type Identity = Extract<ProcessAdmission, { readonly ok: true }>
+
 export interface AdmittedWork {
   readonly request: WorkRequestEnvelope
-  readonly principal: ProcessPrincipal
+  readonly identity: Identity
 }
 
 /** Every line gets one answer, whatever it holds: either its refusal here, or that of the work that it asks for. */
@@ -41,21 +42,21 @@ export async function admitWorkLine(
   let request: WorkRequestEnvelope | undefined
   try {
     request = parseWorkLine(line)
-    return { request, principal: await admitWorkIdentity(request.token, peer, context) }
+    return { request, identity: await admitWorkIdentity(request.token, peer, context) }
   } catch (error) {
     return { refusal: workErr(errorBodyOf(error), request) }
   }
 }
 
 export async function answerWorkRequest(
-  { request, principal }: AdmittedWork,
+  { request, identity }: AdmittedWork,
   peer: WorkPeer,
   context: WorkRequestContext,
 ): Promise<WorkResponse> {
   try {
     const { op, args } = request
     const label = WORK_AUTHORING_LABELS[op]
-    const stage = async () => dispatchOp(op, args, await resolveWorkCaller(principal, context), context)
+    const stage = async () => dispatchOp(op, args, await resolveWorkCaller(identity, context), context)
     const data = await peer.dispatch(op, () =>
       label === undefined ? stage() : context.authoringGate.run(label, stage),
     )
@@ -89,7 +90,7 @@ async function admitWorkIdentity(
   token: string,
   peer: WorkPeer,
   context: WorkRequestContext,
-): Promise<ProcessPrincipal> {
+): Promise<Identity> {
   if (!safeEqualToken(token, context.token)) {
     refuse('AuthError', 'invalid or missing work control token', {
       retryable: true,
@@ -97,7 +98,7 @@ async function admitWorkIdentity(
     })
   }
   const identity = await peer.identify()
-  if (identity.ok) return identity.principal
+  if (identity.ok) return identity
   return refuse('AuthError', identity.message, {
     retryable: identity.denial === 'peer_pid_unavailable',
     next_step: WAYS_IN[identity.denial],
@@ -112,7 +113,10 @@ const WAYS_IN = {
   peer_pid_unavailable: 'ensure the CLI runs as a child of a live Orlend Ruvoded agent process',
 }
 
-async function resolveWorkCaller(principal: ProcessPrincipal, { run }: WorkRequestContext): Promise<NodeRef> {
+async function resolveWorkCaller(
+  { principal, peerPid }: Identity,
+  { run }: WorkRequestContext,
+): Promise<WorkCaller> {
   const documents = await run(CanvasesService.use(({ liveDocuments }) => liveDocuments)).catch(() =>
     refuse('StaleNodeRef', 'live canvas authority is unavailable', {
       retryable: true,
@@ -127,7 +131,8 @@ async function resolveWorkCaller(principal: ProcessPrincipal, { run }: WorkReque
     })
   }
   const { canvasName, nodeId } = resolution.caller
-  return { canvasName, nodeId }
+  const name = principal.agentKey ?? principal.bindingId ?? principal.nodeId ?? 'unknown'
+  return { canvasName, nodeId, occupant: `agent:${name}@pid:${peerPid}` }
 }
 
 function errorBodyOf(error: unknown): WorkErrorBody {

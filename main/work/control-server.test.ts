@@ -124,12 +124,13 @@ it('answers the program of an agent, however its lines arrive', async () => {
 
 it('says so when an answer is too long to be sent', async () => {
   const parts = [{ kind: 'text', text: 'x'.repeat(65 * 1024 * 1024) }] as const
-  const messages = { items: [{ messageId: 'long', role: 'user', parts }] } as const
+  const history = [{ messageId: 'long', role: 'user', parts }] as const
+  const tasks = { items: [{ id: 'long', state: 'submitted', history }] } as const
   const nodes = board.nodes.map((node) =>
-    node.id === 'w2' ? { ...node, devev: { ...node.devev, messages } } : node,
+    node.id === 'todo' ? { ...node, devev: { ...node.devev, tasks } } : node,
   )
   await restart(openControlServices({ doc: { ...board, nodes } }).context)
-  expect(await ask(request('msg.list', { id: '1', args: { target: 'w2' } }))).toMatchObject({
+  expect(await ask(request('tasks.list', { id: '1', args: { target: 'todo' } }))).toMatchObject({
     id: '1',
     error: { type: 'InputError', message: 'the answer has more than 64 MB' },
   })

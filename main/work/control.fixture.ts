@@ -1,8 +1,11 @@
 import { Effect } from 'effect'
 import { agent, canvas, edge, inbox, note, queue, seatOf, task } from '../../shared/canvas/fixtures.ts'
 import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import { makeTextParts } from '../../shared/work/messages.ts'
+import type { SinkRef } from '../../shared/work/types.ts'
 import { CanvasesService } from '../canvas/canvases-service.ts'
 import type { SeatBlock, WorkOperationContext } from './control-operations.ts'
+import { WorkRepository } from '../records/work-repository.ts'
 import { WorkService } from './work-service.ts'
 
 const letter = (id: string) => ({ messageId: id, role: 'user', parts: [] }) as const
@@ -67,6 +70,11 @@ export function openControlServices({
     read: () => Effect.succeed({ name: factory, doc, actorRefs, revision: 'r', workRevision: '0' }),
   } as unknown as CanvasesService['Service']
 
+  const repository = {
+    readMail: (_sink: SinkRef, id: string) =>
+      Effect.succeed({ ...letter(id), parts: makeTextParts('whole') }),
+  } as unknown as WorkRepository['Service']
+
   const context: WorkOperationContext = {
     version: '1.2.3',
     run: (operation) =>
@@ -74,6 +82,7 @@ export function openControlServices({
         operation.pipe(
           Effect.provideService(CanvasesService, canvases),
           Effect.provideService(WorkService, work),
+          Effect.provideService(WorkRepository, repository),
         ),
       ),
     gates: {

@@ -71,6 +71,15 @@ it('gives an agent its mail in order, one message for each turn, and notes the t
   for (const time of await delivered()) expect(time).toBeGreaterThanOrEqual(before)
 })
 
+it('does not tell an agent what it has said itself', async () => {
+  seat.free = false
+  const own: Message = { ...letter('I said so'), role: 'agent' }
+  await done(factory.work.workMessageAppend('factory', 'w2', null, own, factory.actor('w1')))
+  await send('Go on')
+  becomeFree()
+  await gets('Go on')
+})
+
 it('waits for a paused agent until its canvas plays again', async () => {
   seat.paused = true
   await send('hello')

@@ -4,7 +4,6 @@ import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { ActorDeliverySurface } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
-import { isPendingDelivery } from '../../shared/work/delivery.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { Message, SinkRef } from '../../shared/work/types.ts'
 import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
@@ -19,7 +18,7 @@ interface Options {
     CanvasesService['Service'],
     'liveDocuments' | 'activeActorRefs' | 'activeIntentWitness'
   >
-  readonly work: Pick<WorkRepositoryShape, 'undeliveredMessages' | 'acceptDelivery'>
+  readonly work: Pick<WorkRepositoryShape, 'nextMail' | 'acceptDelivery'>
   readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
   readonly type: ManagedPulseWriter
 }
@@ -57,11 +56,14 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
   }
 
   const deliverPending = async (inbox: SinkRef): Promise<void> => {
-    const messages = await Effect.runPromise(work.undeliveredMessages(inbox))
-    for (const message of messages.filter(isPendingDelivery)) {
+    let after: string | undefined
+    for (;;) {
+      const message = await Effect.runPromise(work.nextMail(inbox, after))
+      if (!message) return
       // Typing and noting are one: a quit waits for both, or prevents both.
       const isTaken = await runMainAuthoring('delivery.message-stamp', () => deliverOne(inbox, message))
       if (!isTaken) return
+      after = message.messageId
     }
   }
 

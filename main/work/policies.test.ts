@@ -194,3 +194,20 @@ it.each([
   expect(policies.requestStillBlocking(doc, { target: 'requests', requestId })).toBe(blocked)
   expect(policies.requestStillBlocking(doc, { target: 'deleted', requestId })).toBe(false)
 })
+
+it('lets an agent ask again only when some of its hundred questions are answered', () => {
+  const asked = Array.from({ length: 100 }, (_, index) => task(`${index}`, 'input-required', 'coder'))
+  const ask = (first: Task, raiser = 'coder') =>
+    policies.workRequestCreate(
+      canvas([inbox('requests'), inbox('others', [first, ...asked.slice(1)])]),
+      'factory',
+      'requests',
+      'May I?',
+      undefined,
+      counting(),
+      seatOf(raiser),
+    )
+  expect(() => ask(asked[0]!)).toThrow(expect.objectContaining({ code: 'too_many_questions' }))
+  expect(ask(asked[0]!, 'tester').task.state).toBe('input-required')
+  expect(ask(task('0', 'completed', 'coder')).task.state).toBe('input-required')
+})

@@ -17,7 +17,13 @@ import type { ActorRef, Artifact, Message, WorkMetadata, Task, TaskState } from 
 // operation adds or changes, or says what is wrong. It changes nothing.
 
 export class WorkError extends Data.TaggedError('WorkError')<{
-  readonly code: 'node_not_found' | 'illegal_kind' | 'task_not_found' | 'illegal_transition' | 'invalid'
+  readonly code:
+    | 'node_not_found'
+    | 'illegal_kind'
+    | 'task_not_found'
+    | 'illegal_transition'
+    | 'too_many_questions'
+    | 'invalid'
   readonly message: string
 }> {}
 
@@ -133,6 +139,9 @@ export function workMessageAppend(
   return { message: { ...message, contextId, ...(taskId && { taskId }) } }
 }
 
+/** The operator answers no more in a day, and an agent that asks in a loop would fill the canvas. */
+const MOST_OPEN_QUESTIONS = 100
+
 export function workRequestCreate(
   doc: CanvasDoc,
   canvasName: string,
@@ -146,9 +155,15 @@ export function workRequestCreate(
   requireSink(requireNode(doc, nodeId), ['requests'])
   const text = requireText(brief, 'brief')
   rejectRetiredClaimMetadata(metadata)
+  const claimedBy = raisedBy.seatId
+  const open = doc.nodes
+    .flatMap(requestsOf)
+    .filter((request) => request.claimedBy === claimedBy && isAttentionState(request.state))
+  if (open.length >= MOST_OPEN_QUESTIONS) {
+    refuse('too_many_questions', `${open.length} of your questions wait for the operator already`)
+  }
   const id = ids.id()
   const message = makeUserMessage(threadMessage(doc, canvasName, nodeId, id, text, ids))
-  const claimedBy = raisedBy.seatId
   return { task: { id, state: 'input-required', claimedBy, history: [message], ...notes(metadata, reason) } }
 }
 

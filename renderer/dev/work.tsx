@@ -1,7 +1,8 @@
 import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
-import { withoutBytes } from '../../shared/work/without-bytes.ts'
+import { CUT_MAIL } from '../../shared/work/delivery.ts'
+import { makeTextParts } from '../../shared/work/messages.ts'
 import { showItems, withoutThread } from '../../shared/work/without-thread.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
@@ -25,6 +26,10 @@ replaceOrlendApi({
   ...makeFakeBridge(station),
   ...work.calls,
   readCanvas: async () => read(),
+  workMail: async (_canvas, _nodeId, id) => ({
+    ...MAIL.find(({ messageId }) => messageId === id)!,
+    parts: makeTextParts('A long story, with its end.'),
+  }),
   workArtifact: async (_canvas, _nodeId, id) => ARTIFACTS.find(({ artifactId }) => artifactId === id),
   browserPicture: async (url) => (url.includes('example.com') ? `data:image/png;base64,${PIXEL}` : null),
 })
@@ -183,10 +188,19 @@ const ARTIFACTS: Artifact[] = [
   { artifactId: '01K7C3', name: '  ', parts: [{ kind: 'data', data: { orders: [1042, 1077], ok: false } }] },
 ]
 
+const listed = (artifact: Artifact): Artifact => ({
+  ...artifact,
+  parts: artifact.parts.map((part) => {
+    if (part.kind === 'text') return { ...part, text: '' }
+    return part.kind === 'raw' ? { ...part, bytesBase64: '' } : part
+  }),
+})
+
 const MAIL: Message[] = [
   { ...said('user', 'The parser is ready for you.'), metadata: { deliveredAt: 1_750_000_000_000 } },
   said('agent', 'Thanks, I take it.'),
   said('user', 'Also look at the tests.'),
+  { ...said('user', 'A long story'), metadata: CUT_MAIL },
 ]
 
 /** The first has a long history. */
@@ -225,7 +239,7 @@ const nodes: CanvasNode[] = [
   node('requests', 340, 0, { entity: { kind: 'requests' }, requests: items(REQUESTS) }),
   node('artifacts', 680, 0, {
     entity: { kind: 'artifacts' },
-    artifacts: items(ARTIFACTS.map(withoutBytes)),
+    artifacts: items(ARTIFACTS.map(listed)),
   }),
   node('builder', 0, 180, { entity: { kind: 'agent' }, messages: items(MAIL) }, 'Builder'),
   node('reviewer', 340, 180, { entity: { kind: 'agent' }, workRole: 'reviewer' }, 'Reviewer'),

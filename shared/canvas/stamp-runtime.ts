@@ -7,6 +7,9 @@ import type {
   StampView,
 } from './proof-stamps.ts'
 
+/** Of one sink: an agent may publish without end. */
+const MOST_STAMPS = 100
+
 /** The stamps and approvals of all canvases, for as long as the process lives. */
 export class StampRuntime {
   readonly #stamps = new Map<string, Map<string, readonly ProofStamp[]>>()
@@ -27,7 +30,7 @@ export class StampRuntime {
     const others = (sinks.get(authority.sinkNodeId) ?? []).filter(
       ({ step, inputsHash }) => step !== stamp.step || inputsHash !== stamp.inputsHash,
     )
-    sinks.set(authority.sinkNodeId, [...others, stamp])
+    sinks.set(authority.sinkNodeId, [...others, stamp].slice(-MOST_STAMPS))
   }
 
   recordApproval(authority: OperatorGrantAuthority, canvasName: string, approval: Approval): void {

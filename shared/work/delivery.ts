@@ -1,9 +1,10 @@
-import type { Message } from './types.ts'
+import type { Message, WorkMetadata } from './types.ts'
 
 /** Mail is typed into the seat of its agent, once. From then on it carries the time. */
 export const isMessageDelivered = ({ metadata }: Message): boolean =>
   Number.isFinite(metadata?.['deliveredAt'])
 
-/** What an agent has said itself it need not be told. */
-export const isPendingDelivery = (message: Message): boolean =>
-  message.role !== 'agent' && !isMessageDelivered(message)
+/** Canvases hold only the beginning of a long letter, which then says so. */
+export const CUT_MAIL: WorkMetadata = { onlyBeginning: true }
+
+export const isCutMail = ({ metadata }: Message): boolean => metadata?.['onlyBeginning'] === true

@@ -46,6 +46,11 @@ export interface Task {
   readonly response?: string
 }
 
+/** As canvases hold a task or request: of a finished one they know when it ended, as text. */
+export interface CanvasTask extends Task {
+  readonly endedAt?: string
+}
+
 export interface SinkRef {
   readonly canvasName: string
   readonly nodeId: string

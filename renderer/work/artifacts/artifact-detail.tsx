@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import type { Artifact } from '../../../shared/work/types.ts'
-import { holdsBytes } from '../../../shared/work/without-bytes.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { AgentText } from '../items/agent-text.tsx'
@@ -18,7 +17,8 @@ interface Props {
 
 export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
   const name = artifactName(artifact)
-  const metadata = Object.entries(artifact.metadata ?? {})
+  const whole = useWhole(artifact, libraryId)
+  const metadata = Object.entries(whole?.metadata ?? artifact.metadata ?? {})
   return (
     <SidePanel
       label={`Artifact details for ${name}`}
@@ -34,7 +34,10 @@ export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
       }
     >
       <PanelSection title="Contents">
-        <Contents artifact={artifact} libraryId={libraryId} />
+        {whole === null && <p className={css.missing}>The contents cannot be read.</p>}
+        {whole?.parts.map((part, index) => (
+          <PartView key={index} part={part} filename={`${name}-${index + 1}`} />
+        ))}
       </PanelSection>
       {metadata.length > 0 && (
         <PanelSection title="Metadata">
@@ -54,23 +57,15 @@ export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
   )
 }
 
-/** The canvas has everything but pictures and files. */
-function Contents({ artifact: listed, libraryId }: Omit<Props, 'onClose'>) {
-  const [artifact, setArtifact] = useState<Artifact | 'asked' | 'missing'>(
-    holdsBytes(listed) ? 'asked' : listed,
-  )
-  const { artifactId } = listed
+/** The canvas has no contents of results. Nothing until they are there, null when they cannot be read. */
+function useWhole({ artifactId }: Artifact, libraryId: string): Artifact | null | undefined {
+  const [whole, setWhole] = useState<Artifact | null>()
   useEffect(() => {
-    if (artifact !== 'asked') return
     const asking = getOrlendApi()?.workArtifact?.(canvasName(), libraryId, artifactId)
     Promise.resolve(asking).then(
-      (found) => setArtifact(found ?? 'missing'),
-      () => setArtifact('missing'),
+      (found) => setWhole(found ?? null),
+      () => setWhole(null),
     )
-  }, [artifact, libraryId, artifactId])
-  if (artifact === 'asked') return null
-  if (artifact === 'missing') return <p className={css.missing}>The contents cannot be read.</p>
-  return artifact.parts.map((part, index) => (
-    <PartView key={index} part={part} filename={`${artifactName(artifact)}-${index + 1}`} />
-  ))
+  }, [libraryId, artifactId])
+  return whole
 }
