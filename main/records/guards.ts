@@ -1,3 +1,4 @@
+import { isOperator } from '../../shared/work/questions.ts'
 import { isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type {
   ActorSeatId,
@@ -128,15 +129,19 @@ export function assertMessageIdentityAvailable(db: StateReader, sink: SinkRef, m
 
 /**
  * Each change of an item writes the whole item into one record. One that filled the record could change no more, and its
- * task would never end: what adds text leaves room for the changes after it.
+ * task would never end: what adds text leaves room for the changes after it, and agents leave some for the operator, too.
  */
-const ROOM_FOR_CHANGES_BYTES = 4096
+const ROOM_FOR_CHANGES_BYTES = 2048
+const ROOM_FOR_OPERATOR_BYTES = 2048
 
-const hasRoom = (item: Task): boolean =>
-  Buffer.byteLength(JSON.stringify(item)) <= WORK_PROTOCOL_MAX_RECORD_BYTES - ROOM_FOR_CHANGES_BYTES
+const hasRoom = (item: Task, addition?: Message): boolean => {
+  const isAnswer = addition !== undefined && isOperator(addition)
+  const kept = ROOM_FOR_CHANGES_BYTES + (isAnswer ? 0 : ROOM_FOR_OPERATOR_BYTES)
+  return Buffer.byteLength(JSON.stringify(item)) <= WORK_PROTOCOL_MAX_RECORD_BYTES - kept
+}
 
-export function assertRoomForChanges(item: Task): void {
-  if (!isTerminalTaskState(item.state) && !hasRoom(item)) throw new Error(RECORD_TOO_LARGE)
+export function assertRoomForChanges(item: Task, addition?: Message): void {
+  if (!isTerminalTaskState(item.state) && !hasRoom(item, addition)) throw new Error(RECORD_TOO_LARGE)
 }
 
 export function assertRoomForMessage(
@@ -170,8 +175,9 @@ const SELECT_PENDING_CLAIM = `SELECT item_id AS id FROM work_pending_commands
 const SELECT_RESERVATION = `SELECT 1 FROM work_pending_commands
   WHERE item_canvas_name = ? AND item_node_id = ? AND item_id = ?
     AND operation = 'task.claim' AND resolution_event_home IS NULL`
-const SELECT_ARTIFACT =
-  'SELECT 1 FROM work_artifacts WHERE canvas_name = ? AND node_id = ? AND artifact_id = ?'
+/** Not in the table itself: there each look on the way reads a whole result. */
+const SELECT_ARTIFACT = `SELECT 1 FROM work_artifacts INDEXED BY work_artifacts_node
+  WHERE canvas_name = ? AND node_id = ? AND artifact_id = ?`
 const SELECT_DELIVERY = `SELECT 1 FROM work_delivery_receipts
   WHERE delivered_canvas_name = ? AND delivered_node_id = ? AND delivery_id = ?`
 const SELECT_INBOX_MESSAGE =

@@ -97,7 +97,7 @@ export function transitionTask({ sink, taskId, state, message }: TransitionTask)
       throw authorityError('invalid-transition', change)
     }
     const task = inState(current.task, state, note)
-    if (note !== undefined) guard.assertRoomForChanges(task)
+    if (note !== undefined) guard.assertRoomForChanges(task, note)
     return changed(current, sink, 'task', { operation: 'task.transition', task }, task)
   }
 }

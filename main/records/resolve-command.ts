@@ -91,7 +91,7 @@ export function resultForCommand(db: StateReader, command: WorkCommand): WorkRes
         throw authorityError('invalid-transition', fault)
       }
       const moved = inState(task, action.state, action.message)
-      if (action.message !== undefined) guard.assertRoomForChanges(moved)
+      if (action.message !== undefined) guard.assertRoomForChanges(moved, action.message)
       return { operation: action.operation, task: moved }
     }
     case 'task.claim': {
