@@ -47,10 +47,17 @@ export function requireLocalActor(board: WorkBoard, actor: ActorRef, op: TargetW
   refuse('invalid', `${op} must originate on ${owner}`)
 }
 
-/** Mail is typed into seats, and only into those of the Ruvoded Center: elsewhere nobody would ever read it. */
-export function requireReachableMailbox(target: CanvasNode, { configuration }: WorkStation): void {
-  const hostId = actorDeliverySurfaceOf(target)?.hostId ?? configuration.hostId
-  if (configuration.role === 'remote' || hostId === configuration.hostId) return
+/**
+ * Mail is typed into seats, and only into those of the Ruvoded Center: elsewhere nobody would ever read it. A Remote knows
+ * which seats are its own, and leaves the others to its Ruvoded Center.
+ */
+export function requireReachableMailbox(
+  target: CanvasNode,
+  { configuration }: Pick<WorkStation, 'configuration'>,
+): void {
+  const hostId = actorDeliverySurfaceOf(target)?.hostId
+  const isHere = hostId === configuration.hostId
+  if (hostId === undefined || isHere === (configuration.role === 'command-center')) return
   const where = `runs on host ${quoted(hostId)}; mail reaches only agents on the Ruvoded Center`
   refuse('invalid', `agent ${quoted(target.id)} ${where}`)
 }

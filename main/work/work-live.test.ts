@@ -1,12 +1,17 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { agent } from '../../shared/canvas/fixtures.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { WorkCallResult } from '../../shared/ipc/records/canvas.ts'
+import { stripRuntimeWorkProjection } from '../../shared/work/canvas-projection.ts'
 import { LockPatience, openConnection } from '../state/index.ts'
 import { done, letter, openFactory } from './factory.fixture.ts'
 import type { OpenFactory } from './factory.fixture.ts'
+import { requireReachableMailbox } from './work-board.ts'
+import type { WorkStation } from './work-station.ts'
 
 const home = mkdtempSync('/tmp/wl-')
 let factory: OpenFactory
@@ -48,7 +53,8 @@ it('takes a task from the operator to its end', async () => {
   expect(last).toMatchObject({ ok: true, disposition: 'applied', data: { id, state: 'completed' } })
   if (!last.ok) return
   expect(texts(last.data)).toEqual(['Build it well', 'half way', 'Which colour?', 'Blue'])
-  expect(findNode(last.doc, 'todo')!.devev!.tasks!.items).toEqual([last.data])
+  const listed = { ...last.data, endedAt: expect.any(String) }
+  expect(findNode(last.doc, 'todo')!.devev!.tasks!.items).toEqual([listed])
   expect(findNode(last.doc, 'results')!.devev!.artifacts!.items).toMatchObject([{ artifactId: 'a1' }])
 })
 
@@ -164,6 +170,30 @@ it('does not blame the call when another program has locked the database', async
   await newTask()
 })
 
+it('does not ask to try again what the database never takes', async () => {
+  const sql = (text: string) =>
+    Effect.runPromise(factory.state.transaction('test', (db) => void db.run(text)))
+  await sql(
+    `CREATE TEMP TRIGGER never BEFORE INSERT ON work_tasks BEGIN SELECT RAISE(ABORT, 'not like this'); END`,
+  )
+  const refusal = await answer(work.workTaskCreate('factory', 'todo', 'x'))
+  await sql('DROP TRIGGER never')
+  expect(refusal).toEqual({ ok: false, code: 'invalid', message: 'not like this' })
+})
+
+it('decides anew what waited behind a save of the canvas', async () => {
+  const other = openConnection(join(home, 'orlend.db'))
+  other.exec('BEGIN IMMEDIATE')
+  const { doc } = await factory.run(factory.canvases.read('factory'))
+  const moved = { ...doc, nodes: doc.nodes.map((node) => ({ ...node, x: node.x + 1 })) }
+  const saved = factory.run(factory.canvases.write('factory', stripRuntimeWorkProjection(moved)))
+  const created = newTask('Still to be done')
+  await setTimeout(100)
+  other.close()
+  await saved
+  expect(await created).toMatchObject({ state: 'submitted' })
+})
+
 it('changes nothing on a station without a role', async () => {
   const remove = factory.state.transaction('test', (db) => db.run('DELETE FROM station_configuration'))
   await Effect.runPromise(remove)
@@ -173,4 +203,19 @@ it('changes nothing on a station without a role', async () => {
     message: 'station role is not configured; choose Ruvoded Center or Remote before mutating work',
   })
   expect((await Effect.runPromise(work.commandStatus)).counts.pending).toBeGreaterThan(0)
+})
+
+it.each([
+  ['command-center', 'local', undefined],
+  ['command-center', 'studio', 'refused'],
+  // Those of the Ruvoded Center, which knows best.
+  ['remote', 'local', undefined],
+  ['remote', 'studio', 'refused'],
+] as const)('on a %s mail to an agent on "%s" is %s', (role, host, refusal) => {
+  const target = agent('reader', { host, terminal: { bindingId: 'b', harness: 'claude' } })
+  const hostId = role === 'remote' ? 'studio' : 'local'
+  const configuration = { role, hostId } as WorkStation['configuration']
+  const send = () => requireReachableMailbox(target, { configuration })
+  if (refusal) expect(send).toThrow('mail reaches only agents on the Ruvoded Center')
+  else send()
 })
