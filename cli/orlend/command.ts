@@ -23,8 +23,8 @@ export interface WorkCommand extends Usage {
   readonly op: WorkOpName
   /** Must not happen twice when it was asked for once. */
   readonly changes?: true
-  /** What the tool itself has to say to this answer. */
-  readonly adds?: (answer: object) => object
+  /** What is printed of the answer, when it is not all of it, and what the tool itself has to say. */
+  readonly shows?: (answer: any) => object
 }
 
 /** Does something in a web page. Every option is a text. */

@@ -22,16 +22,21 @@ const question: Pick<WorkCommand, 'options' | 'changes'> = {
 }
 
 /** For those who are joined to a web page. */
-function aboutPages({
-  connected,
-}: {
-  readonly connected?: readonly { readonly grants?: readonly string[] }[]
-}) {
-  const hasPages = connected?.some(({ grants }) => grants?.includes('browser.automate'))
+function withPages(answer: { readonly connected?: readonly { readonly grants?: readonly string[] }[] }) {
+  const hasPages = answer.connected?.some(({ grants }) => grants?.includes('browser.automate'))
   return hasPages
-    ? { web_pages: 'you can use the pages that you are connected to: `orlend browser open --help`' }
-    : {}
+    ? {
+        ...answer,
+        web_pages: 'you can use the pages that you are connected to: `orlend browser open --help`',
+      }
+    : answer
 }
+
+const OUTCOME = ['id', 'messageId', 'artifactId', 'state', 'disposition']
+
+/** What became of a change. What it consists of, the agent has just written: it would fill its context with it again. */
+const outcomeOf = (answer: object): object =>
+  Object.fromEntries(Object.entries(answer).filter(([name]) => OUTCOME.includes(name)))
 
 export const COMMANDS: { readonly [words: string]: Command } = {
   onboard: {
@@ -39,7 +44,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
     does: 'Shows who you are, which nodes you are connected to, and what you may do there. Call it first.',
     options: {},
     examples: ['orlend onboard'],
-    adds: aboutPages,
+    shows: withPages,
   },
   capabilities: {
     op: 'capabilities',
@@ -93,6 +98,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
       'orlend tasks update --target todo --task 01K3ZQ --state completed --note "Merged as 4f2a91c."',
     ],
     changes: true,
+    shows: outcomeOf,
   },
   'msg list': {
     op: 'msg.list',
@@ -125,12 +131,14 @@ export const COMMANDS: { readonly [words: string]: Command } = {
     ],
     changes: true,
     toArgs: taskToTaskId,
+    shows: outcomeOf,
   },
   'request create': {
     op: 'request.create',
     does: 'Asks the operator something while you go on working.',
     ...question,
     examples: ['orlend request create --target ask --brief "May I delete the old migrations?"'],
+    shows: outcomeOf,
   },
   escalate: {
     op: 'request.escalate',
@@ -139,6 +147,10 @@ export const COMMANDS: { readonly [words: string]: Command } = {
     examples: [
       'orlend escalate --target ask --brief "Which of the two schemas is right?" --reason "They differ."',
     ],
+    shows: ({ request, stop_directive, ...answer }) => {
+      const { brief: _, ...directive } = stop_directive
+      return { request: outcomeOf(request), ...answer, stop_directive: directive }
+    },
   },
   'artifact publish': {
     op: 'artifact.publish',
@@ -171,6 +183,7 @@ export const COMMANDS: { readonly [words: string]: Command } = {
       parts: partsOf({ text, url, file, parts }),
       task: task === undefined ? undefined : { target: queue ?? missingQueue(), id: task },
     }),
+    shows: outcomeOf,
   },
   ...PAGE_COMMANDS,
 }

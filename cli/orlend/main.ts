@@ -12,7 +12,7 @@ async function run(words: readonly string[]): Promise<string> {
   const { command, args } = await readCommandLine(words)
   if ('perform' in command) return linesOf(await command.perform(args as { [option: string]: string }))
   const result = await callApplication(command, args)
-  return linesOf({ ...result, ...command.adds?.(result) })
+  return linesOf(command.shows ? command.shows(result) : result)
 }
 
 function complain(error: unknown): void {

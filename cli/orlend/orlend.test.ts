@@ -123,6 +123,24 @@ describe('in the seat of an agent', () => {
     expect(changes[0]!.slice(0, change.length)).toMatchObject(change)
   })
 
+  it('prints what became of a change, and not what was handed in', async () => {
+    await serve()
+    const [disposition, id] = ['applied', expect.any(String)]
+    for (const [line, outcome] of [
+      [
+        'tasks update --target todo --task mine --state failed --note No',
+        { id, state: 'failed', disposition },
+      ],
+      ['msg send --target w2 --text Hello', { messageId: id, disposition }],
+      ['request create --target ask --brief Why?', { id, state: 'input-required', disposition }],
+      ['artifact publish --target results --text Look', { artifactId: id, disposition }],
+    ] as const) {
+      expect(await succeed(`orlend ${line}`)).toEqual(outcome)
+    }
+    const { request } = (await succeed('orlend escalate --target ask --brief Why?')) as { request: object }
+    expect(request).toEqual({ id, state: 'input-required' })
+  })
+
   it('finds a place beside many others, and does everything once', async () => {
     await serve({ maxActiveClients: 2 })
     const texts = Array.from({ length: 16 }, (_, index) => `Number ${index}.`)
