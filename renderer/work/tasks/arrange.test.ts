@@ -19,6 +19,15 @@ test('a lane in hand keeps its cards in their places and takes new ones below', 
   expect(idsOf(arrange(now, before))).toEqual(['queue: e', 'working: c b', 'input: a'])
 })
 
+test('the closed tasks begin with what was done last', () => {
+  const ended = { early: '2026-01-02', late: '2026-03-01', between: '2026-01-10' }
+  const done = Object.entries(ended).map(([id, endedAt]) => ({
+    ...tasks({ [id]: 'completed' })[0]!,
+    endedAt,
+  }))
+  expect(idsOf(arrange(done))).toEqual(['closed: late between early'])
+})
+
 test('a lane in which nothing changed is the same list', () => {
   const all = tasks({ a: 'working', b: 'submitted' })
   const before = arrange(all)

@@ -1,12 +1,12 @@
-import type { Task } from '../../../shared/work/types.ts'
+import type { CanvasTask, Task } from '../../../shared/work/types.ts'
 import { LANES, laneForState } from '../items/lanes.ts'
 import type { LaneId } from '../items/lanes.ts'
 
 export type Lanes = { readonly [Lane in LaneId]: readonly Task[] }
 
 /**
- * Each task in the lane of its state, in the order of the document. A lane on which the operator works keeps its cards
- * where they were before, and takes new ones below them.
+ * Each task in the lane of its state, in the order of the document; the closed ones begin with what was done last. A lane
+ * on which the operator works keeps its cards where they were before, and takes new ones below them.
  */
 export function arrange(
   tasks: readonly Task[],
@@ -30,7 +30,13 @@ export function arrange(
     if (task) lanes[lane].push(task)
   }
   for (const task of tasks) if (!staying.has(task.id)) lanes[laneForState(task.state)].push(task)
+  if (!held.includes('closed')) lanes.closed.sort(byEnd)
   return before ? withUnchanged(before, lanes) : lanes
+}
+
+function byEnd({ endedAt: a = '' }: CanvasTask, { endedAt: b = '' }: CanvasTask): number {
+  if (a === b) return 0
+  return a < b ? 1 : -1
 }
 
 /** A lane in which nothing has changed is the same list, and is not drawn again. */
