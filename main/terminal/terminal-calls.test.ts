@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { PageContents } from '../../platform/index.ts'
 import type { TerminalAttachResult, TermHostEvent } from '../../shared/ipc/records/terminal.ts'
-import { FakeDesktop } from '../app/window/fake-desktop.ts'
+import { FakeDesktop } from '../app/window/desktop.fixture.ts'
 import { createAppProcessPlane } from '../process/app-process-plane.ts'
 import { until } from '../process/testing/running.ts'
 import { LocalSessionHost } from './session-host.ts'

@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
 import { createMainAuthoringGate } from '../../canvas/authoring-gate.ts'
 import { setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
 import { createCanvasFlushes } from './canvas-flush.ts'
-import { FakeDesktop } from './fake-desktop.ts'
+import { FakeDesktop } from './desktop.fixture.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRef } from '../../../shared/canvas/types.ts'
 import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
 import { setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
-import { FakeDesktop } from './fake-desktop.ts'
+import { FakeDesktop } from './desktop.fixture.ts'
 import { deliverNodeRefs, latestNodeRefUri, makeNodeRefIngress, type NodeRefOpened } from './node-refs.ts'
 
 const uri = (nodeId: string) => `orlend://canvas/factory?node=${nodeId}`

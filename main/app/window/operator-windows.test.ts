@@ -5,7 +5,7 @@ import { setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
 import { createQuitPreparationArbiter } from '../quit/arbiter.ts'
 import { createSignalQuitState } from '../quit/signal-state.ts'
 import { createCanvasFlushes } from './canvas-flush.ts'
-import { FakeDesktop, type FakeWindow } from './fake-desktop.ts'
+import { FakeDesktop, type FakeWindow } from './desktop.fixture.ts'
 import { makeNodeRefIngress } from './node-refs.ts'
 import { createOperatorWindows } from './operator-windows.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { IPC_CHANNELS } from '../../../shared/ipc/channels.ts'
 import { isTrustedMainWebContents, setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
-import { cancellable, FakeDesktop } from './fake-desktop.ts'
+import { cancellable, FakeDesktop } from './desktop.fixture.ts'
 import { trustPage } from './page-trust.ts'
 import { resolveRendererSurfaceTimeoutMs } from './surface-readiness.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import type { PermissionCheckHandler, PermissionRequestHandler } from '../../../platform/index.ts'
 import { setTrustedMainWebContents } from '../../ipc/trusted-sender.ts'
-import { FakeDesktop } from './fake-desktop.ts'
+import { FakeDesktop } from './desktop.fixture.ts'
 import { installTrustedRendererPermissionPolicy } from './permission-policy.ts'
 import { resolveTrustedRendererOrigin } from './trusted-origin.ts'
 
