@@ -68,10 +68,15 @@ export const toRepositoryError = (operation: string, error: unknown): WorkReposi
 export const stateCause = (error: unknown): unknown =>
   error instanceof StateEngineError ? error.cause : undefined
 
+/** In the lowest byte of its codes: the database refuses what it was given. */
+const SQLITE_CONSTRAINT = 19
+
 /** Whether the database itself has failed, and not what it was given. */
-export const databaseFailed = (error: unknown): boolean =>
-  error instanceof WorkRepositoryError &&
-  (stateCause(error.cause) as { code?: string } | undefined)?.code === 'ERR_SQLITE_ERROR'
+export function databaseFailed(error: unknown): boolean {
+  const cause = error instanceof WorkRepositoryError ? stateCause(error.cause) : undefined
+  const { code, errcode = 0 } = (cause ?? {}) as { readonly code?: string; readonly errcode?: number }
+  return code === 'ERR_SQLITE_ERROR' && (errcode & 0xff) !== SQLITE_CONSTRAINT
+}
 
 /** A refusal leaves its transaction as it was thrown, anything else as a failure of the repository. */
 export function unwrapStateFailure<Refusal>(

@@ -3,11 +3,17 @@ import { isAbsolute, join } from 'node:path'
 import { CONTROL_FILE_MODE } from '../socket/index.ts'
 
 /** Of every work control server of this process that listens, whether it can be reached. */
-export const liveWorkControlListeners = new Set<() => boolean>()
+const listeners = new Set<() => boolean>()
+
+/** Counts a server as listening. Answers how to end that. */
+export function addWorkControlListener(isReady: () => boolean): () => void {
+  listeners.add(isReady)
+  return () => void listeners.delete(isReady)
+}
 
 export const workControlReadiness = {
   ready: (): boolean =>
-    Array.from(liveWorkControlListeners).some((isReady) => {
+    Array.from(listeners).some((isReady) => {
       try {
         return isReady()
       } catch {

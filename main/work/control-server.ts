@@ -22,7 +22,7 @@ import {
 } from '../socket/index.ts'
 import type { ControlClient, ControlDrainReceipt } from '../socket/index.ts'
 import type { WorkOperationContext } from './control-operations.ts'
-import { liveWorkControlListeners, publishSystemdGenerationReadiness } from './control-readiness.ts'
+import { addWorkControlListener, publishSystemdGenerationReadiness } from './control-readiness.ts'
 import { admitWorkLine, answerWorkRequest } from './control-request.ts'
 import type { WorkPeer } from './control-request.ts'
 
@@ -151,15 +151,16 @@ export async function startWorkControlServer(
     return { socket }
   }
 
-  const isReady = () => control.ready
-  server.once('close', () => liveWorkControlListeners.delete(isReady))
   try {
     publishSystemdGenerationReadiness()
   } catch (error) {
     await control.drain()
     throw error
   }
-  liveWorkControlListeners.add(isReady)
+  server.once(
+    'close',
+    addWorkControlListener(() => control.ready),
+  )
 
   return {
     workHome,
