@@ -23,4 +23,10 @@ test('a node shows what the agent in its pane is doing, as far as that is known'
     ['busy', 'working'],
     ['done', 'attention'],
   ])
+
+  // The canvases of a Remote call it by its name, and mean the Ruvoded Center by "local".
+  const own = { mirrorFor: (host: string) => (host === 'local' ? mirror : undefined) }
+  const ofCenter = note('far', { herdr: { host: 'local', paneId: 'busy' } })
+  const onRemote = paneActivity(canvas([...nodes, ofCenter], []), own, { role: 'remote', hostId: 'box' })
+  expect([...onRemote.keys()]).toEqual(['busy', 'done'])
 })

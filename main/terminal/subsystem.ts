@@ -1,3 +1,4 @@
+import { machineOfHost, whereItRuns } from '../../shared/canvas/station-hosts.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { subscribeRouteChanges } from '../hosts/index.ts'
@@ -12,14 +13,20 @@ import { connectTerminals } from './terminal-line.ts'
 /** The terminals of this station, with agents in them and without. */
 export const terminals = {
   open: ({ run, messages, controlHome }: Shell<CanvasesService | Ssh | StationRepository>): OpenSubsystem => {
-    const servesAnother = async () =>
-      (await run((await run(StationRepository)).configuration))?.configuration.role !== 'command-center'
+    const station = async () => (await run((await run(StationRepository)).configuration))?.configuration
+    const servesAnother = async () => (await station())?.role !== 'command-center'
+    const machineOf = async (hostId: string) => {
+      const machine = machineOfHost(hostId, await station())
+      if (machine === undefined) throw new Error(whereItRuns(hostId))
+      return machine
+    }
     termPlane.router.reachOthers(async (hostId) => connectTerminals(await run(Ssh), hostId))
     subscribeRouteChanges((hostId) => termPlane.router.dropLine(hostId))
     return {
       calls: terminalCalls({
         messages,
         plane: termPlane,
+        machineOf,
         onAttached: (bindingId) => termPlane.attached.tell(bindingId),
       }),
       start: [

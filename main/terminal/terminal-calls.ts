@@ -1,4 +1,5 @@
 import type { Channels, PageContents } from '../../platform/index.ts'
+import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import { IPC_CHANNELS } from '../../shared/ipc/channels.ts'
 import type { TerminalApi } from '../../shared/ipc/page-api.ts'
 import type {
@@ -16,6 +17,8 @@ import { TerminalStream } from './terminal-stream.ts'
 interface Options {
   readonly messages: Pick<Channels, 'on'>
   readonly plane: Pick<TermPlane, 'router' | 'host'>
+  /** The machine that a card's host means here; fails for one that cannot be reached. */
+  readonly machineOf?: (hostId: string) => Promise<string>
   /** Messages may wait for somebody to look at the terminal. */
   readonly onAttached?: (bindingId: string) => void
 }
@@ -34,6 +37,7 @@ type RunKey = Pick<TerminalLease, 'bindingId' | 'epoch'>
 export function terminalCalls({
   messages,
   plane: { router, host },
+  machineOf = async (hostId) => hostId,
   onAttached,
 }: Options): CallsOf<TerminalApi> {
   const attachments = new Map<string, Attachment>()
@@ -61,12 +65,18 @@ export function terminalCalls({
     for (const stream of streamsOf(run, sender)) stream.taken(seq)
   })
 
+  const machine = async (hostId: unknown) => {
+    const id = textOf(hostId)?.trim()
+    return id ? machineOf(id) : DEFAULT_STATION_HOST_ID
+  }
+
   return {
-    terminalList: (_page, hostId) =>
-      hostId === '*' || hostId === 'all' ? router.listAll() : router.list(textOf(hostId)),
-    terminalGet: (_page, id, hostId) => router.get(String(id), textOf(hostId)),
-    terminalKill: (_page, id, hostId) => router.kill(String(id), textOf(hostId)),
-    terminalBindCanvas: (_page, id, place, hostId) => router.bindCanvas(String(id), place, textOf(hostId)),
+    terminalList: async (_page, hostId) =>
+      hostId === '*' || hostId === 'all' ? router.listAll() : router.list(await machine(hostId)),
+    terminalGet: async (_page, id, hostId) => router.get(String(id), await machine(hostId)),
+    terminalKill: async (_page, id, hostId) => router.kill(String(id), await machine(hostId)),
+    terminalBindCanvas: async (_page, id, place, hostId) =>
+      router.bindCanvas(String(id), place, await machine(hostId)),
     terminalCreate: (_page, input) => create(input),
     terminalAttach: (page, input) => attach(page, input),
     terminalRelease: (page, leaseId) => {
@@ -89,7 +99,8 @@ export function terminalCalls({
   }
 
   async function create(given: TerminalCreateInput): Promise<SessionSummary> {
-    const input = openInputOf(given)
+    const open = openInputOf(given)
+    const input = { ...open, hostId: await machine(open.hostId) }
     const harness = textOf(given?.harness)?.trim()
     if (!harness) return router.create(input)
     return host.seats.start({ ...input, harness, agentKey: textOf(given.agentKey) })
@@ -97,7 +108,7 @@ export function terminalCalls({
 
   async function attach(page: PageContents, input: TerminalAttachInput): Promise<TerminalAttachResult> {
     const { bindingId, mode, takeover } = input
-    const hostId = input.hostId?.trim() || 'local'
+    const hostId = await machine(input.hostId)
     if (mode === 'control' && takeover) {
       releaseWhere(({ lease }) => lease.bindingId === bindingId && lease.mode === 'control')
     }

@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
-import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import { resolveNodeHostId, runsElsewhere } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode, DevevHerdr } from '../../shared/canvas/types.ts'
 import type { HerdrServiceProjection } from '../../shared/ipc/records/herdr.ts'
 import { getOrlendApi } from '../app/bridge.ts'
@@ -9,7 +9,7 @@ import { addNode } from '../app/document/document.ts'
 import { makePageNode, resolveAuthoredPageHost } from '../app/document/factories.ts'
 import { resolvePageSpawnDefaults } from '../../shared/canvas/region-defaults.ts'
 import { editText } from '../app/document/setters.ts'
-import { state$ } from '../app/state.ts'
+import { state$, usePageState } from '../app/state.ts'
 import type { EntityBodyProps } from '../cards/card-contract.ts'
 import { CardLine, nodeName } from '../cards/card-body.tsx'
 import { LineEditor } from '../cards/card-editors.tsx'
@@ -31,8 +31,31 @@ const PAGE_GAP = 40
 /** What runs in a pane, how it is, and where it sits. */
 export function HerdrCard(props: EntityBodyProps) {
   const herdr = props.node.devev?.herdr
+  const elsewhere = usePageState(({ settings }) => herdr && runsElsewhere(herdr.host, settings.station))
   if (!herdr) return <CardLine dim>herdr unbound</CardLine>
+  if (elsewhere) return <PaneElsewhere node={props.node} herdr={herdr} where={elsewhere} />
   return <BoundPane {...props} herdr={herdr} />
+}
+
+function PaneElsewhere({ node, herdr, where }: { node: CanvasNode; herdr: DevevHerdr; where: string }) {
+  const { agent, title, program, place, placeIds } = cardText(nodeName(node), herdr, undefined)
+  return (
+    <div className={css.card}>
+      <div className={css.head}>
+        <HarnessMark agent={agent} size={28} />
+        <div className={css.name}>
+          <strong className={css.title}>{title}</strong>
+          <small>{program}</small>
+        </div>
+      </div>
+      <CardLine dim tip={placeIds}>
+        {place}
+      </CardLine>
+      <CardLine dim lines={2}>
+        {where}
+      </CardLine>
+    </div>
+  )
 }
 
 function BoundPane({ node, herdr, selected, ...rename }: EntityBodyProps & { herdr: DevevHerdr }) {

@@ -1,10 +1,11 @@
+import { runsElsewhere } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import type { Point } from '../app/document/placement.ts'
 import { resolveHerdrSpawnDefaults } from '../../shared/canvas/region-defaults.ts'
 import { state$ } from '../app/state.ts'
 import { withoutKey } from '../app/without-key.ts'
-import { ensureConnection, herdr$, setConnectionEvent } from './herdr-store.ts'
+import { ensureConnection, herdr$, setConnectionEvent, setHerdrToast } from './herdr-store.ts'
 import type { HerdrPaneView, HerdrState } from './herdr-store.ts'
 import { syncHerdrWorkbenchSlot } from './herdr-surfaces.ts'
 import { markHerdrPaneSeen, releasePendingSeen } from './seen-marks.ts'
@@ -19,6 +20,8 @@ export const getHerdrTerminal = (nodeId: string): HerdrPaneView | undefined =>
 
 /** Opens the view of the node's pane, or goes to it. */
 export function openHerdrTerminal(nodeId: string, herdr: DevevHerdr, title: string): void {
+  const elsewhere = runsElsewhere(herdr.host, state$.getState().settings.station)
+  if (elsewhere) return setHerdrToast(`The pane cannot be used here: ${elsewhere}.`)
   const streamId = getHerdrTerminal(nodeId)?.streamId
   setView({ nodeId, herdr, title, ...(streamId && { streamId }) })
   herdr$.setState({ wizardOpen: false, focusedNodeId: nodeId })

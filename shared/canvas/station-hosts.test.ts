@@ -1,6 +1,13 @@
 import { expect, it } from 'vitest'
 import { agent, canvas, edge, note } from './fixtures.ts'
-import { agentsReachedFrom, hostIdFromAgentKey, resolveNodeHostId } from './station-hosts.ts'
+import {
+  agentsReachedFrom,
+  hostIdFromAgentKey,
+  hostOfMachine,
+  machineOfHost,
+  resolveNodeHostId,
+  runsElsewhere,
+} from './station-hosts.ts'
 
 it.each([
   ['local:reviewer', 'local'],
@@ -19,6 +26,19 @@ it.each([
   [{ entity: { kind: 'agent', name: 'coder' } }, 'local'],
   [{ entity: { kind: 'page', name: 'box-3:coder' } }, 'local'],
 ])('a node with %j stands on %s', (devev, host) => expect(resolveNodeHostId(note('n', devev))).toBe(host))
+
+it.each([
+  ['a Ruvoded Center', 'command-center', 'local', { local: 'local', box: 'box' }],
+  // What the canvases call "local" is another machine there, and nothing else can be reached.
+  ['a Remote', 'remote', 'box', { local: undefined, box: 'local', attic: undefined }],
+] as const)('the hosts of cards, seen from %s', (_, role, hostId, machines) => {
+  const station = { role, hostId }
+  for (const [host, machine] of Object.entries(machines)) {
+    expect(machineOfHost(host, station)).toBe(machine)
+    if (machine !== undefined) expect(hostOfMachine(machine, station)).toBe(host)
+    expect(runsElsewhere(host, station) === undefined).toBe(machine !== undefined)
+  }
+})
 
 it('pulses the agents that the watcher is joined to and may reach', () => {
   const named = (id: string, name: string, host: string) =>

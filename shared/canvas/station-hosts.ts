@@ -29,6 +29,35 @@ export function resolveNodeHostId({ devev }: CanvasNode): string {
   )
 }
 
+/** What a station is among others. One that was just installed is nothing yet. */
+export interface Station {
+  readonly role: StationRole | ''
+  readonly hostId: string
+}
+
+/**
+ * Which machine a card's host means on this station: "local" for this one, and nothing for one that cannot be reached
+ * from here. On canvases "local" is the Ruvoded Center, and a Remote has the name that it got there.
+ */
+export function machineOfHost(hostId: string, station: Station | undefined): string | undefined {
+  if (station?.role !== 'remote') return hostId
+  return hostId === station.hostId ? DEFAULT_STATION_HOST_ID : undefined
+}
+
+/** The other way round: what the canvases call a machine that this station knows. */
+export function hostOfMachine(machine: string, station: Station | undefined): string | undefined {
+  if (station?.role !== 'remote') return machine
+  return machine === DEFAULT_STATION_HOST_ID ? station.hostId : undefined
+}
+
+/** For a card that cannot be opened on this station. */
+export const whereItRuns = (hostId: string): string =>
+  `it runs on ${hostId === DEFAULT_STATION_HOST_ID ? 'the Ruvoded Center' : hostId}, and can be opened there`
+
+/** Nothing for a card that can be opened here. */
+export const runsElsewhere = (hostId: string, station: Station): string | undefined =>
+  machineOfHost(hostId, station) === undefined ? whereItRuns(hostId) : undefined
+
 /** The node on another host, when it stands on this one. The name of an agent stays as it is. */
 export function movedToHost(node: CanvasNode, from: string, to: string): CanvasNode {
   const { devev } = node

@@ -1,4 +1,5 @@
 import { findFreshEntity } from '../../../shared/canvas/snapshots.ts'
+import { resolveNodeHostId, runsElsewhere } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { isHarnessId, templateFor } from '../../../shared/harness/templates.ts'
@@ -28,7 +29,8 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
   const live = usePageState(({ snapshots }) => liveLine(snapshots, agentKey))
   const displayName = useAgentAnswer(agentKey, getAgentIdentity)?.displayName || name
   const badges = isHarnessId(harness) ? templateFor(harness).capabilityBadges.labels.slice(0, MAX_BADGES) : []
-  const foot = harness ? 'double-click to open terminal' : live || 'no live data'
+  const elsewhere = usePageState(({ settings }) => runsElsewhere(resolveNodeHostId(node), settings.station))
+  const foot = elsewhere ?? (harness ? 'double-click to open terminal' : live || 'no live data')
   return (
     <CardBody
       caption={
@@ -53,7 +55,7 @@ export function EntityCard({ node, kind }: { node: CanvasNode; kind: string }) {
         </CardName>
       </div>
       <StatusLine nodeId={node.id}>
-        {badges.length > 0 && (
+        {badges.length > 0 && !elsewhere && (
           <div className={css.badges}>
             {badges.map((label) => (
               <Chip key={label} tone="steel" title={label}>

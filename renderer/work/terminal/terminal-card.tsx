@@ -1,10 +1,14 @@
 import { SquareTerminal } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { runsElsewhere } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { agentSeat$, harnessFromSeatState, subscribeAgentSeatState } from './agent-seats.ts'
+import type { AgentSeatStateEvent } from './agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { usePageState } from '../../app/state.ts'
 import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import type { NativeBinding } from '../../app/document/terminal-binding.ts'
 import { isLive, rememberTerminalSession, terminal$ } from './terminals.ts'
@@ -19,12 +23,22 @@ const UNREACHABLE_POLL_MS = 15_000
 
 export function TerminalCard({ node }: { node: CanvasNode }) {
   const binding = resolveTerminalBinding(node)
+  const elsewhere = usePageState(({ settings }) => binding && runsElsewhere(binding.hostId, settings.station))
   if (binding?.kind !== 'native') return <CardLine dim>unbound terminal</CardLine>
+  if (elsewhere) {
+    return (
+      <Face node={node} binding={binding} tip={elsewhere} dot={{ tone: 'dim' }}>
+        <CardLine dim lines={2}>
+          {elsewhere}
+        </CardLine>
+      </Face>
+    )
+  }
   return <BoundTerminal node={node} binding={binding} />
 }
 
 function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBinding }) {
-  const { bindingId, hostId, label, launch } = binding
+  const { bindingId, hostId } = binding
   const session = useStore(terminal$, ({ sessionByBindingId }) => sessionByBindingId[bindingId])
   /** A machine that does not answer takes its time. */
   const hasAnswer = useStore(terminal$, ({ sessionByBindingId }) => bindingId in sessionByBindingId)
@@ -33,20 +47,42 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
   const isInReach = useTerminalSession(bindingId, hostId, isKnownToRun)
   const running = isInReach && isKnownToRun
 
-  const name = oneLine(label || (node.type === 'text' && node.text) || 'terminal')
   const word = seat && harnessFromSeatState(seat.state)
   const ofSession = session?.status ?? (hasAnswer && 'stopped')
   const known = word === 'attention' ? 'needs input' : word === 'working' ? 'working' : ofSession
   const status = isInReach ? known : 'out of reach'
   const line = [hostId, status, word !== 'idle' && word !== 'unknown' && word].filter(Boolean).join(' · ')
   return (
-    <div className={css.card} data-tooltip="double-click to open" data-seat={seat?.state}>
+    <Face
+      node={node}
+      binding={binding}
+      seat={seat}
+      tip="double-click to open"
+      dot={isInReach ? seatDot(seat?.state, running) : OUT_OF_REACH_DOT}
+    >
+      <CardLine dim>{line}</CardLine>
+    </Face>
+  )
+}
+
+interface FaceProps {
+  node: CanvasNode
+  binding: NativeBinding
+  seat?: AgentSeatStateEvent
+  tip: string
+  dot: ComponentProps<typeof StatusDot>
+  children: ReactNode
+}
+
+function Face({ node, binding: { label, launch }, seat, tip, dot, children }: FaceProps) {
+  return (
+    <div className={css.card} data-tooltip={tip} data-seat={seat?.state}>
       <div className={css.row}>
         <span className={css.tile}>
           <SquareTerminal />
         </span>
         <div className={css.name}>
-          <strong>{name}</strong>
+          <strong>{oneLine(label || (node.type === 'text' && node.text) || 'terminal')}</strong>
           <small>{oneLine(launchSummary(launch))}</small>
         </div>
         {seat?.state === 'attention' && (
@@ -54,9 +90,9 @@ function BoundTerminal({ node, binding }: { node: CanvasNode; binding: NativeBin
             !
           </Chip>
         )}
-        <StatusDot {...(isInReach ? seatDot(seat?.state, running) : OUT_OF_REACH_DOT)} />
+        <StatusDot {...dot} />
       </div>
-      <CardLine dim>{line}</CardLine>
+      {children}
     </div>
   )
 }

@@ -17,7 +17,12 @@ const TITLE_CHARS = 60
 
 /** Why a terminal did not start, in the operator's words where there are some. */
 export function startFailure(title: string, message: string): string {
-  const name = title.length > TITLE_CHARS ? `${title.slice(0, TITLE_CHARS)}…` : title
   const reason = REASONS.reduce((text, [pattern, words]) => text.replace(pattern, words), message)
-  return `"${name}" could not start: ${reason}`
+  return `${named(title)} could not start: ${reason}`
 }
+
+export const notHere = (title: string, reason: string): string =>
+  `${named(title)} cannot be used here: ${reason}.`
+
+const named = (title: string): string =>
+  `"${title.length > TITLE_CHARS ? `${title.slice(0, TITLE_CHARS)}…` : title}"`

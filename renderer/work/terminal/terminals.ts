@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla'
+import { runsElsewhere } from '../../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { SessionSummary } from '../../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../../shared/message-of.ts'
@@ -10,7 +11,7 @@ import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { placeOf } from '../../app/machines.ts'
 import { state$ } from '../../app/state.ts'
 import { withoutKey } from '../../app/without-key.ts'
-import { startFailure } from './terminal-failure.ts'
+import { notHere, startFailure } from './terminal-failure.ts'
 import type { Zone } from '../../app/workbench.ts'
 
 type ById<Value> = { readonly [id: string]: Value }
@@ -104,6 +105,7 @@ const isElsewhere = (node: CanvasNode): boolean => placeOf(state$.getState(), no
 const isShown = (node: CanvasNode): boolean => state$.getState().doc.nodes.some(({ id }) => id === node.id)
 
 export async function openTerminal(node: CanvasNode, zone: Zone = 'focus'): Promise<void> {
+  if (refusesElsewhere(node)) return
   // It takes long to find out that a machine still does not answer. The view says so, and waits for it.
   const isAway = state$
     .getState()
@@ -120,7 +122,16 @@ export async function openTerminal(node: CanvasNode, zone: Zone = 'focus'): Prom
   state$.setState({ error: startFailure(title, started.message) })
 }
 
+/** Says where the terminal can be opened, when its machine cannot be reached from here. */
+function refusesElsewhere(node: CanvasNode): boolean {
+  const hostId = nativeBinding(node)?.hostId
+  const elsewhere = hostId && runsElsewhere(hostId, state$.getState().settings.station)
+  if (elsewhere) state$.setState({ error: notHere(nodeTitle(node), elsewhere) })
+  return Boolean(elsewhere)
+}
+
 export async function killTerminal(node: CanvasNode): Promise<void> {
+  if (refusesElsewhere(node)) return
   const binding = nativeBinding(node)
   const api = getOrlendApi()
   if (!binding || !api?.terminalKill) return
