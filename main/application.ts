@@ -147,6 +147,8 @@ void app
   .whenReady()
   .then(startMainProcess)
   .catch((error: unknown) => {
+    // A quit has taken away what the start stands on.
+    if (teardown.detached()) return undefined
     console.error('[startup] initialization failed:', inPlainWords(error))
     // Of our own failures only those of the state come here.
     const isOfState = error instanceof Error && '_tag' in error

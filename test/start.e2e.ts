@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -108,14 +108,25 @@ test('a start can be broken off at any moment', async () => {
 })
 
 test('a quit is no failed start, though the database is still being checked', async () => {
+  const args = ['--orlend-headless']
+  const isServed = (app: RunningApplication) =>
+    until(
+      () => existsSync(join(app.home, '.orlend/browser/control.sock')),
+      () => `the start did not come to its end:\n${app.log()}`,
+    )
+  await using first = launch({ args })
+  await isServed(first)
+  await first.stop()
+  // Its check runs in a thread.
   const slow = `import { isMainThread } from 'node:worker_threads'
-    if (!isMainThread) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3000)`
+    if (!isMainThread) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5000)`
   const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(slow)}` }
-  await using app = launch({ args: ['--orlend-headless'], env })
-  await app.logged('control socket')
-  app.process.kill('SIGTERM')
-  expect(await app.exited).toEqual({ code: 0, signal: null })
-  expect(app.complaints()).toBe('')
+  await using second = launch({ home: first.home, args, env })
+  await isServed(second)
+  await sleep(500)
+  second.process.kill('SIGTERM')
+  expect(await second.exited).toEqual({ code: 0, signal: null })
+  expect(second.complaints()).toBe('')
 })
 
 test('the canvas that one worked on opens again', async () => {
