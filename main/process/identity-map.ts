@@ -18,6 +18,8 @@ export interface ProcessBinding {
 }
 
 const MAX_TREE_DEPTH = 8
+/** Of a command line: looking for a server takes quadratic time, and an agent's script may have a megabyte of arguments. */
+const LOOKED_AT = 4096
 /** The agents' tools start them in the background: the first one that runs, for all that follow. */
 const SHARED_SERVER =
   /^(?:\S*\bnode )?\S*(?:\bcodex\S* app-server .*--listen |\bgrok\S* agent leader\b|\bclaude\S* daemon run\b)/
@@ -67,7 +69,7 @@ export class ProcessIdentityMap {
       const principal = this.resolve(current)
       if (principal) return principal
       const origin = this.#table.originOf(current)
-      if (origin && SHARED_SERVER.test(origin.command)) return 'shared'
+      if (origin && SHARED_SERVER.test(origin.command.slice(0, LOOKED_AT))) return 'shared'
       current = origin?.parentPid
     }
     return undefined

@@ -108,6 +108,13 @@ it.each([
   expect(map.resolveInTree(caller)).toEqual(terminal)
 })
 
+it('is known without reading a megabyte of arguments, which would take minutes', () => {
+  const row = (pid: number) => ({ pid, processGroupId: 1, sessionId: 1, startKey: 'x' })
+  const originOf = () => ({ command: '/codex'.repeat(1_000_000) })
+  const map = makeProcessIdentityMap({ ...processTable, row, originOf })
+  expect(map.resolveInTree(7)).toBeUndefined()
+})
+
 describe('peer of a Unix socket', () => {
   const path = join(folder, 's')
 
