@@ -20,6 +20,8 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     isDeaf: false,
     isCovered: false,
     loses: 0,
+    /** It draws nothing, and has not read yet what was typed. */
+    isFrozen: false,
     written: [] as string[],
     calls: [] as string[],
   }
@@ -27,12 +29,14 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     write: async (_, data) => {
       if (!accepts()) return false
       seat.written.push(data)
+      if (seat.isFrozen) return true
       if (data.startsWith('\x1b') && seat.loses-- <= 0) seat.field = seat.isCovered ? undefined : data
       if (data === '\r' && !seat.isDeaf) seat.field = ''
       return true
     },
     isSeatIdle: () => seat.idle && seat.field === '',
     fieldOf: () => seat.field,
+    drawnBy: () => (seat.isFrozen ? 0 : performance.now()),
     onAttention: (_, reason) => seat.calls.push(reason),
     assertClipboardSafe: clipboard,
   })
@@ -155,6 +159,18 @@ describe('the Return after a prompt', () => {
     await vi.advanceTimersByTimeAsync(11_000)
     expect([await typed, seat.written.length, seat.calls]).toEqual([true, 3, []])
   })
+
+  it('waits for a tool that stands still, and pastes nothing twice', async () => {
+    const seat = makeSeat()
+    seat.isFrozen = true
+    const typed = seat.drive.writePrompt('b', 'x')
+    await vi.advanceTimersByTimeAsync(60_000)
+    seat.isFrozen = false
+    await vi.advanceTimersByTimeAsync(9000)
+    seat.field = 'x'
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([await typed, seat.typed(), seat.calls]).toEqual([true, ['x'], []])
+  })
 })
 
 it('stops for good in the middle of everything', async () => {
@@ -167,6 +183,7 @@ it('stops for good in the middle of everything', async () => {
     },
     isSeatIdle: () => true,
     fieldOf: () => '',
+    drawnBy: () => 0,
   })
   const half = drive.writePrompt('b', 'x')
   await vi.advanceTimersByTimeAsync(0)

@@ -10,6 +10,8 @@ export interface ManagedTerminalDriveOptions {
   readonly isSeatIdle: (bindingId: string) => boolean
   /** What stands in that field; nothing while something else covers it. */
   readonly fieldOf: (bindingId: string) => string | undefined
+  /** Names what the seat's tool has drawn last. */
+  readonly drawnBy: (bindingId: string) => number | undefined
   /** Whether the field is sure to show what was typed. */
   readonly showsText?: (bindingId: string) => boolean
   readonly onAttention?: (bindingId: string, reason: DriveAttention) => void
@@ -35,8 +37,12 @@ export const INTERRUPT_BYTE = '\x03'
 export const MIN_IDLE_INTERRUPT_GAP_MS = 1000
 export const DEFAULT_PROMPT_STALL_MS = 5000
 export const DEFAULT_QUEUE_TIMEOUT_MS = 30_000
-/** A busy tool takes its time to show what was typed. */
+/** A busy tool takes its time to show what was typed, once it draws anything. */
 const ECHO_TIMEOUT_MS = 10_000
+/** On an overloaded machine a tool may stand still for so long, and read what was typed afterwards. */
+const STANDSTILL_MS = 120_000
+/** What it drew before that may arrive later than the paste went out. */
+const ON_ITS_WAY_MS = 500
 const ECHO_LOOK_MS = 20
 
 interface QueuedPrompt {
@@ -194,10 +200,18 @@ export class ManagedTerminalDrive {
 
   /** What the field shows, as soon as a text that was just typed is there. */
   async #echo(bindingId: string): Promise<string | undefined> {
-    const { now, fieldOf } = this.#options
-    const end = now() + ECHO_TIMEOUT_MS
+    const { now, fieldOf, drawnBy } = this.#options
+    const start = now()
+    let end = start + STANDSTILL_MS
+    let lastDrawn: number | undefined
+    let standsStill = true
     let shown = fieldOf(bindingId)
     while (!shown && !this.#suspended && now() < end) {
+      if (now() < start + ON_ITS_WAY_MS) lastDrawn = drawnBy(bindingId)
+      else if (standsStill && drawnBy(bindingId) !== lastDrawn) {
+        standsStill = false
+        end = Math.min(end, now() + ECHO_TIMEOUT_MS)
+      }
       await pause(ECHO_LOOK_MS)
       shown = fieldOf(bindingId)
     }

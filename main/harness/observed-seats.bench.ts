@@ -97,6 +97,7 @@ async function promptTime(): Promise<Measurement> {
     },
     isSeatIdle: (id) => seatStateRuntime.fieldOf(id) === '',
     fieldOf: (id) => seatStateRuntime.fieldOf(id),
+    drawnBy: () => seq,
     // Turns of a few milliseconds do not show.
     stallWatch: false,
   })

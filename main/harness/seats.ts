@@ -10,6 +10,7 @@ import { assertMacClipboardSafeForPaste } from './mac-clipboard.ts'
 import { isFieldGuessed } from './rules/evaluate.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
 import type { Push } from '../ipc/calls.ts'
+import { terminalObserverPlane } from '../terminal/index.ts'
 import type { TermPlane } from '../terminal/index.ts'
 
 /**
@@ -42,6 +43,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     write: (bindingId, data) => !suspended && host.type(bindingId, data),
     isSeatIdle: isFree,
     fieldOf: (bindingId) => seatStateRuntime.fieldOf(bindingId),
+    drawnBy: (bindingId) => terminalObserverPlane.get(bindingId)?.seq,
     showsText: (bindingId) => !isFieldGuessed(machine.getSlot(bindingId)?.harness),
     assertClipboardSafe: assertMacClipboardSafeForPaste,
     onAttention: (bindingId, reason) => {

@@ -56,9 +56,10 @@ export const isFieldGuessed = (harness: string | undefined): boolean =>
 function fieldOn({ cursorRow, cursorLine, lines }: ScreenSnapshot, { field }: ScreenRulePack) {
   const [empty, filled, further] = [field.empty, field.filled, field.further].map((one) => compileRegex(one)!)
   if (empty!.test(cursorLine)) return ''
-  const above = lines.slice(0, cursorRow).concat(cursorLine)
+  const above = lines.slice(0, cursorRow).concat(cursorLine.split('\n'))
   const first = above.findLastIndex((line) => !further!.test(line))
-  return first >= 0 && filled!.test(above[first]!) ? above.slice(first).join('\n').trim() : undefined
+  const text = above.slice(first).join('\n').trim()
+  return first >= 0 && filled!.test(text) ? text : undefined
 }
 
 export function ruleMatches({ region, regionN, matchers }: ScreenRule, snapshot: ScreenSnapshot): boolean {

@@ -41,6 +41,8 @@ describe('a snapshot', () => {
     ['a hint under a drawn cursor', '❯ \x1b[7mO\x1b[27m\x1b[2mnce fixed\x1b[22m\x1b[3G', '❯'],
     ['a hint, in italics', '│ ❯ \x1b[3mA title\x1b[23m │\x1b[5G', '│ ❯         │'],
     ['text, with the cursor at its start', '❯ \x1b[7mh\x1b[27mello\x1b[3G', '❯ hello'],
+    ['text in a further line', '❯ \r\n  hello\r\n───\r\nfooter\x1b[2;3H', '❯\n  hello'],
+    ['a hint that was wrapped', '❯ \x1b[2mAsk\r\n  anything\x1b[22m\r\n───\x1b[2;3H', '❯'],
   ])('tells what was typed from what the program suggests: %s', async (_, text, cursorLine) => {
     expect(await observe().show(`above\r\n${text}`)).toMatchObject({ cursorRow: 1, cursorLine })
   })

@@ -46,6 +46,8 @@ const PIECE_CHARS = 8 * 1024
 const EMULATOR_SCROLLBACK = SCROLLED_LINES_HIGH + PIECE_CHARS
 /** Parsed in one go, which takes a few milliseconds. */
 const BATCH_CHARS = 4 * PIECE_CHARS
+/** Enough to see whether a field is empty. */
+const FIELD_ROWS = 10
 /** While a program pours out text, bringing it to its readers is more urgent than to know its screen. */
 const POURING_PAUSE_MS = 10
 
@@ -103,6 +105,11 @@ export class SessionObserver {
     if (onReply) this.#hooks.push(this.#terminal.onData(onReply))
   }
 
+  /** The last output that the screen shows, by its number in the session's journal. */
+  get seq(): number {
+    return this.#seq
+  }
+
   /** `seq` is the number of this output in the session's journal. */
   feed(text: string, seq: number): void {
     if (this.#disposed) return
@@ -132,15 +139,14 @@ export class SessionObserver {
   /** May lag behind output that still waits; `seq` tells. */
   snapshotNow(): ScreenSnapshot {
     const { cols, rows, buffer } = this.#terminal
-    const { baseY, cursorX, cursorY } = buffer.active
     const lines = this.#visibleLines()
     return {
       cols,
       rows,
       lines,
       text: lines.join('\n'),
-      cursorRow: cursorY,
-      cursorLine: typedText(buffer.active.getLine(baseY + cursorY), cursorX),
+      cursorRow: buffer.active.cursorY,
+      cursorLine: typedAtCursor(buffer.active, lines),
       signals: this.#signals,
       seq: this.#seq,
       epoch: this.epoch,
@@ -396,6 +402,16 @@ function selectWidthTables({ unicode }: Terminal, version: string): void {
 
 function textOf(buffer: IBuffer, row: number, cols: number): string {
   return buffer.getLine(row)?.translateToString(true, 0, cols) ?? ''
+}
+
+/** A field may go on below its cursor, as far as its lower edge. */
+function typedAtCursor(buffer: IBuffer, lines: readonly string[]): string {
+  const { baseY, cursorX, cursorY } = buffer
+  const edge = lines.findIndex((line, row) => row > cursorY && line.includes('───'))
+  const rows = Math.min(Math.max(edge - cursorY, 1), FIELD_ROWS)
+  const typed = (_: unknown, row: number) =>
+    typedText(buffer.getLine(baseY + cursorY + row), row === 0 ? cursorX : -1)
+  return Array.from({ length: rows }, typed).join('\n').trimEnd()
 }
 
 function noSignals(): ScreenSignals {

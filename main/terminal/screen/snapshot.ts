@@ -9,7 +9,7 @@ export interface ScreenSnapshot {
   readonly text: string
   /** Counted from the first of the lines. */
   readonly cursorRow: number
-  /** The text of that row, without the suggestion that some programs show in it. */
+  /** The text of that row, without the suggestion that some programs show in it, and of those below in the same field. */
   readonly cursorLine: string
   readonly signals: ScreenSignals
   /** The last output that the screen shows, by its number in the session's journal. */
