@@ -71,6 +71,12 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
     await shows(JSON.stringify(sent))
   }
 
+  // As an accent that was pressed before its letter.
+  const keyboardOfSystem = await page.context().newCDPSession(page)
+  await keyboardOfSystem.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  await keyboardOfSystem.send('Input.insertText', { text: 'é' })
+  await shows('"é"')
+
   await page.evaluate(`const canvas = new OffscreenCanvas(9, 9)
     canvas.getContext('2d')
     canvas.convertToBlob()

@@ -1,4 +1,4 @@
-const isMac = /^mac/i.test(navigator.platform)
+export const isMac = /^mac/i.test(navigator.platform)
 
 const NAMES: { readonly [sign: string]: string } = {
   '⌘': 'Ctrl',

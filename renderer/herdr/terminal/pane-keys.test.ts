@@ -1,17 +1,18 @@
 import { expect, test } from 'vitest'
 import { keyEventToPty } from './pane-keys.ts'
 
-const press = (keys: string, isComposing = false) => {
+const press = (keys: string, { isComposing = false, mac = false } = {}) => {
   const held = keys.split(' ')
   const key = held.pop()!
   const has = (name: string) => held.includes(name)
-  return keyEventToPty({
+  const pressed = {
     key: key === 'Space' ? ' ' : key,
     ctrlKey: has('Ctrl'),
     metaKey: has('Cmd'),
     altKey: has('Alt'),
     isComposing,
-  })
+  }
+  return keyEventToPty(pressed, mac)
 }
 
 test('keys become what a terminal expects', () => {
@@ -53,6 +54,13 @@ test('other keys are not for the pane', () => {
   const others = ['Alt a', 'Cmd a', 'Cmd Enter', 'Alt Escape', 'Ctrl 1', 'Ctrl Space', 'Ctrl ?', 'Ctrl `']
   const named = ['F1', 'Insert', 'Dead', 'Process', 'Shift', '😀']
   expect([...others, ...named].filter((keys) => press(keys) !== undefined)).toEqual([])
-  expect(press('a', true)).toBeUndefined()
-  expect(press('Enter', true)).toBeUndefined()
+  expect(press('a', { isComposing: true })).toBeUndefined()
+  expect(press('Enter', { isComposing: true })).toBeUndefined()
+})
+
+test('Option writes characters on a Mac, and is no other key there', () => {
+  const characters = ['@', '[', ']', '{', '}', '|', '\\']
+  expect(characters.map((key) => press(`Alt ${key}`, { mac: true }))).toEqual(characters)
+  const others = ['Alt Dead', 'Alt ArrowLeft', 'Alt Ctrl @', 'Alt Cmd @']
+  expect(others.filter((keys) => press(keys, { mac: true }) !== undefined)).toEqual([])
 })

@@ -1,3 +1,5 @@
+import { isMac } from '../../ui/key-hint.ts'
+
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'isComposing'>
 
 const NAMED: Readonly<Record<string, string>> = {
@@ -17,8 +19,13 @@ const NAMED: Readonly<Record<string, string>> = {
 }
 
 /** What a terminal gets for a key press; nothing for the keys that are not its own. */
-export function keyEventToPty({ key, ctrlKey, metaKey, altKey, isComposing }: Key): string | undefined {
-  if (isComposing || metaKey || altKey) return undefined
+export function keyEventToPty(
+  { key, ctrlKey, metaKey, altKey, isComposing }: Key,
+  mac = isMac,
+): string | undefined {
+  // With Option a Mac's keys have further characters, such as the brackets of a German keyboard.
+  const isOptionText = mac && !ctrlKey && key.length === 1
+  if (isComposing || metaKey || (altKey && !isOptionText)) return undefined
   if (key.length !== 1) return NAMED[key]
   return ctrlKey ? controlCharacter(key) : key
 }

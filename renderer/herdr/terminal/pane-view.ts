@@ -40,6 +40,9 @@ export function openPaneView(host: HTMLElement, { onGrid, onFocus, ...options }:
     stream.input(text)
   }
   host.addEventListener('keydown', onKey, { capture: true, signal })
+  // The widget takes no input, but accents and input methods need a text field that does.
+  widget.textarea!.readOnly = false
+  host.addEventListener('compositionend', ({ data }) => data && stream.input(data), { signal })
   host.addEventListener('focusin', () => onFocus(true), { signal })
   host.addEventListener('focusout', () => onFocus(false), { signal })
   const onWheel = scrollsPane(widget, { ...stream, signal })

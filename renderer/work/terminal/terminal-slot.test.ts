@@ -80,3 +80,32 @@ test('the keyboard stays with the terminal in front when another one comes into 
   await page.evaluate(`editText(nodes.tui.id, 'Planner')`)
   await expect.poll(() => dock.getByText('Planner').count()).toBe(2)
 })
+
+test('on a Mac, Option selects text while a program has the mouse', async () => {
+  const system = await page.context().newCDPSession(page)
+  const userAgent = await page.evaluate(() => navigator.userAgent)
+  await system.send('Emulation.setUserAgentOverride', { userAgent, platform: 'MacIntel' })
+  await page.reload()
+  await page.evaluate(`openTerminal(nodes.shell)`)
+  const screen = page.locator('.xterm-screen')
+  await screen.waitFor()
+  await page.evaluate(() => {
+    const [bindingId] = terminals.sessions.keys()
+    terminals.print(bindingId!, '\x1b[?1002h\x1b[?1006h')
+  })
+  await page.locator('.enable-mouse-events').waitFor()
+  const selected = page.locator('.xterm-selection div')
+  const { x, y } = (await screen.boundingBox())!
+  const drag = async () => {
+    await page.mouse.move(x + 20, y + 30)
+    await page.mouse.down()
+    await page.mouse.move(x + 200, y + 60, { steps: 5 })
+    await page.mouse.up()
+  }
+  await drag()
+  expect(await selected.count()).toBe(0)
+  await page.keyboard.down('Alt')
+  await drag()
+  await selected.first().waitFor({ state: 'attached' })
+  await page.keyboard.up('Alt')
+})

@@ -43,6 +43,8 @@ export function openTerminalWidget(
     // Otherwise the terminal logs every odd byte when a binary file is printed.
     logLevel: 'off',
     cursorBlink: true,
+    // While a program has the mouse, text is selected with Option there, as it is with Shift elsewhere.
+    macOptionClickForcesSelection: true,
     fontFamily: ORLEND_TERMINAL_FONT_FAMILY,
     fontSize: ORLEND_TERMINAL_FONT_SIZE,
     lineHeight: ORLEND_TERMINAL_LINE_HEIGHT,
