@@ -3,8 +3,8 @@ import type { SeatNow } from '../../shared/ipc/records/terminal.ts'
 
 const FIRST_WAIT_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
-/** An agent that works for so long has its service back. */
-const TRY_MS = 60_000
+/** An agent that works for so long has its service back. Some tools try for three minutes before they give up. */
+const TRY_MS = 4 * 60_000
 
 interface Failure {
   /** How many there were in a row. */

@@ -32,7 +32,7 @@ export interface Evening {
 }
 
 /** What the agents do with their tasks, as test/stand-ins/factory-worker.mjs says. */
-const KINDS = ['do', 'do', 'do', 'ask', 'need', 'lose', 'crash', 'leave', 'part', 'doom']
+const KINDS = ['do', 'do', 'do', 'ask', 'need', 'lose', 'crash', 'leave', 'part', 'doom', 'fail']
 
 /**
  * A day of a factory in small. Agents crash, ask, and do not notice; the operator answers, pauses and plays; the page and

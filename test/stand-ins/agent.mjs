@@ -219,10 +219,10 @@ async function submit(text) {
 
 async function workForFactory(task) {
   const working = become('working')
-  await workOn(task, { end, stop: () => log('refused', { task: task.id }) })
+  const lastWords = await workOn(task, { end, stop: () => log('refused', { task: task.id }) })
   settle(true)
   await working
-  show(`● Worked on: ${task.brief}`)
+  show(lastWords ?? `● Worked on: ${task.brief}`)
 }
 
 async function work(ms) {

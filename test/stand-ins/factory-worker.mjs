@@ -10,6 +10,7 @@
 //   crash    the agent ends in the middle
 //   leave    the agent ends after it has asked
 //   part     the agent ends as it reads the answer, and looks it up when it hears of its task again
+//   fail     the service of its model fails the first time, and the agent ends its turn
 //   doom     the agent ends each time it works on it, until the operator has said something about it
 import { execFile } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -31,7 +32,7 @@ export function taskOf(text) {
   return id && (known?.id === id ? known : { id, brief })
 }
 
-/** One turn. Calls `stop` when it is over because a command was refused. */
+/** One turn. Calls `stop` when it is over because a command was refused. Answers what it says in the end, if that matters. */
 export async function workOn(task, { end, stop }) {
   const { id, brief, hasAsked } = task
   const [kind] = brief.split(' ')
@@ -42,6 +43,10 @@ export async function workOn(task, { end, stop }) {
   if (hasAsked && !isAnswered) return
   await sleep(Number(env.STAND_IN_WORK_MS ?? 300))
   if (kind === 'crash' && isFirst(id)) end(1)
+  if (kind === 'fail' && isFirst(id)) {
+    stop()
+    return '∷ API Error: Request rejected (429) · This request would exceed your rate limit.'
+  }
   if (kind === 'doom' && !isAnswered) end(1)
   if (['ask', 'leave', 'part'].includes(kind) && !hasAsked) {
     const answer = await orlend('escalate', '--target', 'ask', '--brief', `How, ${id}?`)
