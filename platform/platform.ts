@@ -53,6 +53,8 @@ export function createPlatform(options: PlatformOptions): Platform {
   let startedOn = 0
   /** To another screen: the browser is ended on purpose. */
   let moving = false
+  /** While it is not known whether a new screen takes our windows. */
+  let leaveScreen: ((refusal: unknown) => void) | undefined
   let lastBlankPage = 0
 
   const app = new DesktopApplication(options, {
@@ -61,13 +63,22 @@ export function createPlatform(options: PlatformOptions): Platform {
     closeBrowsers: async () => {
       await Promise.all([running?.then((browser) => browser.close()).catch(() => {}), views.close()])
     },
-    changeScreen: async () => {
+    changeScreen: async (goBack) => {
       screen++
-      const browser = await running?.catch(() => undefined)
-      if (browser === undefined || startedOn === screen) return
+      const former = await running?.catch(() => undefined)
+      if (former === undefined || startedOn === screen) return
+      let refusal: unknown
+      leaveScreen = (error) => {
+        refusal = error
+        goBack()
+      }
       moving = true
-      await browser.close()
+      await former.close()
       moving = false
+      // The windows have asked for it already.
+      await running?.catch(() => {})
+      leaveScreen = undefined
+      if (refusal) throw refusal
     },
   })
   const views = createViews(app.userDataPath)
@@ -78,7 +89,10 @@ export function createPlatform(options: PlatformOptions): Platform {
   function browser(): Promise<Browser> {
     running ??= start().catch((error: unknown) => {
       running = undefined
-      if (startedOn !== screen) return browser()
+      const leave = leaveScreen
+      leaveScreen = undefined
+      leave?.(error)
+      if (leave || startedOn !== screen) return browser()
       throw error
     })
     return running

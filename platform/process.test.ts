@@ -110,6 +110,25 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test.runIf(process.platform === 'linux')(
+  'the windows stay where they are when the next screen takes none',
+  async () => {
+    const refusal = '[ "$DISPLAY" = :74 ] && { echo "The platform failed to initialize" >&2; exit 1; }'
+    const env = { ORLEND_CHROMIUM: program(`${refusal}\nexec '${findBrowser()}' "$@"`), XAUTHORITY: '' }
+    const first = start([], { ...env, DISPLAY: ':73' })
+    await first.says('shown')
+    const refused = start([], { ...env, DISPLAY: ':74' })
+    expect(await refused.ended).toBe(1)
+    expect(refused.complaints.join('')).toMatch(
+      /opened no window here: There is no display to open a window on/,
+    )
+    expect(readFileSync(`/proc/${browserOf(folder)}/environ`, 'utf8').split('\0')).toContain('DISPLAY=:73')
+    expect(first.lines).toEqual(['shown'])
+    first.child.kill('SIGUSR2')
+    expect(await first.ended).toBe(0)
+  },
+)
+
 test('a browser that hangs since an earlier run is ended', async () => {
   const first = start()
   await first.says('shown')

@@ -23,8 +23,8 @@ export interface Shell {
   windows(): readonly DesktopWindow[]
   registerScheme(scheme: string): void
   closeBrowsers(): Promise<void>
-  /** The operator has logged in at another screen: the windows open there. */
-  changeScreen(): Promise<void>
+  /** The operator has logged in at another screen: the windows open there. Fails when they cannot, and are back where they were. */
+  changeScreen(goBack: () => void): Promise<void>
 }
 
 class SecondStartEvent extends CancellableEvent implements SecondStart {
@@ -76,7 +76,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   async #takeOver(args: string[]): Promise<void> {
     await this.#ready.promise
-    if (adoptScreen(args)) await this.#shell.changeScreen()
+    const goBack = adoptScreen(args)
+    if (goBack) await this.#shell.changeScreen(goBack)
     if (this.#openUrls(args)) return
     const event = new SecondStartEvent()
     this.emit('second-instance', event, args)

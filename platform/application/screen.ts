@@ -9,8 +9,9 @@ export function screenSwitches(env = process.env): string[] {
   return VARIABLES.map((variable) => switchFor(variable) + (env[variable] ?? ''))
 }
 
-/** Takes these switches out of the arguments and the screen into the environment. Answers whether it is another one. */
-export function adoptScreen(args: string[], env = process.env): boolean {
+/** Takes these switches out of the arguments and the screen into the environment. If it is another one, answers the way back. */
+export function adoptScreen(args: string[], env = process.env): (() => void) | undefined {
+  const before = VARIABLES.map((variable) => env[variable])
   let isOther = false
   for (const variable of VARIABLES) {
     const start = switchFor(variable)
@@ -19,8 +20,12 @@ export function adoptScreen(args: string[], env = process.env): boolean {
     const value = args.splice(index, 1)[0]!.slice(start.length)
     // The key to a screen may be written anew for each login, also to the same one.
     if (value !== (env[variable] ?? '')) isOther = true
-    if (value === '') delete env[variable]
-    else env[variable] = value
+    set(env, variable, value)
   }
-  return isOther
+  return isOther ? () => VARIABLES.forEach((variable, index) => set(env, variable, before[index])) : undefined
+}
+
+function set(env: NodeJS.ProcessEnv, variable: string, value: string | undefined): void {
+  if (value) env[variable] = value
+  else delete env[variable]
 }
