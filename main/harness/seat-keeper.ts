@@ -79,8 +79,11 @@ export function createSeatKeeper({ readCanvas, open }: Options): SeatKeeper {
       const next = seat && refused ? launchWithNewSession(seat.harness, seat.launch) : undefined
       if (next) return next
       if (failure !== undefined) seatTroubles.couldNotStart(bindingId, messageOf(failure))
-      else if (neverCameUp && !wasStopped) seatTroubles.endedAtStart(bindingId, lastLine)
-      else seatTroubles.forget(bindingId)
+      else if (neverCameUp && !wasStopped) {
+        seatTroubles.endedAtStart(bindingId, lastLine)
+        // Another version may have replaced the tool, and refuse an option that the last one had.
+        void toolHelpSettled()
+      } else seatTroubles.forget(bindingId)
       return undefined
     },
   }

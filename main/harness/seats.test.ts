@@ -18,6 +18,7 @@ import { createSeatKeeper } from './seat-keeper.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
 import { seatTroubles } from './seat-troubles.ts'
 import { wireSeats } from './seats.ts'
+import { helpNames, toolHelpSettled } from './tool-help.ts'
 
 const clipboard = vi.hoisted(() => ({ isSafe: true }))
 vi.mock('./mac-clipboard.ts', () => ({ assertMacClipboardSafeForPaste: async () => clipboard.isSafe }))
@@ -250,6 +251,29 @@ it('an agent that ends at each start is named with its last words, until it come
   host.createAgentSeat({ ...again, launch: { kind: 'harness', argv: [join(standIns, 'codex')], cwd: home } })
   await expect.poll(() => stateOf(bindingId)?.hasComeUp).toBe(true)
   expect(seatTroubles.of(bindingId)).toBeUndefined()
+})
+
+it('a tool that was replaced by a version with other options starts again', async () => {
+  const script = join(home, 'claude')
+  const install = (help: string, run: string) => {
+    const text = `#!/bin/sh\nif [ "$1" = --help ]; then echo "${help}"; else ${run}; fi\n`
+    writeFileSync(script, text, { mode: 0o755 })
+  }
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`)
+  const knows = () => helpNames('claude', '--system-prompt-snapshot')
+  install('--system-prompt-snapshot', 'exit 1')
+  await expect.poll(() => toolHelpSettled().then(knows), PATIENCE).toBe(true)
+
+  install('', `case "$*" in *snapshot*) exit 1;; esac; exec ${standIns}/claude "$@"`)
+  const launch = { kind: 'harness', argv: [script], cwd: home } as const
+  const seat = { bindingId: 'replaced', harness: 'claude', agentKey: 'local:claude', launch } as const
+  // As the factory does it.
+  const comesUp = () => {
+    if (!['starting', 'running'].includes(host.get(seat.bindingId)?.status ?? '')) host.createAgentSeat(seat)
+    return stateOf(seat.bindingId)?.hasComeUp
+  }
+  await expect.poll(comesUp, PATIENCE).toBe(true)
+  vi.unstubAllEnvs()
 })
 
 describe('a start', () => {
