@@ -1,8 +1,8 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { HerdrApi } from '../shared/ipc/page-api.ts'
+import type { HerdrApi, OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import type {
   HerdrMirrorEvent,
   HerdrOpResult,
@@ -11,7 +11,9 @@ import type {
 } from '../shared/ipc/records/herdr.ts'
 import { descendants, HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
+import { becomeCenter } from './harness/canvas.ts'
 import { StandInHerdr } from './harness/herdr.ts'
+import { startTwoStations } from './harness/second-station.ts'
 
 interface Heard {
   readonly mirror: HerdrMirrorEvent[]
@@ -186,6 +188,25 @@ test('panes are followed, watched, taken over and given back, and outlive the ap
   } finally {
     process.kill(pid)
   }
+})
+
+test('a machine that does not answer keeps nothing from ending', async () => {
+  await using stations = await startTwoStations()
+  const { center, server } = stations
+  await becomeCenter(center.page)
+  server.line.fallSilent()
+  await center.page.evaluate(() => {
+    const { orlend } = globalThis as unknown as { readonly orlend: OrlendRendererApi }
+    const box = { id: 'box', label: 'Box', kind: 'remote', sshEndpoint: 'box' } as const
+    return orlend.hostsUpsert({ ...box, capabilities: ['herdr'] })
+  })
+  const ssh = () => descendants(center).filter((line) => line.includes('ssh'))
+  await expect.poll(ssh).not.toEqual([])
+  const database = join(center.home, '.orlend/state/orlend.db')
+  expect(existsSync(`${database}-wal`)).toBe(true)
+  expect(await center.stop()).toEqual({ code: 0, signal: null })
+  expect(descendants(center)).toEqual([])
+  expect(existsSync(`${database}-wal`)).toBe(false)
 })
 
 test('a herdr that is missing, and one that does not answer', async () => {

@@ -26,7 +26,11 @@ export const herdr = {
           drain: async () => {
             const { clean, retained } = await plane.drainOnQuit()
             if (clean) return undefined
-            return { message: `herdr shutdown retained ${retained} component resource(s)` }
+            // Another machine may not answer for minutes. What runs here for its sake ends with the processes and ssh.
+            return {
+              message: `herdr shutdown retained ${retained} component resource(s)`,
+              harmless: true,
+            }
           },
         },
       ],
