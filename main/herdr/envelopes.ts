@@ -43,13 +43,12 @@ export function refusedEnvelope({ code, message }: Extract<Envelope, { ok: false
 const UNREACHABLE =
   /ECONNREFUSED|Connection refused|Network is unreachable|No route to host|Permission denied|ssh operation exited with code 255\b/i
 
+/** The program is not there. */
+export const NOT_INSTALLED = /ENOENT|not found|ssh operation exited with code 127\b/i
+
 /** Why herdr could not even be asked. The first that fits counts. */
 const REASONS: readonly (readonly [RegExp, Failure['code'], (hostId: string) => string])[] = [
-  [
-    /ENOENT|not found|ssh operation exited with code 127\b/i,
-    'missing',
-    (hostId) => `herdr not available on ${hostId}: `,
-  ],
+  [NOT_INSTALLED, 'missing', (hostId) => `herdr not available on ${hostId}: `],
   [/ETIMEDOUT|timeout|timed out/i, 'timeout', (hostId) => `herdr timeout on ${hostId}: `],
   [UNREACHABLE, 'unreachable', (hostId) => `host ${hostId} unreachable: `],
 ]

@@ -88,6 +88,14 @@ test('a server may have been started just before the operator asks', async () =>
   expect(health()).toBe('live')
 })
 
+test('the reason why no port can be found is told', async () => {
+  const missing = 'Command failed: /bin/sh\nsh: 1: lsof: not found'
+  const { map, pane } = openMap({ ok: false, stdout: '', error: missing })
+  map.requestProbe(pane())
+  await vi.advanceTimersByTimeAsync(1)
+  expect(map.get('local', null, 'p')).toMatchObject({ health: 'unknown', error: 'lsof is not installed' })
+})
+
 test('a pane that is gone is not asked for without end', async () => {
   const { map, state, pane, health } = openMap({ ok: true, stdout: '' })
   map.observeProcesses(pane(), [vite])

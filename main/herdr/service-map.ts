@@ -13,6 +13,7 @@ import {
   processIdentityKey,
 } from './development-servers.ts'
 import { drainOnce } from './drain-once.ts'
+import { NOT_INSTALLED } from './envelopes.ts'
 import { Operations } from './operations.ts'
 import { herdrComponentReceipt, validateHerdrShutdownTimeout } from './receipts.ts'
 import type { HerdrCliResult, HerdrComponent } from './types.ts'
@@ -230,7 +231,7 @@ export class HerdrServiceMap implements HerdrComponent {
     if (pids.length === 0) return { ports: [] }
     const argv = ['lsof', '-nP', '-iTCP', '-sTCP:LISTEN', '-a', '-p', pids.join(',')]
     const { ok, stdout, error } = await this.#options.shell(hostId, argv, LISTING_TIMEOUT_MS)
-    if (!ok && error) return { error }
+    if (!ok && error) return { error: NOT_INSTALLED.test(error) ? 'lsof is not installed' : error }
     return { ports: ok ? parseLsofListen(stdout, pids) : [] }
   }
 

@@ -49,6 +49,8 @@ test.each<[string, Partial<HerdrServiceProjection> | undefined, string]>([
   ['stale', { health: 'stale', processes, ports }, 'node · :3000,3001 · stale'],
   ['pending', { health: 'pending', processes: [{ cmdline: 'vite --host' }] }, 'vite · port…'],
   ['dead', { health: 'dead', processes }, 'node · no port'],
+  ['never found', { health: 'unknown', processes, error: 'no lsof' }, 'node · no lsof'],
+  ['no longer found', { health: 'dead', processes, error: 'no lsof' }, 'node · no lsof'],
   ['dead without a program', { health: 'dead' }, ''],
   ['none', undefined, ''],
 ])('a service: %s', (_name, service, badge) => {

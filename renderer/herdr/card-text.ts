@@ -72,9 +72,9 @@ export function serviceBadge({ service, processes }: Partial<HerdrPaneMeta> = {}
     case 'pending':
       return joined(' · ', program, 'port…')
     case 'dead':
-      return program ? `${program} · no port` : ''
+      return program ? `${program} · ${service.error ?? 'no port'}` : ''
     default:
-      return program ?? ''
+      return joined(' · ', program, program && service?.error)
   }
 }
 

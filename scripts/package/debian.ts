@@ -64,7 +64,7 @@ Installed-Size: ${Math.ceil(sizes.reduce((sum, size) => sum + size, 0) / 1024)}
 Section: devel
 Priority: optional
 Depends: libc6 (>= 2.28), libstdc++6, procps, python3, openssh-client
-Recommends: chromium | google-chrome-stable | chromium-browser, desktop-file-utils, xdg-utils
+Recommends: chromium | google-chrome-stable | chromium-browser, desktop-file-utils, xdg-utils, lsof
 Description: Runs and steers a fleet of command-line coding agents
  One canvas for agents, terminals, web pages and task queues, on this machine
  and on those that it reaches by ssh.
