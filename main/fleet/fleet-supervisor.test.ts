@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { StationSessionTransportError } from './session/failures.ts'
-import type { StationPeerSession } from './peer/peer-session.ts'
+import type { OnRemoteReport, StationPeerSession } from './peer/peer-session.ts'
 import type { StatusResponse } from '../station/protocol/api-records.ts'
 import { invariant } from './failures.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
@@ -9,12 +9,18 @@ import { linksToRemotes } from './machine-links.ts'
 const box = { id: 'box', label: 'Box', kind: 'remote', capabilities: [] } as const
 
 /** A Ruvoded Center whose Remotes behave as the test says, by the names of their hosts. */
-async function supervise(hosts: readonly string[], synchronize: (hostId: string) => Promise<unknown>) {
+async function supervise(
+  hosts: readonly string[],
+  synchronize: (hostId: string) => Promise<unknown>,
+  quietMs?: number,
+) {
   const lost = new Map<string, () => void>()
+  const reports = new Map<string, OnRemoteReport>()
   const supervisor = new FleetSupervisor({
     targets: async () =>
       hosts.map((hostId) => ({ hostId, stationInstallationId: `${hostId}-1`, boundAt: 'now' })),
-    connect: async ({ hostId }) => {
+    connect: async ({ hostId }, onRemoteReport) => {
+      reports.set(hostId, onRemoteReport)
       const { promise: closed, resolve } = Promise.withResolvers<StationSessionTransportError>()
       const lose = () => resolve(new StationSessionTransportError({ reason: 'closed', message: 'line cut' }))
       lost.set(hostId, lose)
@@ -22,13 +28,15 @@ async function supervise(hosts: readonly string[], synchronize: (hostId: string)
       return { protocol, closed, close: async () => lose() } as unknown as StationPeerSession
     },
     synchronize: async ({ hostId }) => (await synchronize(hostId)) as StatusResponse,
-    onRemoteReport: () => Promise.reject(new Error('not asked for')),
+    onRemoteReport: async () => undefined as never,
     onLive: () => () => {},
+    ...(quietMs && { quietMs }),
   })
   onTestFinished(() => supervisor.stop())
   await supervisor.start()
   const phases = () => supervisor.statuses().map(({ phase }) => phase)
-  return { supervisor, phases, cut: (hostId: string) => lost.get(hostId)!() }
+  const report = (hostId: string) => reports.get(hostId)!(undefined as never)
+  return { supervisor, phases, report, cut: (hostId: string) => lost.get(hostId)!() }
 }
 
 test('a Remote that never answers holds up no other', async () => {
@@ -81,6 +89,16 @@ test('a Remote is away once it does not answer, not when its line is cut, until 
   answers = true
   await expect.poll(link).toEqual(['not-set-up', 'connected'])
   expect(heard.slice(heard.indexOf('away'), -1)).not.toContain('connecting')
+})
+
+test('a Remote that says nothing for a while is asked whether it is there', async () => {
+  const quietMs = 2000
+  const synchronize = vi.fn(async (_hostId: string) => ({}))
+  const { report } = await supervise(['silent', 'good'], synchronize, quietMs)
+  await expect.poll(() => synchronize.mock.calls).toHaveLength(2)
+  const talk = setInterval(() => void report('good'), quietMs / 20)
+  onTestFinished(() => clearInterval(talk))
+  await expect.poll(() => synchronize.mock.calls.slice(2)).toEqual([['silent'], ['silent']])
 })
 
 test.each([

@@ -14,6 +14,8 @@ import { isRetryable, StationFleetPeerUnavailable, StationPeerRouteResolutionErr
 
 const RECONNECT_MIN_MS = 250
 const RECONNECT_MAX_MS = 30_000
+/** A Remote tells something every minute. One that stands still does not, and its line stays open all the same. */
+const QUIET_MS = 65_000
 /** A session that lasted this long was a good one. */
 const STABLE_SESSION_MS = 30_000
 
@@ -64,6 +66,8 @@ export interface FleetWorkerOptions {
   /** The Remote can be worked with from now on, until the answer is called. */
   readonly onLive: (target: StationFleetTargetIdentity, session: StationPeerSession) => () => void
   readonly onStatus?: () => void
+  /** After so long without a word the Remote is asked for one. */
+  readonly quietMs?: number
 }
 
 /** Keeps one Remote connected and up to date, for as long as it is enrolled. */
@@ -151,8 +155,13 @@ export class FleetWorker {
   }
 
   async #attempt(attempt: { synchronizedAt: number | undefined }): Promise<void> {
-    const { connect, synchronize, onRemoteReport, onLive } = this.#options
-    const session = await connect(this.target, onRemoteReport)
+    const { connect, synchronize, onRemoteReport, onLive, quietMs = QUIET_MS } = this.#options
+    let quiet: NodeJS.Timeout | undefined
+    const session = await connect(this.target, (report) => {
+      quiet?.refresh()
+      return onRemoteReport(report)
+    })
+    quiet = setTimeout(() => this.wake('work'), quietMs).unref()
     this.#session = session
     let end: Error | undefined
     void session.closed.then((reason) => {
@@ -170,6 +179,7 @@ export class FleetWorker {
         this.#away = undefined
         if (news === 'all') this.#tell('ready', { remoteStatus })
         this.#answer({ ok: true, remoteStatus, status: this.status })
+        quiet.refresh()
         await this.#wakeUp.promise
         if (end) throw end
         news = this.#news ?? 'all'
@@ -177,6 +187,7 @@ export class FleetWorker {
         this.#wakeUp = Promise.withResolvers()
       }
     } finally {
+      clearTimeout(quiet)
       retire?.()
       this.#session = undefined
       await session.close()

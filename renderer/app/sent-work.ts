@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { sinkGlance } from '../../shared/canvas/attention.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { SentWork } from '../../shared/ipc/records/canvas.ts'
 import { textOf } from '../../shared/work/item-text.ts'
@@ -17,8 +18,10 @@ const sent$ = createStore<readonly SentWork[]>()(() => [])
 export const onSentWork = (listener: () => void): (() => void) => sent$.subscribe(listener)
 
 /** Whether the operator has done his part, and the machine of the item has only not heard of it. */
-export const isOnItsWay = (itemId: string | undefined): boolean =>
-  sent$.getState().some((one) => one.itemId === itemId)
+export const isOnItsWay = (itemId: string | undefined): boolean => isAnswered(sent$.getState(), itemId)
+
+const isAnswered = (sent: readonly SentWork[], itemId: string | undefined): boolean =>
+  sent.some((one) => one.itemId === itemId && one.state !== undefined)
 
 let looks = 0
 /** At the start, and whenever something was sent: it may be refused before anybody has seen it wait. */
@@ -33,14 +36,13 @@ async function look(): Promise<void> {
   const mine = ++looks
   const known = sent$.getState()
   const refusedSince = mayBeRefused ? toldUntil() : undefined
-  if (!refusedSince && state$.getState().machineLinks.length + known.length === 0) return
   const answer = await getOrlendApi()
     ?.workSent?.(refusedSince)
     .catch(() => undefined)
   if (!answer || mine !== looks) return
   const waiting = answer.filter(({ refusal }) => refusal === undefined)
-  const isAnswered = known.some(({ id }) => !waiting.some((one) => one.id === id))
-  if (!refusedSince && isAnswered) return lookForSentWork()
+  const hasNews = known.some(({ id }) => !waiting.some((one) => one.id === id))
+  if (!refusedSince && hasNews) return lookForSentWork()
   mayBeRefused = false
   tellRefusals(answer)
   if (waiting.length + known.length > 0) sent$.setState(waiting, true)
@@ -130,8 +132,15 @@ const isDecided = ({ isRemoved, state }: SentWork): boolean => isRemoved === tru
 /** Those to which no answer is on its way. */
 export function useUnanswered(requests: readonly Task[]): readonly Task[] {
   const sent = useStore(sent$)
-  return requests.filter(({ id }) => !sent.some(({ itemId }) => itemId === id))
+  return requests.filter(({ id }) => !isAnswered(sent, id))
 }
+
+/** How many tasks of a queue are in work, and how many wait for the operator. */
+export function useGlance(tasks: readonly Task[]): Pick<Glance, 'inFlight' | 'needsInput'> {
+  const { needsInput } = sinkGlance(useUnanswered(tasks))
+  return { inFlight: sinkGlance(tasks).inFlight, needsInput }
+}
+type Glance = ReturnType<typeof sinkGlance>
 
 const machineName = ({ machineLinks }: PageState, hostId = 'another machine'): string =>
   machineLinks.find((link) => link.hostId === hostId)?.label ?? hostId
