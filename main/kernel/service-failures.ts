@@ -13,9 +13,9 @@ interface Failure {
   readonly tryAt: number
   timer?: NodeJS.Timeout
   isDue?: boolean
-  /** When the next turn began, */
+  /** When the agent began its next turn. */
   turnAt?: number
-  /** and whether it has ended as it should. */
+  /** That turn has ended as it should. */
   isOver?: boolean
 }
 

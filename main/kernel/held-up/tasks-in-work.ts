@@ -24,19 +24,19 @@ export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
   tasksInWork(known).flatMap(({ canvasName, task, agent }) => {
     const { factory, failures, seats } = known
     const surface = agent && actorDeliverySurfaceOf(agent)
-    const triesAt = surface && failures.tryAtOf(surface.bindingId)
-    if (triesAt === undefined || seats.troubleOf(surface!.bindingId)) return []
-    if (factory.isPaused(canvasName, agent!.id)) return []
+    if (!surface || factory.isPaused(canvasName, agent.id) || seats.troubleOf(surface.bindingId)) return []
+    const triesAt = failures.tryAtOf(surface.bindingId)
+    if (triesAt === undefined) return []
     return {
       id: `service:${task.id}`,
       kind: 'waits',
       canvasName,
-      nodeId: agent!.id,
-      agentId: agent!.id,
-      who: cardTitle(agent!),
+      nodeId: agent.id,
+      agentId: agent.id,
+      who: cardTitle(agent),
       what: 'waits for its service',
       // When another machine tries again, only that one knows.
-      ...(surface!.hostId === factory.station.hostId && { triesAt }),
+      ...(surface.hostId === factory.station.hostId && { triesAt }),
       todo: 'It goes on by itself when that is back.',
     }
   })
