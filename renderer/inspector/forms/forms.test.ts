@@ -78,6 +78,8 @@ test('the defaults of a region come back from their form as they went in', () =>
     paths: { local: '/work' },
   }
   expect(stripEmptyRegionDefaults(defaultsOf(draftsOf(defaults), defaults.paths))).toEqual(defaults)
+  // What is typed there next would stand behind any text.
+  expect(draftsOf({ herdr: { host: 'box', session: null } }).session).toBe('')
   const withoutHost = { ...draftsOf(defaults), host: ' ', pageProfile: '' }
   expect(stripEmptyRegionDefaults(defaultsOf(withoutHost, undefined))).toBeUndefined()
 })

@@ -75,7 +75,8 @@ export function RegionDefaultsControl({ node }: { node: GroupNode }) {
 
 export const draftsOf = ({ herdr, page }: DevevRegionDefaults = {}): Drafts => ({
   host: herdr?.host ?? '',
-  session: herdr?.session === null ? 'default' : (herdr?.session ?? ''),
+  // The placeholder names the default one: a text would stand in the way of the next.
+  session: herdr?.session ?? '',
   workspaceId: herdr?.workspaceId ?? '',
   tabId: herdr?.tabId ?? '',
   pageUrl: page?.url ?? '',

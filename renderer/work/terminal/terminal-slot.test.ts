@@ -81,6 +81,17 @@ test('the keyboard stays with the terminal in front when another one comes into 
   await expect.poll(() => dock.getByText('Planner').count()).toBe(2)
 })
 
+test('a terminal keeps its height as the keyboard enters and leaves', async () => {
+  await page.evaluate(`openTerminal(nodes.tui2)`)
+  const terminal = (focused: string) =>
+    page.getByRole('region', { name: 'Terminal' }).filter({ has: page.locator(`${focused}:focus`) })
+  const heightOf = async (focused: string) =>
+    (await terminal(focused).locator('.xterm').locator('..').boundingBox())!.height
+  const height = await heightOf('textarea')
+  await page.keyboard.press('Control+F6')
+  expect(await heightOf('button')).toBe(height)
+})
+
 test('on a Mac, Option selects text while a program has the mouse', async () => {
   const system = await page.context().newCDPSession(page)
   const userAgent = await page.evaluate(() => navigator.userAgent)
