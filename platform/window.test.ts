@@ -276,6 +276,15 @@ test('a browser that has died is started anew by a reload; a window that nobody 
   ])
 })
 
+test('a window whose browser dies while it opens is open once the next browser has it', async () => {
+  await desktop.open().opened()
+  const window = desktop.open()
+  window.contents.once('render-process-gone', () => window.contents.reload())
+  desktop.killBrowser()
+  await window.opened()
+  expect(window.isDestroyed()).toBe(false)
+})
+
 test.runIf(process.platform === 'linux')(
   'a browser that can start no more pages makes room for another one',
   async () => {

@@ -98,20 +98,30 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     try {
       await opened
     } catch (error) {
-      // Listeners that have heard that the browser is gone may have asked for the page again.
-      await setImmediate()
-      if (this.#opened === opened) throw error
-      return
+      if (await this.#opensAgain(opened)) return
+      throw error
     }
     await this.contents.load(url)
+  }
+
+  /** Listeners that have heard that the browser is gone may have asked for the page again. */
+  async #opensAgain(failed: Promise<void>): Promise<boolean> {
+    await setImmediate()
+    return this.#opened !== failed
   }
 
   owns(targetId: string): boolean {
     return this.#page?.id === targetId
   }
 
-  opened(): Promise<void> {
-    return this.#opened
+  async opened(): Promise<void> {
+    const opened = this.#opened
+    try {
+      await opened
+    } catch (error) {
+      if (await this.#opensAgain(opened)) return this.opened()
+      throw error
+    }
   }
 
   isDestroyed(): boolean {

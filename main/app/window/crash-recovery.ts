@@ -38,6 +38,10 @@ export function createCrashRecovery(env = process.env) {
       )
       return 'give-up'
     },
+    /** The operator has asked for the page himself. */
+    forget(): void {
+      reloads = relaunches = 0
+    },
     /** For the environment of the next process. */
     counted: () => ({ [COUNTED]: [windowStart, reloads, relaunches].join(' ') }),
   }

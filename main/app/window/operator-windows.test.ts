@@ -181,6 +181,8 @@ describe('a page whose process died', () => {
     next.contents.navigate(HOME)
     mounted(next)
     expect([failure.isDestroyed(), next.isDestroyed()]).toEqual([true, false])
+    crash(next)
+    expect(next.contents.reloads).toBe(1)
   })
 
   test('is counted anew after five minutes', () => {

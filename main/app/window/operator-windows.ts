@@ -307,7 +307,8 @@ export function createOperatorWindows(options: Options) {
     /** What another start of the application asks for. Fails when no window can open. */
     async presentOrCreate(): Promise<void> {
       const open = currentTrustedMainWindow()
-      if (open !== undefined) present(open)
+      if (open === undefined) crashes.forget()
+      else present(open)
       await (open ?? createWindow())?.opened()
     },
     /** After a quit that was given up: the page can be edited again. Answers whether it has saved what waits. */
