@@ -42,7 +42,7 @@ test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
 ])('%s that was refused is told once, whatever canvas is open', async (_, given, what, isPutBack) => {
   sent = [change(given)]
   await lookForSentWork()
-  expect(isOnItsWay('door')).toBe(true)
+  expect(isOnItsWay('door')).toBe(given.state !== undefined)
   const refusal = { at: '9999', title: 'Paint the door', why: 'it had changed there in the meantime' }
   sent = [change({ ...given, refusal })]
   await lookForSentWork()

@@ -1,6 +1,5 @@
 import { Eye, EyeOff, Search } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
@@ -16,7 +15,7 @@ import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import { useWholeList } from '../items/finished.ts'
 import { LANES } from '../items/lanes.ts'
 import { Refusal } from '../items/refusal.tsx'
-import { useTasksOf } from '../../app/sent-work.ts'
+import { useGlance, useTasksOf } from '../../app/sent-work.ts'
 import { BoardContext, makeTaskBoard, useBoard, useBoardState } from './board.ts'
 import { CardDrag } from './card-drag.tsx'
 import { moveBetweenCards } from './card-keys.ts'
@@ -66,7 +65,7 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
   const { state$ } = useBoard()
   const searchOpen = useBoardState((board) => board.searchOpen)
   const hideClosed = useBoardState((board) => board.hideClosed)
-  const { inFlight, needsInput } = sinkGlance(tasks)
+  const { inFlight, needsInput } = useGlance(tasks)
   const place = usePlace(node)
   return (
     <OverlayHeader

@@ -1,10 +1,9 @@
-import { sinkGlance } from '../../../shared/canvas/attention.ts'
 import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
-import { useOnItsWay, useTasksOf } from '../../app/sent-work.ts'
+import { useGlance, useOnItsWay, useTasksOf } from '../../app/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { sentenceOn, useHeldUp } from '../../cards/held-up.tsx'
 import { stateHue } from '../items/lanes.ts'
@@ -13,7 +12,7 @@ import { stateHue } from '../items/lanes.ts'
 export function TasksCard({ node }: EntityBodyProps) {
   const tasks = useTasksOf(node)
   const role = workRoleOf(node)
-  const { inFlight, needsInput } = sinkGlance(tasks)
+  const { inFlight, needsInput } = useGlance(tasks)
   const heldUp = useHeldUp(node.id)
   const open = tasks.filter(({ state }) => !isTerminalTaskState(state))
   const hot = open.filter(({ state }) => state !== 'submitted')
