@@ -28,10 +28,16 @@ test('an agent of another machine works for the canvas, also when the line is cu
     const whole = await Promise.all(
       tasks.map(({ id }) => page.evaluate((id) => orlend.workTask('factory', 'q', id), id)),
     )
+    const shelf = doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? [])
+    const results = await Promise.all(
+      shelf.map(({ artifactId: id }) =>
+        page.evaluate((id) => orlend.workArtifact('factory', 'shelf', id), id),
+      ),
+    )
     return {
       tasks: tasks.map(({ id, state }) => [id, state]),
       messages: whole.flatMap((task) => task!.history.slice(1).flatMap(({ parts }) => parts)),
-      results: doc.nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? []).flatMap(({ parts }) => parts),
+      results: results.flatMap((result) => result!.parts),
     }
   }
   const promptsOf = ({ path }: HomeWithAgents, start: string) =>

@@ -131,8 +131,8 @@ function* loadList<Item>(
   const [order, stored] = [read(ids), read(storedIds)]
   const items = new Map<string, Item>()
   for (let from = 0; from < stored.length; from += piece) {
-    for (const item of load(db, sink, stored.slice(from, from + piece)))
-      items.set(idOf(item), deepFreeze(item))
+    const loaded = load(db, sink, stored.slice(from, from + piece))
+    for (const item of loaded) items.set(idOf(item), deepFreeze(item))
     yield
   }
   return { items: order.map((id) => items.get(id)!) }

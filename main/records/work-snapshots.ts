@@ -1,5 +1,6 @@
 import { artifact, message, task } from '../../shared/work/decoders.ts'
 import { CUT_MAIL } from '../../shared/work/delivery.ts'
+import { MOST_LISTED_PARTS } from '../../shared/work/item-text.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import { isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type {
@@ -158,14 +159,13 @@ const SELECT_THREADS = `${THREADS} AND item_id ${WANTED} ORDER BY item_id, posit
  * opens one asks for the rest. The database cuts them: here it would take ten times as long.
  */
 const LISTED_BYTES = 2000
-const LISTED_PARTS = 100
 
 const ifShort = (column: string) =>
   `CASE WHEN octet_length(${column}) <= ${LISTED_BYTES} THEN ${column} END AS ${column}`
 const partsWith = (textChars: number) => `(SELECT json_group_array(json(part)) FROM (
     SELECT json_replace(value, '$.text', substr(value ->> 'text', 1, ${textChars}), '$.bytesBase64', '',
       '$.data', NULL, '$.url', substr(value ->> 'url', 1, 500), '$.mediaType', substr(value ->> 'mediaType', 1, 100)
-    ) AS part FROM jsonb_each(parts_json) LIMIT ${LISTED_PARTS}
+    ) AS part FROM jsonb_each(parts_json) LIMIT ${MOST_LISTED_PARTS}
   ))`
 
 const inbox = (contents: string) => `SELECT message_id, role, task_id, accepted_at, ${contents}

@@ -414,7 +414,7 @@ function recordProof(artifact: Artifact, sinkNodeId: string, { canvasName, nodeI
   if (stamp) globalStampRuntime.recordStamp(authority, stamp)
 }
 
-/** An agent gets little of its work done with more, and the next call can be for a part of it. */
+/** More than an agent can read, and little enough to hold up nobody else. */
 const MOST_MAIL_CHARS = 8_000_000
 
 /** Canvases hold only the beginning of a long letter. The newest that one answer has room for are told in full. */

@@ -1,5 +1,8 @@
 import type { Artifact, Part, Task } from './types.ts'
 
+/** A canvas knows of no more parts of a result. */
+export const MOST_LISTED_PARTS = 100
+
 export const textsOf = (parts: readonly Part[]): readonly string[] =>
   parts.flatMap((part) => (part.kind === 'text' ? part.text : []))
 

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { MOST_LISTED_PARTS } from '../../../shared/work/item-text.ts'
 import type { Artifact } from '../../../shared/work/types.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip } from '../../ui/captions.tsx'
@@ -62,7 +63,7 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
               key={artifact.artifactId}
               mark={<Icon aria-hidden="true" />}
               title={artifactName(artifact)}
-              detail={`${artifactTaskReferenceLabel(artifact)} · ${countOf(artifact.parts.length, 'part')}`}
+              detail={`${artifactTaskReferenceLabel(artifact)} · ${partsLabel(artifact)}`}
               chip={<Chip tone="violet">{kind}</Chip>}
               isSelected={artifact.artifactId === selectedId}
               onSelect={() => setSelectedId(artifact.artifactId)}
@@ -73,5 +74,8 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
     </Shelf>
   )
 }
+
+const partsLabel = ({ parts: { length } }: Artifact): string =>
+  length < MOST_LISTED_PARTS ? countOf(length, 'part') : `${length} parts or more`
 
 const countOf = (count: number, what: string): string => `${count} ${what}${count === 1 ? '' : 's'}`

@@ -49,7 +49,7 @@ function Letter({ message, nodeId }: { message: Message; nodeId: string }) {
     <>
       <AgentText>{(textsOf((whole ?? message).parts).join(' ') || '(parts)') + (isCut ? '…' : '')}</AgentText>
       {isCut && (
-        <Button size="xs" disabled={failed} onClick={open}>
+        <Button size="xs" className={css.more} disabled={failed} onClick={open}>
           {failed ? 'It cannot be read' : 'Show all of it'}
         </Button>
       )}
