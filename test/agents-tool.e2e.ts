@@ -53,6 +53,8 @@ test('an agent finds its work, writes to a colleague, asks the operator and hand
     (id) => orlend.workRequestResolve('factory', 'ask', id, 'A page.', 'completed'),
     request.id,
   )
+  // It is typed to the agent, and must not come between the keys of the next command.
+  await expect.poll(() => screen(page)).toMatch(/Done: \[operator answer\][^●]*❯ *\n[^●]*$/)
   expect(JSON.stringify(await run(`orlend msg list --target ask --task ${request.id}`))).toContain('A page.')
 
   await run(`orlend artifact publish --target results --text Done --task ${task} --queue todo`)
