@@ -88,13 +88,20 @@ export const grokRules: ScreenRulePack = {
       },
     },
     {
-      // It has tried for long. What cannot pass by itself it does not try again.
+      // It has tried for up to 20 minutes.
       id: 'service_failed',
-      seen: ['  ┃  Retry failed: rate_limit_error: This request would exceed your account’s rate limit.'],
+      seen: [
+        '  ┃  Retry failed: rate_limit_error: This request would exceed your account’s rate limit.',
+        '  ┃  Server error (500): Something went wrong on our side. Wait a minute and send again.',
+        '  ┃  Service unavailable (503): The service is busy. Wait a minute and send again.',
+        '  ┃  Connection failed: error sending request. Check your network and try again.',
+      ],
       state: 'idle',
       priority: 1175,
       region: 'last_words',
-      matchers: { lineRegex: [pattern`^\s*┃\s+Retry failed: `] },
+      matchers: {
+        lineRegex: [pattern`^\s*┃\s+(?:Retry failed:|Server error|Service unavailable|Connection failed:)`],
+      },
     },
     {
       // It goes on by itself when that ends.
