@@ -87,6 +87,10 @@ const CHANNEL = /^orlend:[\w-]+: /
 const TROUBLES = [
   [/database is (?:locked|busy)/, 'Another program is using the database. Try again in a moment.'],
   [/database or disk is full/, 'The disk is full. Make room on it and try again.'],
+  [
+    /exceeds \d+ encoded bytes/,
+    'That is too much text. Write less, or put it in a file and say where it is.',
+  ],
   [/readonly database/, 'The database may only be read. Its file or its disk is write-protected.'],
   [
     /canvas database head is missing|documents but loaded/,
