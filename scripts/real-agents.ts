@@ -124,6 +124,9 @@ for (const { id } of await questions()) {
 }
 await step('each hears the answer, and goes on', areDone)
 
+await addTasks('fail')
+await step('each is told its task again when its service has failed, and does it', areDone)
+
 await addTasks('hang')
 await step('each is at work', () => models.unanswered.size === tools.length && all('working')())
 const interrupted = (await tasks()).filter(({ state }) => state === 'working').map(({ id }) => id)

@@ -7,7 +7,8 @@ import type { AddressInfo } from 'node:net'
  * the Messages API (Claude Code), the Responses API (Codex) and Chat Completions (Grok), on one port.
  *
  * What the agent is told last decides. The first word of a task says what happens with it: "ask" asks the operator and
- * ends the turn, "hang" gets no answer any more, the first time; everything else is done.
+ * ends the turn, "hang" gets no answer any more, the first time, and "fail" only errors for a while; everything else is
+ * done.
  */
 export async function startModelService(): Promise<ModelService> {
   const model = new Model()
@@ -40,9 +41,11 @@ interface Turn {
   readonly results: readonly string[]
 }
 
-type Step = { readonly text: string } | { readonly command: string } | 'silence'
+type Step = { readonly text: string } | { readonly command: string } | 'silence' | 'failure'
 
 const SILENCE = ''
+/** The tools try again for some seconds by themselves. */
+const FAILURE_MS = 20_000
 
 function claimIn(prompt: string) {
   const [, id = '', kind] = /\[factory claim\] task (\w+): (\w+)/.exec(prompt) ?? []
@@ -52,8 +55,10 @@ function claimIn(prompt: string) {
 class Model {
   readonly heard: string[] = []
   readonly unanswered = new Set<string>()
+  readonly #failingSince = new Map<string, number>()
 
   next({ prompt, results }: Turn): Step {
+    if (this.#fails(claimIn(prompt))) return 'failure'
     if (results.length === 0) this.heard.push(prompt)
     const command = this.#commandsFor(prompt)[results.length]
     if (command === SILENCE) {
@@ -61,6 +66,13 @@ class Model {
       return 'silence'
     }
     return command === undefined ? { text: 'Done.' } : { command }
+  }
+
+  #fails({ id, kind }: ReturnType<typeof claimIn>): boolean {
+    if (kind !== 'fail') return false
+    const since = this.#failingSince.get(id) ?? Date.now()
+    this.#failingSince.set(id, since)
+    return Date.now() - since < FAILURE_MS
   }
 
   #commandsFor(prompt: string): readonly string[] {
@@ -80,14 +92,14 @@ async function answer(model: Model, request: IncomingMessage, response: ServerRe
   const path = request.url!.split('?', 1)[0]!
   const api = APIS.find(([end]) => path.endsWith(end))?.[1]
   const body: Body = api && text ? JSON.parse(text) : {}
-  let isSilent = false
+  let step: Step | undefined
   const next = (turn: Turn) => {
-    const step = model.next(turn)
-    isSilent = step === 'silence'
-    return step === 'silence' ? { text: '' } : step
+    step = model.next(turn)
+    return typeof step === 'string' ? { text: '' } : step
   }
   const answered = api?.(body, next) ?? { data: [{ id: 'grok-4.6', object: 'model' }] }
-  if (isSilent) return
+  if (step === 'silence') return
+  if (step === 'failure') return refuse(response)
   if (!Array.isArray(answered))
     return void response.setHeader('content-type', 'application/json').end(JSON.stringify(answered))
   response.writeHead(200, { 'content-type': 'text/event-stream' })
@@ -98,10 +110,16 @@ async function answer(model: Model, request: IncomingMessage, response: ServerRe
   response.end(path.endsWith('/completions') ? 'data: [DONE]\n\n' : '')
 }
 
+function refuse(response: ServerResponse): void {
+  const error = { type: 'rate_limit_error', message: 'Too many requests' }
+  response.writeHead(429, { 'content-type': 'application/json', 'x-should-retry': 'false' })
+  response.end(JSON.stringify({ type: 'error', error }))
+}
+
 // As far as the tools need it, each service says the same in words of its own.
 type Body = any
 type Events = readonly object[]
-type Said = Exclude<Step, 'silence'>
+type Said = Exclude<Step, string>
 type Api = (body: Body, next: (turn: Turn) => Said) => object | Events
 
 let ids = 0
