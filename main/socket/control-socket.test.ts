@@ -64,7 +64,7 @@ async function leaveStaleSocket(path: string): Promise<void> {
 /** Takes leases as that system does. */
 function actAs(os: string): void {
   const own = Object.getOwnPropertyDescriptor(process, 'platform')!
-  Object.defineProperty(process, 'platform', { ...own, value: os })
+  Object.defineProperty(process, 'platform', { value: os, configurable: true })
   onTestFinished(() => void Object.defineProperty(process, 'platform', own))
 }
 
@@ -143,7 +143,8 @@ describe('socket path', () => {
   test('is cleared of the socket of a dead process', async () => {
     await leaveStaleSocket(socketPath)
     await removeObservedSocket(await lease())
-    expect(readdirSync(home)).toEqual([])
+    // Without abstract names the lease is a file.
+    expect(readdirSync(home).filter((name) => !name.startsWith('s.lease'))).toEqual([])
   })
 
   test('of a dead process is known as such also when we were too busy to hear it at once', async () => {
