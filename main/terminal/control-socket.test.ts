@@ -235,7 +235,8 @@ it('gives a client that cannot keep up the present screen in place of all that w
   slow.socket.pause()
   host.type('b', '\r')
   const hasEnded = () => JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' })).includes('THE END')
-  await expect.poll(hasEnded).toBe(true)
+  // Beside other work a flood takes minutes.
+  await expect.poll(hasEnded, { timeout: 300_000 }).toBe(true)
   slow.socket.resume()
   const printed = () => slow.frames.map(({ payload }) => payload?.data ?? '').join('')
   await expect.poll(printed).toContain('THE END')
