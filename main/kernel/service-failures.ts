@@ -3,6 +3,8 @@ import type { SeatNow } from '../../shared/ipc/records/terminal.ts'
 
 const FIRST_WAIT_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
+/** Two failures with more between them have nothing to do with each other. Grok tries for twenty minutes before it gives up. */
+const IN_A_ROW_MS = 30 * 60_000
 /** An agent that works for so long has its service back. Some tools try for three minutes before they give up. */
 const TRY_MS = 4 * 60_000
 
@@ -64,7 +66,7 @@ export class ServiceFailures {
   }
 
   #add(bindingId: string, last: Failure | undefined): void {
-    const isNext = last !== undefined && Date.now() - last.turnAt! < LONGEST_WAIT_MS
+    const isNext = last !== undefined && Date.now() - last.turnAt! < IN_A_ROW_MS
     const count = isNext ? last.count + 1 : 1
     const failure = { count, tryAt: Date.now() + waitAfter(count) }
     this.#failures.set(bindingId, failure)
