@@ -162,11 +162,14 @@ const LISTED_BYTES = 2000
 
 const ifShort = (column: string) =>
   `CASE WHEN octet_length(${column}) <= ${LISTED_BYTES} THEN ${column} END AS ${column}`
-const partsWith = (textChars: number) => `(SELECT json_group_array(json(part)) FROM (
-    SELECT json_replace(value, '$.text', substr(value ->> 'text', 1, ${textChars}), '$.bytesBase64', '',
-      '$.data', NULL, '$.url', substr(value ->> 'url', 1, 500), '$.mediaType', substr(value ->> 'mediaType', 1, 100)
-    ) AS part FROM jsonb_each(parts_json) LIMIT ${MOST_LISTED_PARTS}
+const EMPTIED_PARTS = `(SELECT json_group_array(json(part)) FROM (
+    SELECT json_replace(value, '$.text', '', '$.bytesBase64', '', '$.data', NULL, '$.url', substr(value ->> 'url', 1, 500),
+      '$.mediaType', substr(value ->> 'mediaType', 1, 100)) AS part
+    FROM jsonb_each(parts_json) LIMIT ${MOST_LISTED_PARTS}
   ))`
+const BEGINNING = `(SELECT json_array(json_object('kind', 'text', 'text',
+    substr(ifnull(group_concat(substr(value ->> 'text', 1, 500), ' '), ''), 1, 500)
+  )) FROM jsonb_each(parts_json))`
 
 const inbox = (contents: string) => `SELECT message_id, role, task_id, accepted_at, ${contents}
   FROM work_messages LEFT JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name
@@ -176,17 +179,17 @@ const WHOLE_MAIL = inbox('parts_json, context_id, reference_task_ids_json, metad
 const SELECT_MAIL = `${WHOLE_MAIL} AND message_id = :id`
 const MAIL_TEXTS = ['context_id', 'reference_task_ids_json', 'metadata_json']
 const LIST_MAIL = `${inbox(`${MAIL_TEXTS.map(ifShort).join(', ')},
-  max(${['parts_json', ...MAIL_TEXTS].map((column) => `octet_length(ifnull(${column}, ''))`).join(', ')}) > ${LISTED_BYTES} AS is_cut,
-  CASE WHEN octet_length(parts_json) <= ${LISTED_BYTES} THEN parts_json ELSE ${partsWith(500)} END AS parts_json`)}
+  max(${['parts_json', ...MAIL_TEXTS].map((column) => `ifnull(octet_length(${column}), 0)`).join(', ')}) > ${LISTED_BYTES} AS is_cut,
+  CASE WHEN octet_length(parts_json) <= ${LISTED_BYTES} THEN parts_json ELSE ${BEGINNING} END AS parts_json`)}
   AND message_id BETWEEN :first AND :last`
 /** A seat takes its mail in order, so what is left comes after the last that it took, however much there was before. */
-const SELECT_NEXT_MAIL = `${WHOLE_MAIL} AND role <> 'agent' AND position > max(coalesce((
+const SELECT_NEXT_MAIL = `${WHOLE_MAIL} AND role <> 'agent' AND position > coalesce((
+    SELECT position FROM work_messages WHERE canvas_name = :canvas AND node_id = :node AND message_id = :after
+  ), (
     SELECT position FROM work_messages JOIN work_delivery_receipts ON delivered_canvas_name = canvas_name
       AND delivered_node_id = node_id AND delivery_id = message_id AND delivered_item_kind = 'message'
     WHERE canvas_name = :canvas AND node_id = :node ORDER BY position DESC LIMIT 1
-  ), -1), coalesce((
-    SELECT position FROM work_messages WHERE canvas_name = :canvas AND node_id = :node AND message_id = :after
-  ), -1)) ORDER BY position LIMIT 1`
+  ), -1) ORDER BY position LIMIT 1`
 
 interface InboxRow extends MessageRow {
   readonly accepted_at: string | null
@@ -253,7 +256,7 @@ const artifacts = (
 ) => `SELECT artifact_id, task_canvas_name, task_node_id, task_id, ${contents}
   FROM work_artifacts WHERE canvas_name = ? AND node_id = ?`
 const SELECT_ARTIFACT = `${artifacts('name, parts_json, metadata_json')} AND artifact_id = ?`
-const LIST_ARTIFACTS = `${artifacts(`substr(name, 1, 200) AS name, ${ifShort('metadata_json')}, ${partsWith(0)} AS parts_json`)}
+const LIST_ARTIFACTS = `${artifacts(`substr(name, 1, 200) AS name, ${ifShort('metadata_json')}, ${EMPTIED_PARTS} AS parts_json`)}
   AND artifact_id BETWEEN ? AND ?`
 
 /** The results of a library whose ids lie between these two. */

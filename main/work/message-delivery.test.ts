@@ -71,6 +71,18 @@ it('gives an agent its mail in order, one message for each turn, and notes the t
   for (const time of await delivered()) expect(time).toBeGreaterThanOrEqual(before)
 })
 
+it('looks for the next letter once, however many come after it', async () => {
+  seat.free = false
+  const nextMail = vi.spyOn(factory.repository, 'nextMail')
+  for (const text of ['one', 'two', 'three']) await send(text)
+  await settled()
+  expect(nextMail).toHaveBeenCalledOnce()
+  becomeFree()
+  await gets('one')
+  becomeFree()
+  await gets('one', 'two')
+})
+
 it('does not tell an agent what it has said itself', async () => {
   seat.free = false
   const own: Message = { ...letter('I said so'), role: 'agent' }

@@ -29,6 +29,8 @@ interface Options {
  */
 export function createMessageDelivery({ canvases, work, seatPaused, type }: Options) {
   const rounds = new Map<string, { again: boolean }>()
+  /** The next letter of each inbox, until it is taken. To find it takes long where thousands wait. */
+  const waiting = new Map<string, Message>()
   /** Typed, but not noted yet. These are never typed again. */
   const typed = new Set<string>()
 
@@ -45,7 +47,7 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
     try {
       while (round.again) {
         round.again = false
-        await deliverPending(inbox)
+        await deliverPending(inbox, key)
       }
     } catch (error) {
       // What a quit has kept back comes after the next start.
@@ -55,14 +57,16 @@ export function createMessageDelivery({ canvases, work, seatPaused, type }: Opti
     }
   }
 
-  const deliverPending = async (inbox: SinkRef): Promise<void> => {
+  const deliverPending = async (inbox: SinkRef, key: string): Promise<void> => {
     let after: string | undefined
     for (;;) {
-      const message = await Effect.runPromise(work.nextMail(inbox, after))
+      const message = waiting.get(key) ?? (await Effect.runPromise(work.nextMail(inbox, after)))
       if (!message) return
+      waiting.set(key, message)
       // Typing and noting are one: a quit waits for both, or prevents both.
       const isTaken = await runMainAuthoring('delivery.message-stamp', () => deliverOne(inbox, message))
       if (!isTaken) return
+      waiting.delete(key)
       after = message.messageId
     }
   }
