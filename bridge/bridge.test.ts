@@ -104,7 +104,7 @@ describe('calls', () => {
   })
 
   test.each<[string, number, (page: ReturnType<typeof load>) => Promise<unknown>]>([
-    ['an agent turn', 899_000, ({ orlend }) => orlend.chatPrompt('local:a', 'go')],
+    ['an agent turn', 86_400_000, ({ orlend }) => orlend.chatPrompt('local:a', 'go')],
     ['a remote install', 1_199_000, ({ orlend }) => orlend.hostsDeployRemote({ id: 'box' })],
     ['the folder dialog', 86_400_000, ({ framlet }) => framlet.selectFolder()],
     ['the question before an update', 86_400_000, ({ orlend }) => orlend.updateRestartAndInstall()],

@@ -1,6 +1,7 @@
 import type { BridgeContext } from '../shared/ipc/bridge-context.ts'
 import { PUSHES, type PushKey } from '../shared/ipc/channel-uses.ts'
 import { IPC_CHANNELS } from '../shared/ipc/channels.ts'
+import type { ChatEvent } from '../shared/ipc/records/chat.ts'
 import type { FramletApi, Listener, OrlendRendererApi, Unsubscribe } from '../shared/ipc/page-api.ts'
 import { isLoopbackAuthority, parseAddress, TRUSTED_RENDERER_URL } from '../shared/ipc/trusted-page.ts'
 import { createCalls } from './calls.ts'
@@ -8,7 +9,7 @@ import { answerCanvasFlushes } from './canvas-flush.ts'
 import { answerCanvasQuiesces } from './canvas-quiesce.ts'
 import { answerNodeRefs } from './node-refs.ts'
 import { answerSurfaceChallenges } from './surface-receipt.ts'
-import { passOnTerminalEvents } from './terminal-events.ts'
+import { passOn, passOnTerminalEvents } from './terminal-events.ts'
 
 /** Runs in every document of the window. Only our own page gets the globals, and through them can answer what is asked. */
 export function startBridge(context: BridgeContext): void {
@@ -20,6 +21,8 @@ export function startBridge(context: BridgeContext): void {
     ...calls,
     ...subscriptions(context),
     ...passOnTerminalEvents(context),
+    // An agent is read on once the page has taken what it said.
+    onChatEvent: passOn<ChatEvent>(context, IPC_CHANNELS.chatEvent, ({ agentKey }) => ({ agentKey })),
     ...answerSurfaceChallenges(context),
     ...answerNodeRefs(context),
     ...answerCanvasFlushes(context),

@@ -30,8 +30,8 @@ export function passOnTerminalEvents(context: Context) {
   }
 }
 
-/** Only output has a receipt. */
-function passOn<Event>(
+/** Only what has a receipt is output. */
+export function passOn<Event>(
   { on, send }: Context,
   channel: string,
   receiptOf: (event: Event) => object | undefined,

@@ -1,7 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { agent, canvas } from '../shared/canvas/fixtures.ts'
 import { descendants, HomeWithAgents, say } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter } from './harness/canvas.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
 
 test('an operator talks to an agent, answers it, changes its model, loses it and goes on', async () => {
   using home = new HomeWithAgents()
@@ -19,8 +21,7 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await entry.getByText('adds default').waitFor()
   await entry.click()
   const card = page.getByRole('group', { name: /^default/ })
-  await card.click()
-  await button('Open chat').click()
+  await card.dblclick()
   await button('attach').click()
 
   await say(page, 'hello')
@@ -30,11 +31,12 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await transcript.getByText('Allowed: deploy the shop').waitFor()
   await say(page, '/ask drop the database')
   await answer('Deny').waitFor()
-  // A page that is loaded anew knows that the agent waits.
+  // A page that is loaded anew knows that the agent waits, and what was said.
   await page.reload()
   await page.getByText('asks for permission in its chat').waitFor()
   await card.click()
-  await button('Open chat').click()
+  await page.keyboard.press('Enter')
+  await transcript.getByText('Allowed: deploy the shop').waitFor()
   await answer('Deny').click()
   await transcript.getByText('Denied: drop the database').waitFor()
 
@@ -78,5 +80,29 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await page.keyboard.press('Delete')
   await card.waitFor({ state: 'detached' })
   await expect.poll(agents).toEqual([])
+  expect(app.complaints()).toBe('')
+})
+
+test('a quit asks about an agent at work; when it is called off, the new window shows the chat', async () => {
+  using home = new HomeWithAgents()
+  await using app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
+  const openChat = () => app.page.getByRole('group', { name: /^default/ }).dblclick()
+  await becomeCenter(app.page)
+  await writeAside(app.page, canvas([agent('default')], []))
+  await openChat()
+  await app.page.getByRole('button', { name: 'attach' }).click()
+  await say(app.page, 'hello')
+  await say(app.page, '/late 600000')
+
+  const { page } = app
+  await app.closeWindow()
+  await expect
+    .poll(() => readFileSync(`${home.dialogs}.asked`, 'utf8'))
+    .toContain('• 1 chat in which an agent works')
+  await expect.poll(() => page.isClosed()).toBe(true)
+  await app.connect()
+  await openChat()
+  await app.page.getByRole('log').getByText('model-x heard: hello').waitFor()
+  await app.page.getByRole('status', { name: 'sending', exact: true }).first().waitFor()
   expect(app.complaints()).toBe('')
 })

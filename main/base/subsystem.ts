@@ -110,6 +110,8 @@ export interface LiveWork {
   readonly nextFire?: ReadonlyMap<string, unknown>
   readonly attachedHerdrStreams?: number
   readonly localTerminalSessions?: number
+  /** Those in which an agent works. */
+  readonly workingChats?: number
 }
 
 /** Draws embedded web pages into the window. */

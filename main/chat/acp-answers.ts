@@ -2,7 +2,7 @@ import type { ChatModel } from '../../shared/ipc/records/chat.ts'
 
 // What an agent answers is read with care: it is another program, and may be of another version.
 
-type Fields = { readonly [name: string]: unknown }
+export type Fields = { readonly [name: string]: unknown }
 
 const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null ? (value as Fields) : {}
@@ -54,35 +54,32 @@ const modelsOf = (models: unknown, idField: 'modelId' | 'value'): readonly ChatM
       : [{ modelId, ...(name && { name }), ...(description && { description }) }]
   })
 
-/** The message alone often says no more than "Internal error". */
-export function refusalText({
-  message,
-  data,
-}: {
-  readonly message: string
-  readonly data?: unknown
-}): string {
+/** The message alone often says no more than "Internal error", and some agents send none. */
+export function refusalText(error: unknown): string {
+  const { message, data } = fieldsOf(error)
   const { details, message: more } = fieldsOf(data)
+  const told = textOf(message) || 'agent error'
   const why = textOf(data) ?? textOf(details) ?? textOf(more)
-  return why && !message.includes(why) ? `${message}: ${why}` : message
+  return why && !told.includes(why) ? `${told}: ${why}` : told
 }
 
 export interface SessionUpdate {
   readonly kind: string
-  readonly payload: unknown
-  /** When it is nothing but words of the agent. */
+  readonly payload: Fields
+  /** When it is nothing but words. */
   readonly spoken: string | undefined
 }
 
+const SPEECH = ['agent_message_chunk', 'agent_thought_chunk', 'user_message_chunk']
+
 /** The page hears these from us alone: an agent that says "closed" is still there. */
-const OURS = ['status', 'error', 'permission_request', 'questions_over', 'models', 'history']
+const OURS = ['status', 'error', 'permission_request', 'questions_over', 'models', 'history', 'silence']
 
 export function updateOf(params: unknown): SessionUpdate | undefined {
   const { update } = fieldsOf(params)
   if (typeof update !== 'object' || update === null) return undefined
-  const { sessionUpdate, content } = update as Fields
-  const kind = textOf(sessionUpdate) ?? 'update'
+  const payload = update as Fields
+  const kind = textOf(payload.sessionUpdate) ?? 'update'
   if (OURS.includes(kind)) return undefined
-  const isSpeech = kind === 'agent_message_chunk' || kind === 'agent_thought_chunk'
-  return { kind, payload: update, spoken: isSpeech ? textOf(fieldsOf(content).text) : undefined }
+  return { kind, payload, spoken: SPEECH.includes(kind) ? textOf(fieldsOf(payload.content).text) : undefined }
 }

@@ -62,6 +62,30 @@ test('an agent that does not want to end is ended', async () => {
   expect(onLost).not.toHaveBeenCalled()
 })
 
+test('an error without a message ends its request as well', async () => {
+  const { client } = start(
+    `${ANSWER}; read line; echo '{"id":2,"error":{"data":"no credit left"}}'; read line`,
+  )
+  await client.initialize()
+  await expect(client.request('prompt', {})).rejects.toThrow('agent error: no credit left')
+  await client.close()
+})
+
+test('an agent that is held waits with what it has to say, and is still heard to its end', async () => {
+  let heard = 0
+  const { client, onLost } = start(`${ANSWER}; yes '{"method":"word"}' | head -n 200000; exit 3`, {
+    onNotification: () => heard++,
+  })
+  await client.initialize()
+  client.hold(true)
+  const before = heard
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(heard).toBe(before)
+  client.hold(false)
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledWith('agent process exited (code 3)'), 10_000)
+  expect(heard).toBe(200_000)
+})
+
 test('a program that cannot work says why', async () => {
   const { client, onLost } = start('echo Traceback >&2; echo "No module named acp" >&2; exit 1')
   await expect(client.initialize()).rejects.toThrow('ACP child exited (code 1): No module named acp')

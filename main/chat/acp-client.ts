@@ -1,21 +1,26 @@
+import { finished } from 'node:stream/promises'
 import { parseForeignJson } from '../../shared/foreign-json.ts'
+import { inTime, within } from '../base/deadlines.ts'
 import { refusalText } from './acp-answers.ts'
+import type { AppProcessExit } from '../process/index.ts'
 import type { AgentChild } from './agent-child.ts'
 
 /** Agents send whole files, before and after a change, in one message. */
 export const MAX_INBOUND_FRAME_BYTES = 32 * 1024 * 1024
+
+/** An agent that asks and asks, and reads none of the answers, would fill the memory with them. */
+const MOST_UNREAD_BYTES = 32 * 1024 * 1024
 
 const TOO_LONG = 'ACP inbound frame exceeded the 32 MiB limit'
 
 const PROTOCOL_VERSION = 1
 const INTERNAL_ERROR = -32603
 const INIT_TIMEOUT_MS = 20_000
-/** Other methods may take as long as they like. */
+/** Other methods may take as long as they like: some turns go on for hours. */
 const REQUEST_TIMEOUT_MS: Readonly<Record<string, number>> = {
   'session/new': 30_000,
   'session/load': 30_000,
   'session/set_model': 30_000,
-  'session/prompt': 840_000,
 }
 const SIGTERM_GRACE_MS = 2000
 /** What a program says right before it ends is still read, unless somebody else keeps its output open. */
@@ -27,8 +32,9 @@ const MAX_REASON_LENGTH = 300
 export type RpcId = string | number
 
 export interface AcpHandlers {
-  readonly onNotification: (method: string, params: unknown) => void
-  readonly onAgentRequest: (method: string, id: RpcId, params: unknown) => void
+  /** `length` is that of the whole message. */
+  readonly onNotification: (method: string, params: unknown, length: number) => void
+  readonly onAgentRequest: (method: string, id: RpcId, params: unknown, length: number) => void
   /** An agent that had answered is gone, and nobody here had asked for that. */
   readonly onLost: (reason: string) => void
   /** What it writes beside the protocol. */
@@ -69,6 +75,7 @@ export class AcpClient {
   #isReady = false
   #isClosed = false
   #hasEnded = false
+  #isHeld = false
   #rest = ''
   /** What it wrote last beside the protocol. */
   #complaint = ''
@@ -78,6 +85,8 @@ export class AcpClient {
     this.#child = child
     this.#handlers = handlers
     const { stdin, stdout, stderr, onError, onExit, onClose } = child.io
+    const outputEnd = finished(stdout, { writable: false })
+    outputEnd.catch(() => {})
     stdout.setEncoding('utf8').on('data', (text: string) => this.#read(text))
     stderr.setEncoding('utf8').on('data', (text: string) => {
       for (const line of text.split('\n')) {
@@ -90,12 +99,27 @@ export class AcpClient {
       setTimeout(() => this.#fail(`ACP stdin write failed: ${message}`), DEAF_MS).unref(),
     )
     onError((error) => this.#fail(error.message))
-    onExit(({ code }) => setTimeout(() => this.#end(code), LAST_WORDS_MS).unref())
-    onClose(({ code }) => this.#end(code))
+    const endOnceRead = async ({ code }: AppProcessExit) => {
+      let isRead: boolean
+      do isRead = await within(outputEnd, LAST_WORDS_MS)
+      while (!isRead && this.#isHeld)
+      this.#end(code)
+    }
+    onExit(endOnceRead)
+    onClose(endOnceRead)
   }
 
   get closed(): boolean {
     return this.#isClosed
+  }
+
+  /** While it is held nothing more of it is read: an agent that says more than anybody can take has to wait. */
+  hold(isHeld: boolean): void {
+    if (this.#isClosed || isHeld === this.#isHeld) return
+    this.#isHeld = isHeld
+    const { stdout } = this.#child.io
+    if (isHeld) stdout.pause()
+    else stdout.resume()
   }
 
   /** Has to come first. A program that does not answer it is of no use. */
@@ -104,9 +128,9 @@ export class AcpClient {
       protocolVersion: PROTOCOL_VERSION,
       clientCapabilities: { fs: { readTextFile: false, writeTextFile: false } },
     }
-    const late = 'ACP initialize timed out after 20s'
+    const late = new Error('ACP initialize timed out after 20s')
     try {
-      const answer = await this.#requestWithin(INIT_TIMEOUT_MS, late, 'initialize', params)
+      const answer = await inTime(this.#request('initialize', params), INIT_TIMEOUT_MS, () => late)
       this.#isReady = true
       return answer
     } catch (error) {
@@ -115,11 +139,12 @@ export class AcpClient {
     }
   }
 
+  /** A late answer fails the request alone: the agent may be in the middle of a turn. */
   async request(method: string, params: unknown): Promise<unknown> {
     const limitMs = REQUEST_TIMEOUT_MS[method]
-    if (limitMs === undefined) return this.#request(method, params)
-    const late = `ACP request '${method}' timed out after ${limitMs}ms`
-    return this.#requestWithin(limitMs, late, method, params)
+    const answer = this.#request(method, params)
+    if (limitMs === undefined) return answer
+    return inTime(answer, limitMs, () => new Error(`ACP request '${method}' timed out after ${limitMs}ms`))
   }
 
   respond(id: RpcId, result: unknown): void {
@@ -134,15 +159,6 @@ export class AcpClient {
     return this.#shut('ACP client closed')
   }
 
-  async #requestWithin(limitMs: number, late: string, method: string, params: unknown): Promise<unknown> {
-    const timer = setTimeout(() => this.#fail(late), limitMs).unref()
-    try {
-      return await this.#request(method, params)
-    } finally {
-      clearTimeout(timer)
-    }
-  }
-
   #request(method: string, params: unknown): Promise<unknown> {
     if (this.#isClosed) return Promise.reject(new Error('ACP client is not running'))
     const id = ++this.#lastId
@@ -154,13 +170,16 @@ export class AcpClient {
   #write(message: object): void {
     if (this.#isClosed) return
     try {
-      this.#child.io.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+      const { stdin } = this.#child.io
+      stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+      if (stdin.writableLength > MOST_UNREAD_BYTES) this.#fail('the agent no longer reads what it is told')
     } catch (error) {
       this.#fail(`ACP stdin write failed: ${(error as Error).message}`)
     }
   }
 
   #read(text: string): void {
+    if (this.#isClosed) return
     const lines = text.split('\n')
     lines[0] = this.#rest + lines[0]!
     this.#rest = lines.pop()!
@@ -170,15 +189,15 @@ export class AcpClient {
       const isShort = line.length * 3 <= MAX_INBOUND_FRAME_BYTES
       if (!isShort && Buffer.byteLength(line) > MAX_INBOUND_FRAME_BYTES) return this.#fail(TOO_LONG)
       const message = parseMessage(line)
-      if (message) this.#take(message)
+      if (message) this.#take(message, line.length)
     }
     // Counted anew for each piece, its bytes would take longer than the message.
     if (this.#rest.length > MAX_INBOUND_FRAME_BYTES) this.#fail(TOO_LONG)
   }
 
-  #take({ id, method, params, result, error }: RpcMessage): void {
+  #take({ id, method, params, result, error }: RpcMessage, length: number): void {
     if (typeof method === 'string') {
-      this.#hear(method, id ?? undefined, params)
+      this.#hear(method, id ?? undefined, params, length)
       return
     }
     const pending = this.#pending.get(id!)
@@ -189,10 +208,10 @@ export class AcpClient {
   }
 
   /** What cannot be dealt with, such as lists ten thousand deep, must not cost the messages behind it. */
-  #hear(method: string, id: RpcId | undefined, params: unknown): void {
+  #hear(method: string, id: RpcId | undefined, params: unknown, length: number): void {
     try {
-      if (id === undefined) this.#handlers.onNotification(method, params)
-      else this.#handlers.onAgentRequest(method, id, params)
+      if (id === undefined) this.#handlers.onNotification(method, params, length)
+      else this.#handlers.onAgentRequest(method, id, params, length)
     } catch (error) {
       const why = (error as Error).message
       this.#handlers.onDiagnostic?.(`${method} was skipped: ${why}`)
@@ -219,6 +238,8 @@ export class AcpClient {
 
   /** Takes no more requests, and fails those that wait with the reason. */
   #shut(reason: string): Promise<TeardownReceipt> {
+    // A program whose output nobody reads may never end.
+    this.hold(false)
     this.#isClosed = true
     this.#rest = ''
     for (const { reject } of this.#pending.values()) reject(new Error(reason))
@@ -250,7 +271,7 @@ interface RpcMessage {
   readonly method?: unknown
   readonly params?: unknown
   readonly result?: unknown
-  readonly error?: { readonly code: number; readonly message: string; readonly data?: unknown }
+  readonly error?: { readonly code: number; readonly message?: string; readonly data?: unknown } | null
 }
 
 /** Agents also print what is no message. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import type { ChatEvent, ChatHistory } from '../../shared/ipc/records/chat.ts'
 import { agent, canvas } from '../../shared/canvas/fixtures.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
@@ -55,6 +55,11 @@ const said = () =>
   payloads<{ content: { text?: string } }>('agent_message_chunk')
     .map(({ content }) => content.text ?? '')
     .join('')
+const history = () =>
+  payloads<ChatHistory>('history')
+    .at(-1)!
+    .updates.filter(({ update }) => update.content)
+    .map(({ update }) => [update.sessionUpdate, (update.content as { text: string }).text])
 const question = async (count: number) => {
   const questions = () => payloads<{ requestId: string }>('permission_request')
   await vi.waitFor(() => expect(questions()).toHaveLength(count), 10_000)
@@ -98,6 +103,54 @@ test('an answer never reaches the question of a later program', async () => {
   expect(said()).toBe('Denied: delete everything')
 })
 
+test('a page that comes later hears what was said, and how the turn ends', async () => {
+  await opened()
+  await chat.prompt(KEY, 'hello', ['the node'])
+  const turn = chat.prompt(KEY, '/late 300')
+  expect(await opened()).toMatchObject({ isAnswering: true })
+  expect(history()).toEqual([
+    ['user_message_chunk', 'hello'],
+    ['agent_thought_chunk', 'The operator said something. I repeat it.'],
+    ['agent_message_chunk', 'model-x heard: hello'],
+    ['user_message_chunk', '/late 300'],
+  ])
+  expect(chat.workingCount()).toBe(1)
+  expect(await chat.turn(KEY)).toEqual({ ok: true, stopReason: 'end_turn' })
+  await turn
+  expect(await opened()).not.toHaveProperty('isAnswering')
+  expect(history().at(-1)).toEqual(['agent_message_chunk', 'Sorry, that took a while.'])
+  expect(chat.workingCount()).toBe(0)
+})
+
+test('no clock ends a turn, and an agent that has said nothing for 14 minutes may hang', async () => {
+  await opened()
+  const wait = async (minutes: number) => vi.advanceTimersByTime(minutes * 60_000)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const asking = chat.prompt(KEY, '/ask wait for the operator')
+  while (!kinds().includes('permission_request')) await new Promise(setImmediate)
+  await wait(60)
+  expect(kinds()).not.toContain('silence')
+  chat.answerPermission(KEY, payloads<{ requestId: string }>('permission_request')[0]!.requestId, 'deny')
+  await wait(13)
+  expect(kinds()).not.toContain('silence')
+  await asking
+  const turn = chat.prompt(KEY, '/late 100')
+  await wait(15)
+  vi.useRealTimers()
+  expect(kinds().at(-1)).toBe('silence')
+  // A page that was loaded anew hears of it.
+  await opened()
+  expect(kinds().slice(-2)).toEqual(['history', 'silence'])
+  expect(await turn).toMatchObject({ ok: true })
+})
+
+test('an agent that asks and asks has a hundred questions open, and the others refused', async () => {
+  await opened()
+  expect(await chat.prompt(KEY, '/pester 10000')).toMatchObject({ ok: true })
+  expect(payloads('permission_request')).toHaveLength(100)
+  expect(said()).toBe('9900 refused: too many questions wait for an answer')
+})
+
 test('a question is over when the agent has gone on without an answer', async () => {
   await opened()
   expect(await chat.prompt(KEY, '/lapse delete everything')).toMatchObject({ ok: true })
@@ -119,8 +172,7 @@ test('an agent that dies in the middle of a turn is missed, and takes up its ses
   expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
   // What was said before comes apart from what is said from now on.
   expect(kinds()).toEqual(['history'])
-  const [{ updates }] = payloads<{ updates: unknown[] }>('history')
-  expect(updates).toMatchObject([{ sessionUpdate: 'user_message_chunk', content: { text: '/die 3' } }])
+  expect(history()).toEqual([['user_message_chunk', '/die 3']])
   expect(await chat.prompt(KEY, 'go on')).toMatchObject({ ok: true })
 })
 

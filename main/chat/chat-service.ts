@@ -1,10 +1,11 @@
 import type { AgentActivity } from '../../shared/canvas/region-rollups.ts'
-import type {
-  AgentMessageResult,
-  ChatEvent,
-  ChatOpenResult,
-  ChatPromptResult,
-  ChatResult,
+import {
+  type AgentMessageResult,
+  type ChatEvent,
+  type ChatOpenResult,
+  type ChatPromptResult,
+  type ChatResult,
+  LONGEST_MESSAGE,
 } from '../../shared/ipc/records/chat.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-client.ts'
@@ -19,12 +20,15 @@ import {
   stopReasonOf,
   updateOf,
 } from './acp-answers.ts'
+import { Conversation } from './conversation.ts'
 import { createEventFlow } from './event-flow.ts'
 import { PermissionQuestions } from './permission-questions.ts'
 import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
 
 const CLOSING = 'chat service is closing'
 const SUPERSEDED = 'chat open superseded'
+/** What an agent says nothing for so long may hang. */
+const SILENT_MS = 14 * 60_000
 const METHOD_NOT_FOUND = -32601
 const LOGIN_REQUIRED = -32000
 
@@ -45,6 +49,8 @@ export interface ChatService {
     text: string,
     contextBlocks?: readonly string[],
   ) => Promise<ChatPromptResult>
+  /** How the prompt ends that the agent works on. */
+  readonly turn: (agentKey: string) => Promise<ChatPromptResult>
   /** Opens the conversation when there is none, and answers all that the agent replies to the text. */
   readonly agentMessage: (agentKey: string, text: string) => Promise<AgentMessageResult>
   readonly answerPermission: (
@@ -57,8 +63,12 @@ export interface ChatService {
   readonly close: (agentKey: string) => Promise<{ readonly ok: boolean; readonly clean: boolean }>
   /** Closes the conversations with these agents, and tells the page why. */
   readonly closeOn: (concerns: (host: string, agentKey: string) => boolean, why: string) => void
+  /** Whoever hears the events has, or has not, more of this agent to take than he can. */
+  readonly hold: (agentKey: string, isHeld: boolean) => void
   /** By agent key. */
   readonly activity: () => ReadonlyMap<string, AgentActivity>
+  /** How many agents work on a prompt. */
+  readonly workingCount: () => number
   readonly nodeDeletes: NodeDeleteService
   /** From now on everything but closing is refused. Answers the ends that nobody saw. */
   readonly closeAll: () => Promise<readonly TeardownReceipt[]>
@@ -73,10 +83,16 @@ interface Session {
   opening?: Promise<ChatOpenResult>
   sessionId: string
   choice: ModelChoice
-  /** What the agent tells while it takes up an earlier session. */
-  history?: unknown[]
-  isAnswering: boolean
-  reply: string[]
+  said: Conversation
+  /** The agent takes up an earlier session, and tells what was said there. */
+  isRecalling: boolean
+  /** While the agent works on a prompt. */
+  turn?: Promise<ChatPromptResult>
+  /** Runs anew with each word of the agent. */
+  silence?: NodeJS.Timeout
+  isSilent: boolean
+  /** All of the answer, for somebody who wants it whole. */
+  reply?: string[]
   /** When the operator, or whoever else talks to it, last had to do with it. */
   usedAt: number
 }
@@ -92,7 +108,7 @@ export function createChatService({
   const closings = new Map<string, Promise<TeardownReceipt>>()
   /** The last program of these agents was not seen to end. */
   const unclean = new Set<string>()
-  const requestIds = new Map<string, Set<string>>()
+  let lastRequestId = 0
   const nodeDeletes = makeNodeDeleteService({
     refuse: () => (isClosing ? CLOSING : undefined),
     close: (agentKey) => close(agentKey),
@@ -139,34 +155,39 @@ export function createChatService({
     }
   }
 
-  /** A page that was loaded anew knows nothing of the questions that still wait. */
+  /** A page that was loaded anew knows nothing of what was said, nor of the questions that still wait. */
   function goOn(session: Session): ChatOpenResult {
-    const { agentKey, sessionId, choice, questions } = session
+    const { agentKey, sessionId, choice, questions, turn, isSilent } = session
     use(session)
+    tellHistory(session)
     for (const request of questions.waiting) askOperator(agentKey, request)
-    return { ok: true, sessionId, resumed: false, ...offered(choice) }
+    if (isSilent) events.tell({ agentKey, kind: 'silence', payload: undefined })
+    return { ok: true, sessionId, resumed: false, ...offered(choice), ...(turn && { isAnswering: true }) }
+  }
+
+  function tellHistory({ agentKey, said: { history } }: Session): void {
+    if (history) events.tell({ agentKey, kind: 'history', payload: history })
   }
 
   function start(agentKey: string, target: AgentTarget): Session {
     const client = new AcpClient(startAgent(target), {
-      onNotification: (method, params) => isCurrent(session) && hear(session, method, params),
-      onAgentRequest: (method, id, params) => isCurrent(session) && answer(session, method, id, params),
+      onNotification: (...message) => isCurrent(session) && hear(session, ...message),
+      onAgentRequest: (...message) => isCurrent(session) && answer(session, ...message),
       onLost: (reason) => lose(session, reason),
       onDiagnostic: (line) => {
         if (isVerbose()) console.debug(`[acp:${target.host}:${target.profile}]`, line)
       },
     })
-    const known = requestIds.get(agentKey) ?? new Set()
-    requestIds.set(agentKey, known)
     const session: Session = {
       agentKey,
       host: target.host,
       client,
-      questions: new PermissionQuestions(known),
+      questions: new PermissionQuestions(() => String(++lastRequestId)),
       sessionId: '',
       choice: { models: [] },
-      isAnswering: false,
-      reply: [],
+      said: new Conversation(),
+      isRecalling: false,
+      isSilent: false,
       usedAt: Date.now(),
     }
     sessions.set(agentKey, session)
@@ -195,20 +216,18 @@ export function createChatService({
       const place = { cwd: isRemote(host) ? '.' : workingDirectory(), mcpServers: [] }
       if (resumeSessionId) {
         const params = { sessionId: resumeSessionId, ...place }
-        session.history = []
+        session.isRecalling = true
         const loaded = await client.request('session/load', params).catch((error: unknown) => {
           const isLogin = error instanceof AcpRpcError && error.code === LOGIN_REQUIRED
           if (!isLogin) hint = ''
           throw new Error(`resume failed: ${messageOf(error)}`)
         })
-        const { history } = session
-        session.history = undefined
+        session.isRecalling = false
         if (loaded !== null && loaded !== undefined) {
-          if (history.length > 0 && isCurrent(session)) {
-            events.tell({ agentKey: session.agentKey, kind: 'history', payload: { updates: history } })
-          }
+          if (isCurrent(session)) tellHistory(session)
           return take(resumeSessionId, loaded, true)
         }
+        session.said = new Conversation()
       }
       const made = await client.request('session/new', place)
       const sessionId = openedSessionId(made)
@@ -222,18 +241,26 @@ export function createChatService({
     agentKey: string,
     text: string,
     contextBlocks: readonly string[] = [],
+    reply?: string[],
   ): Promise<ChatPromptResult> {
     if (isClosing) return refused(CLOSING)
     const session = liveSession(agentKey)
     if (!session) return refused('chat session not open — call chatOpen first')
-    if (session.isAnswering) return refused('turn in flight')
-    const blocks = [text, ...contextBlocks].map((block) => ({ type: 'text', text: block }))
-    session.isAnswering = true
-    session.reply = []
+    if (session.turn) return refused('turn in flight')
+    session.said.ask(text)
+    session.reply = reply
+    session.turn = answerTo(session, [text, ...contextBlocks])
+    return session.turn
+  }
+
+  /** No clock ends it: the agent's answer does, or the end of its program. */
+  async function answerTo(session: Session, texts: readonly string[]): Promise<ChatPromptResult> {
+    const { agentKey, client, sessionId } = session
     use(session)
+    session.silence = setTimeout(() => noteSilence(session), SILENT_MS).unref()
     try {
-      const params = { sessionId: session.sessionId, prompt: blocks }
-      const stopReason = stopReasonOf(await session.client.request('session/prompt', params))
+      const params = { sessionId, prompt: texts.map((text) => ({ type: 'text', text })) }
+      const stopReason = stopReasonOf(await client.request('session/prompt', params))
       return isCurrent(session) ? { ok: true, stopReason } : refused('chat session closed')
     } catch (error) {
       return refused(messageOf(error))
@@ -241,9 +268,27 @@ export function createChatService({
       // The page hears all of the answer before it hears that it is complete.
       events.flush(agentKey)
       endQuestions(session)
-      session.isAnswering = false
+      clearTimeout(session.silence)
+      session.isSilent = false
+      session.turn = undefined
+      session.reply = undefined
       use(session)
     }
+  }
+
+  const turn = async (agentKey: string): Promise<ChatPromptResult> =>
+    sessions.get(agentKey)?.turn ?? { ok: true, stopReason: 'end_turn' }
+
+  /** An agent that waits for the operator's answer has nothing to say. */
+  function noteSilence(session: Session): void {
+    if (session.questions.waiting.length > 0) return
+    session.isSilent = true
+    events.tell({ agentKey: session.agentKey, kind: 'silence', payload: undefined })
+  }
+
+  function noteWord(session: Session): void {
+    session.isSilent = false
+    if (session.turn) session.silence?.refresh()
   }
 
   async function agentMessage(agentKey: string, text: string): Promise<AgentMessageResult> {
@@ -251,9 +296,9 @@ export function createChatService({
     if (text.trim() === '') return refused('empty message')
     const opened = await open(agentKey)
     if (!opened.ok) return opened
-    const session = sessions.get(agentKey)
-    const done = await prompt(agentKey, text)
-    return done.ok ? { ok: true, reply: session!.reply.join('') } : done
+    const reply: string[] = []
+    const done = await prompt(agentKey, text, [], reply)
+    return done.ok ? { ok: true, reply: reply.join('') } : done
   }
 
   function answerPermission(agentKey: string, requestId: string, optionId: string): { readonly ok: boolean } {
@@ -261,6 +306,7 @@ export function createChatService({
     const id = session?.questions.take(requestId)
     if (!session || id === undefined) return { ok: false }
     use(session)
+    noteWord(session)
     session.client.respond(id, { outcome: { outcome: 'selected', optionId } })
     return { ok: true }
   }
@@ -304,35 +350,40 @@ export function createChatService({
     return closing
   }
 
-  function hear(session: Session, method: string, params: unknown): void {
+  function hear(session: Session, method: string, params: unknown, length: number): void {
+    noteWord(session)
     const update = method === 'session/update' ? updateOf(params) : undefined
     if (!update) return
-    const { agentKey } = session
+    const { agentKey, said, isRecalling } = session
     const { kind, payload, spoken } = update
-    if (session.history) {
-      session.history.push(payload)
-      return
-    }
+    // What the operator says we know ourselves.
+    if (kind === 'user_message_chunk' && !isRecalling) return
     if (kind === 'config_option_update') {
       const choice = modelChoiceOf(payload)
       if (choice.models.length === 0) return
       session.choice = choice
       events.tell({ agentKey, kind: 'models', payload: offered(choice) })
-      return
+    } else if (spoken === undefined) {
+      said.add(payload, length)
+      if (!isRecalling) events.tell({ agentKey, kind, payload })
+    } else {
+      for (const words of piecesOf(spoken)) {
+        said.say(kind, words)
+        if (!isRecalling) events.say(agentKey, kind, words)
+      }
+      if (kind === 'agent_message_chunk') session.reply?.push(spoken)
     }
-    if (spoken === undefined) events.tell({ agentKey, kind, payload })
-    else events.say(agentKey, kind, spoken)
-    if (spoken !== undefined && kind === 'agent_message_chunk') session.reply.push(spoken)
   }
 
-  function answer(session: Session, method: string, id: RpcId, params: unknown): void {
+  function answer(session: Session, method: string, id: RpcId, params: unknown, length: number): void {
     const { agentKey, client, questions } = session
     if (method !== 'session/request_permission') {
       client.respondError(id, METHOD_NOT_FOUND, `method not found: ${method}`)
       return
     }
     use(session)
-    askOperator(agentKey, questions.ask(id, params))
+    noteWord(session)
+    askOperator(agentKey, questions.ask(id, params, length))
   }
 
   /** An agent that has ended its turn went on without an answer. */
@@ -369,8 +420,8 @@ export function createChatService({
 
   const remoteSessions = () => [...sessions.values()].filter(({ host }) => isRemote(host))
 
-  const isIdle = ({ sessionId, isAnswering, questions }: Session) =>
-    sessionId !== '' && !isAnswering && questions.waiting.length === 0
+  const isIdle = ({ sessionId, turn, questions }: Session) =>
+    sessionId !== '' && !turn && questions.waiting.length === 0
 
   /** An agent of another machine keeps a connection open, and a program over there. */
   function closeIdle(): void {
@@ -405,6 +456,8 @@ export function createChatService({
       }),
     )
 
+  const workingCount = () => [...sessions.values()].filter((session) => session.turn).length
+
   async function closeAll(): Promise<readonly TeardownReceipt[]> {
     isClosing = true
     clearInterval(sweep)
@@ -415,13 +468,16 @@ export function createChatService({
 
   return {
     open,
-    prompt,
+    prompt: (agentKey, text, contextBlocks) => prompt(agentKey, text, contextBlocks),
+    turn,
     agentMessage,
     answerPermission,
     setModel,
     close,
     closeOn,
+    hold: (agentKey, isHeld) => sessions.get(agentKey)?.client.hold(isHeld),
     activity,
+    workingCount,
     nodeDeletes,
     closeAll,
   }
@@ -431,6 +487,12 @@ const offered = ({ models, currentModelId }: ModelChoice) => ({
   models,
   ...(currentModelId !== undefined && { currentModelId }),
 })
+
+/** The page would stand still while it draws ten megabytes in one piece. */
+function* piecesOf(text: string): Iterable<string> {
+  for (let start = 0; start < text.length; start += LONGEST_MESSAGE)
+    yield text.slice(start, start + LONGEST_MESSAGE)
+}
 
 const refused = (error: string) => ({ ok: false, error }) as const
 

@@ -1,15 +1,21 @@
-import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import { type ChatEvent, LONGEST_MESSAGE } from '../../shared/ipc/records/chat.ts'
 
 /** Of a page that is drawn sixty times a second. */
 const PICTURE_MS = 16
 
+interface Speech {
+  readonly kind: string
+  readonly pieces: string[]
+  length: number
+}
+
 /**
  * A fast agent says a few letters at a time, and to tell the page of each takes much longer than to show it: what an
- * agent says within one picture goes out as one piece. All else goes out at once, in its order.
+ * agent says within one picture goes out as one piece, unless that is very long. All else goes out at once, in its order.
  */
 export function createEventFlow(tell: (event: ChatEvent) => void) {
   /** By agent key. */
-  const spoken = new Map<string, { readonly kind: string; readonly pieces: string[] }>()
+  const spoken = new Map<string, Speech>()
   let timer: NodeJS.Timeout | undefined
 
   const flush = (agentKey: string) => {
@@ -32,10 +38,13 @@ export function createEventFlow(tell: (event: ChatEvent) => void) {
     say(agentKey: string, kind: string, text: string): void {
       if (spoken.get(agentKey)?.kind !== kind) {
         flush(agentKey)
-        spoken.set(agentKey, { kind, pieces: [] })
+        spoken.set(agentKey, { kind, pieces: [], length: 0 })
       }
-      spoken.get(agentKey)!.pieces.push(text)
-      timer ??= setTimeout(flushAll, PICTURE_MS).unref()
+      const said = spoken.get(agentKey)!
+      said.pieces.push(text)
+      said.length += text.length
+      if (said.length >= LONGEST_MESSAGE) flush(agentKey)
+      else timer ??= setTimeout(flushAll, PICTURE_MS).unref()
     },
   }
 }

@@ -69,7 +69,12 @@ export function spawnRemoteAgent(
       .on('data', (bytes) => (complaint = `${complaint}${bytes}`.slice(-MAX_COMPLAINT_LENGTH)))
       .pipe(stderr)
     const code = await opened.exitCode.catch(() => null)
-    await within(Promise.all([finished(stdout), finished(stderr)]), LAST_WORDS_MS)
+    const outputEnd = Promise.all([finished(stdout), finished(stderr)])
+    let isRead: boolean
+    do isRead = await within(outputEnd, LAST_WORDS_MS)
+    while (!isRead && stdout.isPaused())
+    opened.stdout.unpipe(stdout)
+    opened.stderr.unpipe(stderr)
     end(code, hasSpoken ? lossOf(machine, code) : refusalOf(machine, code, complaint))
     await opened.close()
   }

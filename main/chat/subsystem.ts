@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { Effect, Layer } from 'effect'
 import type { ChatApi } from '../../shared/ipc/page-api.ts'
-import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
+import type { OpenSubsystem, Run, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { EntitySource } from '../kernel/index.ts'
@@ -10,8 +10,9 @@ import { Ssh } from '../ssh/index.ts'
 import { SettingsService } from '../state/index.ts'
 import { spawnLocalAgent } from './agent-child.ts'
 import { resolveHermesStationIdentity } from './agent-keys.ts'
-import { type ChatService, createChatService } from './chat-service.ts'
+import { Audience } from './audience.ts'
 import { forgetAvatars, fetchAgentAvatar } from './avatars.ts'
+import { type ChatService, createChatService } from './chat-service.ts'
 import { endChatsWithCards } from './chats-of-cards.ts'
 import { subscribeAuthorities } from './hermes-hosts.ts'
 import { createHermesTransport } from './hermes-transport.ts'
@@ -33,14 +34,19 @@ export const chats = {
     }),
   ),
 
-  open: ({ run, push }: Shell<SettingsService | Ssh | CanvasesService>): OpenSubsystem => {
+  open: ({ run, messages }: Shell<SettingsService | Ssh | CanvasesService>): OpenSubsystem => {
     let opening: Promise<ChatService> | undefined
+    let service: ChatService | undefined
+    const audience = new Audience(messages, (agentKey, isHeld) => service?.hold(agentKey, isHeld))
     const chat = () =>
-      (opening ??= openChats({ run, push }).catch((error: unknown) => {
-        // The settings may be in order the next time.
-        opening = undefined
-        throw error
-      }))
+      (opening ??= openChats(run, audience).then(
+        (opened) => (service = opened),
+        (error: unknown) => {
+          // The settings may be in order the next time.
+          opening = undefined
+          throw error
+        },
+      ))
     /** `undefined` when the chats have not been opened yet, or could not be. */
     const opened = async () => opening?.catch(() => undefined)
     /** The agents' program may be in a place that only the operator's shell knows. */
@@ -55,10 +61,19 @@ export const chats = {
     const calls: CallsOf<ChatApi> = {
       agentIdentity: async (_page, key) => fetchAgentIdentity(key, await selfHost(), hermes),
       agentAvatar: async (_page, key) => fetchAgentAvatar(key, await selfHost(), hermes),
-      agentMessage: async (_page, ...args) => (await chatWithPrograms()).agentMessage(...args),
+      agentMessage: async (page, agentKey, text) => {
+        const { agentMessage } = await chatWithPrograms()
+        audience.join(page, agentKey)
+        return agentMessage(agentKey, text)
+      },
       chatsRunning: async () => [...((await opened())?.activity().keys() ?? [])],
-      chatOpen: async (_page, ...args) => (await chatWithPrograms()).open(...args),
+      chatOpen: async (page, agentKey, ...more) => {
+        const { open } = await chatWithPrograms()
+        audience.join(page, agentKey)
+        return open(agentKey, ...more)
+      },
       chatPrompt: async (_page, ...args) => (await chat()).prompt(...args),
+      chatTurn: async (_page, agentKey) => (await chat()).turn(agentKey),
       chatPermission: async (_page, ...args) => (await chat()).answerPermission(...args),
       chatSetModel: async (_page, ...args) => (await chat()).setModel(...args),
       chatClose: async (_page, agentKey) => (await chat()).close(agentKey),
@@ -68,6 +83,7 @@ export const chats = {
     return {
       calls,
       memberActivity: async () => ({ agentActivity: (await opened())?.activity() }),
+      liveWork: () => ({ workingChats: service?.workingCount() }),
       end: [
         {
           name: 'chats',
@@ -82,10 +98,10 @@ export const chats = {
   },
 }
 
-async function openChats({
-  run,
-  push,
-}: Pick<Shell<SettingsService | Ssh | CanvasesService>, 'run' | 'push'>): Promise<ChatService> {
+async function openChats(
+  run: Run<SettingsService | Ssh | CanvasesService>,
+  audience: Audience,
+): Promise<ChatService> {
   let { agentHostId } = await run(identityOf)
   const isRemote = (host: string) => host !== agentHostId
   const service = createChatService({
@@ -93,7 +109,7 @@ async function openChats({
     workingDirectory: homedir,
     startAgent: (target) =>
       isRemote(target.host) ? spawnRemoteAgent(() => run(Ssh), target) : spawnLocalAgent(target),
-    tell: (event) => push('chatEvent', event),
+    tell: (event) => audience.tell(event),
   })
   subscribeAuthorities((key) =>
     service.closeOn(

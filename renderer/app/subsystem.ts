@@ -45,7 +45,7 @@ export interface Places {
 }
 
 export interface NodeParts {
-  readonly agent?: ProgramPart & Pick<NodePart, 'Mark'>
+  readonly agent?: ProgramPart & Pick<NodePart, 'Mark' | 'openChat'>
   readonly terminal?: ProgramPart & Pick<NodePart, 'create'>
   readonly herdr?: ProgramPart & Pick<NodePart, 'create'>
   readonly task?: WorkPart
@@ -69,6 +69,8 @@ export interface NodePart {
   readonly Toolbar?: ComponentType<{ node: CanvasNode }>
   /** Shows what the node stands for: a terminal, a pane, a page. */
   readonly open?: (node: CanvasNode) => void
+  /** Talks to an agent without a terminal. */
+  readonly openChat?: (node: CanvasNode) => void
   /** Opens over the page for the work that the node keeps. */
   readonly Detail?: ComponentType<WorkDetailProps>
   /** Asks what a new one needs to know and puts it there, by its top left corner. */

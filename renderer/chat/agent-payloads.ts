@@ -144,12 +144,6 @@ interface Offer {
 export const modelsOf = ({ models = [], currentModelId }: Offer) =>
   ({ models, selectedModelId: currentModelId ?? models[0]?.modelId }) satisfies Partial<AgentChatState>
 
-export const updatesOf = (payload: unknown) =>
-  listOf(fieldsOf(payload).updates).map((update) => ({
-    kind: textOf(update.sessionUpdate) ?? '',
-    payload: update,
-  }))
-
 export function extractStatusText(payload: unknown): string | undefined {
   const { message, error, text } = fieldsOf(payload)
   return textOf(payload) ?? textOf(message) ?? textOf(error) ?? textOf(text)

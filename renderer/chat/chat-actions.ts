@@ -1,8 +1,10 @@
+import { whereItRuns } from '../../shared/canvas/station-hosts.ts'
+import type { ChatPromptResult } from '../../shared/ipc/records/chat.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { modelsOf } from './agent-payloads.ts'
 import { changeChat, getAgentChatState, pushStatus, receiveEvent } from './chat-state.ts'
 import { withoutPermission } from './conversation.ts'
-import { textItem } from './reduce-chat-event.ts'
+import { textItem, withoutAgent } from './reduce-chat-event.ts'
 
 // None of these fails towards its caller: what went wrong stands in the conversation.
 
@@ -12,10 +14,17 @@ export interface ContextBlock {
   readonly text: string
 }
 
+const UNKNOWN_MACHINE = /^hermes host (\S+) is not a configured remote endpoint$/
+
 /** Goes on with an earlier session, when there is one. */
 export async function openChat(agentKey: string, resumeSessionId?: string): Promise<void> {
   // What still waits for an answer is asked again.
-  changeChat(agentKey, () => ({ status: 'connecting', error: undefined, pendingPermission: undefined }))
+  changeChat(agentKey, () => ({
+    status: 'connecting',
+    error: undefined,
+    pendingPermission: undefined,
+    isSilent: false,
+  }))
   const answer = await attempt(
     () => getOrlendApi()?.chatOpen?.(agentKey, resumeSessionId),
     'chat unavailable',
@@ -23,16 +32,38 @@ export async function openChat(agentKey: string, resumeSessionId?: string): Prom
   if (answer.ok) {
     const { sessionId } = answer
     changeChat(agentKey, () => ({ status: 'live', sessionId, ...modelsOf(answer), error: undefined }))
+    if (answer.isAnswering) void followTurn(agentKey, () => getOrlendApi()?.chatTurn?.(agentKey))
     return
   }
-  const error = answer.error || 'failed to open chat'
+  const reason = answer.error || 'failed to open chat'
+  const error = reason.replace(UNKNOWN_MACHINE, (_, host) => whereItRuns(host))
   // The agent no longer has that session; the next attempt begins a new one.
   const isGone = resumeSessionId !== undefined && error.startsWith('resume failed: ')
   changeChat(agentKey, () => ({ status: 'error', error, ...(isGone && { sessionId: undefined }) }))
 }
 
+/** Ends an agent that hangs, and goes on from there. */
+export async function reconnectChat(agentKey: string): Promise<void> {
+  const { sessionId } = getAgentChatState(agentKey)
+  changeChat(agentKey, (chat) => ({ ...withoutAgent(chat), status: 'connecting' }))
+  await attempt(() => getOrlendApi()?.chatClose?.(agentKey), 'chat unavailable')
+  await openChat(agentKey, sessionId)
+}
+
 /** Prompts that are on their way or being answered, by agent key. */
 const turns = new Map<string, number>()
+
+/** The agent counts as busy until the call tells how the turn has ended. */
+async function followTurn(agentKey: string, turn: () => Promise<ChatPromptResult> | undefined) {
+  turns.set(agentKey, (turns.get(agentKey) ?? 0) + 1)
+  changeChat(agentKey, () => ({ turnBusy: true }))
+  const answer = await attempt(turn, 'turn failed')
+  if (!answer.ok) pushStatus(agentKey, answer.error || 'turn failed', 'error')
+  const left = turns.get(agentKey)! - 1
+  turns.set(agentKey, left)
+  changeChat(agentKey, ({ isSilent }) => ({ turnBusy: left > 0, isSilent: isSilent && left > 0 }))
+  return answer
+}
 
 /** False when the text never reached the agent. */
 export async function sendPrompt(
@@ -50,15 +81,10 @@ export async function sendPrompt(
     return false
   }
   const others = turns.get(agentKey) ?? 0
-  turns.set(agentKey, others + 1)
-  changeChat(agentKey, () => ({ turnBusy: true }))
   // A command takes all that follows it for its own.
   const sent = prompt.startsWith('/') ? [] : contextBlocks
   const blocks = sent?.map((block) => `${block.label}: ${block.text}`)
-  const answer = await attempt(() => api.chatPrompt!(agentKey, prompt, blocks), 'turn failed')
-  if (!answer.ok) pushStatus(agentKey, answer.error || 'turn failed', 'error')
-  turns.set(agentKey, turns.get(agentKey)! - 1)
-  changeChat(agentKey, () => ({ turnBusy: turns.get(agentKey)! > 0 }))
+  const answer = await followTurn(agentKey, () => api.chatPrompt!(agentKey, prompt, blocks))
   // What the agent says while it works on another prompt is no sign that it has heard this one.
   return answer.ok || (others === 0 && hasReplied(agentKey, asked.id))
 }
@@ -101,9 +127,9 @@ export async function setModel(agentKey: string, modelId: string): Promise<void>
  */
 export function followChats(): () => void {
   const api = getOrlendApi()
-  const stop = api?.onChatEvent?.((event) => {
-    if (typeof event?.agentKey === 'string') receiveEvent(event)
-  })
+  const stop = api?.onChatEvent?.((event) =>
+    typeof event?.agentKey === 'string' ? receiveEvent(event) : undefined,
+  )
   api
     ?.chatsRunning?.()
     .then((agentKeys) => agentKeys.forEach((key) => void openChat(key)))

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import { chatCoarse$ } from './chat-coarse.ts'
 import type { ChatCoarse } from './chat-coarse.ts'
-import { initialAgentChatState, isBusyTool } from './conversation.ts'
+import { initialAgentChatState, isBusyTool, latestOf } from './conversation.ts'
 import type { AgentChatState } from './conversation.ts'
 import { reduceChatEvent, statusItem } from './reduce-chat-event.ts'
 
@@ -35,13 +35,26 @@ export function pushStatus(agentKey: string, text: string, level: 'info' | 'erro
 
 /** A page that nobody looks at draws no frames. */
 const UNSEEN_MS = 250
+/** An agent never waits longer, however busy the page is. */
+const MOST_BUSY_MS = 1000
 
 let waiting: ChatEvent[] = []
 let cancelFolding = () => {}
+let folded = Promise.withResolvers<void>()
 
-/** A fast agent sends hundreds of pieces within one frame: they are shown together. */
-export function receiveEvent(event: ChatEvent): void {
-  if (waiting.push(event) > 1) return
+/**
+ * A fast agent sends hundreds of pieces within one frame: they are shown together. Settles when the event is taken in,
+ * and the agent may say more.
+ */
+export function receiveEvent(event: ChatEvent): Promise<void> {
+  const { promise } = folded
+  if (waiting.push(event) === 1) foldSoon()
+  // The timers of a hidden page may come a minute late.
+  if (globalThis.document?.hidden) foldEvents()
+  return promise
+}
+
+function foldSoon(): void {
   const timer = setTimeout(foldEvents, UNSEEN_MS)
   const frame = globalThis.requestAnimationFrame?.(foldEvents)
   cancelFolding = () => {
@@ -55,11 +68,25 @@ export function foldEvents(): void {
   cancelFolding()
   const events = Map.groupBy(waiting, ({ agentKey }) => agentKey)
   waiting = []
-  for (const [agentKey, said] of events)
-    store(agentKey, said.reduce(reduceChatEvent, getAgentChatState(agentKey)))
+  const { resolve } = folded
+  folded = Promise.withResolvers()
+  try {
+    for (const [agentKey, said] of events)
+      store(agentKey, said.reduce(reduceChatEvent, getAgentChatState(agentKey)))
+  } finally {
+    whenIdle(resolve)
+  }
 }
 
-function store(agentKey: string, chat: AgentChatState): void {
+/** An agent that talks without end leaves the page time for the operator. */
+function whenIdle(goOn: () => void): void {
+  const isSeen = globalThis.document?.visibilityState === 'visible'
+  if (isSeen) requestIdleCallback(goOn, { timeout: MOST_BUSY_MS })
+  else goOn()
+}
+
+function store(agentKey: string, whole: AgentChatState): void {
+  const chat = latestOf(whole)
   if (chatState$.getState()[agentKey] !== chat) chatState$.setState({ [agentKey]: chat })
   const coarse: ChatCoarse = {
     status: chat.status,

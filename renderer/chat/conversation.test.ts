@@ -2,7 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import { replaceOrlendApi } from '../app/bridge.ts'
 import type { PageBridge } from '../app/bridge.ts'
-import { answerPermission, followChats, openChat, sendPrompt, setModel } from './chat-actions.ts'
+import {
+  answerPermission,
+  followChats,
+  openChat,
+  reconnectChat,
+  sendPrompt,
+  setModel,
+} from './chat-actions.ts'
 import { chatCoarse$ } from './chat-coarse.ts'
 import { foldEvents, getAgentChatState } from './chat-state.ts'
 import { initialAgentChatState } from './conversation.ts'
@@ -19,16 +26,20 @@ const CHANGE = expect.objectContaining({
   path: '/a.ts',
   lines: expect.arrayContaining([{ kind: 'added', text: 'c' }]),
 })
-const recalled = (sessionUpdate: string, text: string) => ({ sessionUpdate, content: { type: 'text', text } })
+const recalled = (sessionUpdate: string, text: string) => ({
+  at: 1000,
+  update: { sessionUpdate, content: { type: 'text', text } },
+})
 const HISTORY = [
   'history',
   {
     updates: [
       recalled('user_message_chunk', 'one question'),
-      recalled('agent_message_chunk', 'one '),
-      recalled('agent_message_chunk', 'answer'),
+      recalled('agent_message_chunk', 'one answer'),
       recalled('user_message_chunk', 'another'),
+      recalled('user_message_chunk', 'and one more'),
     ],
+    isCut: true,
   },
 ] as const
 const after = (events: Events): AgentChatState =>
@@ -147,16 +158,27 @@ test.each<[string, Events, Partial<AgentChatState>]>([
     { transcript: [expect.objectContaining({ kind: 'permission', isOver: true })] },
   ],
   [
-    'a conversation that nobody remembers here, message by message',
-    [['status', { text: 'closed' }], HISTORY, HISTORY],
+    'a conversation that was told twice, and goes on',
+    [chunk('answer'), HISTORY, HISTORY, chunk('Well')],
     {
       transcript: [
-        expect.objectContaining({ kind: 'status' }),
-        expect.objectContaining({ kind: 'user', text: 'one question' }),
-        expect.objectContaining({ kind: 'assistant', text: 'one answer' }),
+        expect.objectContaining({ kind: 'user', text: 'one question', ts: 1000 }),
+        expect.objectContaining({ kind: 'assistant', text: 'one answer', ts: 1000 }),
         expect.objectContaining({ kind: 'user', text: 'another' }),
+        expect.objectContaining({ kind: 'user', text: 'and one more' }),
+        expect.objectContaining({ kind: 'assistant', text: 'Well' }),
       ],
+      isCut: true,
     },
+  ],
+  ['an agent that says nothing', [['silence', undefined]], { isSilent: true }],
+  [
+    'an agent that speaks again',
+    [
+      ['silence', undefined],
+      ['from_the_future', {}],
+    ],
+    {},
   ],
   [
     'the model that answers',
@@ -261,6 +283,61 @@ test('a session that the agent has forgotten is not asked for again', async () =
   await openChat(key, 's1')
   expect(chat()).toMatchObject({ status: 'error', error: 'resume failed: Session not found' })
   expect(chat().sessionId).toBeUndefined()
+})
+
+test('a new page is told what was said while the agent works, and waits for the end of the turn', async () => {
+  const turn = Promise.withResolvers<{ ok: false; error: string }>()
+  answering('chatOpen', async () => {
+    push({ agentKey: key, kind: HISTORY[0], payload: HISTORY[1] })
+    return { ok: true, sessionId: 's', resumed: false, models: [], isAnswering: true }
+  })
+  answering('chatTurn', () => turn.promise)
+  await openChat(key)
+  expect(chat()).toMatchObject({ status: 'live', turnBusy: true })
+  expect(lines().at(-1)).toBe('and one more')
+  turn.resolve({ ok: false, error: 'no credit left' })
+  await vi.waitFor(() => expect(chat().turnBusy).toBe(false))
+  expect(lines().at(-1)).toBe('no credit left')
+  // Who was there knows more than is told.
+  await openChat(key)
+  expect(lines().at(-1)).toBe('no credit left')
+})
+
+test('an agent that hangs is ended, and goes on where it was', async () => {
+  const calls: unknown[][] = []
+  answering('chatOpen', async (...args) => {
+    calls.push(['open', ...args])
+    return { ok: true, sessionId: 's', resumed: false, models: [] }
+  })
+  answering('chatClose', async (...args) => {
+    calls.push(['close', ...args])
+    return { ok: true, clean: true }
+  })
+  await openChat(key)
+  push({ agentKey: key, kind: 'silence', payload: undefined })
+  expect(chat().isSilent).toBe(true)
+  await reconnectChat(key)
+  expect(calls.slice(1)).toEqual([
+    ['close', key],
+    ['open', key, 's'],
+  ])
+  expect(chat()).toMatchObject({ status: 'live', isSilent: false })
+})
+
+test('an agent that talks without end leaves its latest words, and what it asks', () => {
+  push({ agentKey: key, kind: 'permission_request', payload: { requestId: '1', options: [] } })
+  for (let page = 0; page < 30; page++) {
+    push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: `${page}`.padEnd(100_000) } })
+  }
+  const pages = Array.from({ length: 9 }, (_, at) => `${at + 21}`)
+  expect(lines().map((line) => line.trim())).toEqual(['permission', ...pages])
+  expect(chat().isCut).toBe(true)
+  // Empty messages come to an end as well.
+  for (let count = 0; count < 15_000; count++) {
+    push({ agentKey: key, kind: 'plan', payload: { entries: [{ content: '' }] } })
+  }
+  expect(lines().slice(0, 2)).toEqual(['permission', 'plan'])
+  expect(lines().length).toBeLessThan(10_000)
 })
 
 test('an agent that asks two things at once waits until both are answered', async () => {

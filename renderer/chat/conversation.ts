@@ -1,4 +1,4 @@
-import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+import { type ChatModel, MESSAGE_CHARACTERS, MOST_CHARACTERS } from '../../shared/ipc/records/chat.ts'
 import type { FileChange } from './file-change.ts'
 
 export const CHAT_STATUS_VALUES = ['idle', 'connecting', 'live', 'closed', 'error'] as const
@@ -15,8 +15,12 @@ export interface AgentChatState {
   readonly selectedModelId?: string
   /** Oldest first. */
   readonly transcript: readonly TranscriptItem[]
+  /** There was more, which nobody has kept. */
+  readonly isCut: boolean
   /** The agent works on a prompt of the operator. */
   readonly turnBusy: boolean
+  /** It has said nothing for so long that it may hang. */
+  readonly isSilent: boolean
   /** The latest question that waits for the operator. */
   readonly pendingPermission?: PendingPermission
   readonly usage?: TokenUsage
@@ -102,7 +106,9 @@ export const initialAgentChatState: AgentChatState = {
   status: 'idle',
   models: [],
   transcript: [],
+  isCut: false,
   turnBusy: false,
+  isSilent: false,
 }
 
 export function withoutPermission(
@@ -117,3 +123,28 @@ export const keyOf = ({ kind, id }: TranscriptItem): string => `${kind} ${id}`
 
 export const isBusyTool = (item: TranscriptItem): boolean =>
   item.kind === 'tool' && (item.status === 'pending' || item.status === 'in_progress')
+
+const isOpenQuestion = (item: TranscriptItem): boolean =>
+  item.kind === 'permission' && item.answeredOptionId === undefined && !item.isOver
+
+/** Without the oldest items, when there is more than a conversation keeps. */
+export function latestOf(chat: AgentChatState): AgentChatState {
+  const { transcript } = chat
+  let size = transcript.reduce((sum, item) => sum + sizeOf(item), 0)
+  if (size <= MOST_CHARACTERS) return chat
+  const kept = transcript.filter((item, at) => {
+    if (size <= MOST_CHARACTERS || at === transcript.length - 1 || isOpenQuestion(item)) return true
+    size -= sizeOf(item)
+    return false
+  })
+  return kept.length === transcript.length ? chat : { ...chat, transcript: kept, isCut: true }
+}
+
+const sizes = new WeakMap<TranscriptItem, number>()
+
+function sizeOf(item: TranscriptItem): number {
+  if ('text' in item) return MESSAGE_CHARACTERS + item.text.length
+  let size = sizes.get(item)
+  if (size === undefined) sizes.set(item, (size = MESSAGE_CHARACTERS + JSON.stringify(item).length))
+  return size
+}

@@ -1,5 +1,5 @@
 import { ulid } from 'ulid'
-import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
+import { type ChatEvent, type ChatHistory, LONGEST_MESSAGE } from '../../shared/ipc/records/chat.ts'
 import {
   extractChunkText,
   modelsOf,
@@ -8,7 +8,6 @@ import {
   extractStatusValue,
   extractStatusText,
   extractToolInfo,
-  updatesOf,
   extractUsage,
 } from './agent-payloads.ts'
 import { isBusyTool } from './conversation.ts'
@@ -16,11 +15,15 @@ import type { AgentChatState, TextItem, ToolItem, TranscriptItem } from './conve
 
 type Transcript = readonly TranscriptItem[]
 
+type Event = Pick<ChatEvent, 'kind' | 'payload'>
+
 /** Answers the same state for an event that changes nothing. Agents may send kinds that nobody here knows. */
-export function reduceChatEvent(
-  state: AgentChatState,
-  { kind, payload }: Pick<ChatEvent, 'kind' | 'payload'>,
-): AgentChatState {
+export function reduceChatEvent(state: AgentChatState, event: Event): AgentChatState {
+  if (event.kind === 'silence') return { ...state, isSilent: true }
+  return applyEvent(state.isSilent ? { ...state, isSilent: false } : state, event)
+}
+
+function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatState {
   const { transcript } = state
   const adding = (...items: Transcript) => ({ ...state, transcript: [...transcript, ...items] })
   switch (kind) {
@@ -85,21 +88,27 @@ export function reduceChatEvent(
     }
     case 'models':
       return { ...state, ...modelsOf(payload as Parameters<typeof modelsOf>[0]) }
-    case 'history':
-      // What is still there is not told again.
-      return transcript.some((item) => item.kind !== 'status')
-        ? state
-        : updatesOf(payload).reduce(recall, state)
+    case 'history': {
+      // Who was there knows more of it.
+      if (state.sessionId !== undefined) return state
+      const { updates, isCut } = payload as ChatHistory
+      return updates.reduce(recall, { ...state, transcript: [], isCut })
+    }
     default:
       return state
   }
 }
 
 /** What the operator said comes back as well. */
-function recall(state: AgentChatState, event: Pick<ChatEvent, 'kind' | 'payload'>): AgentChatState {
-  const text = event.kind === 'user_message_chunk' ? extractChunkText(event.payload) : undefined
-  if (text === undefined) return reduceChatEvent(state, event)
-  return { ...state, transcript: appendOrMergeText(state.transcript, 'user', text) }
+function recall(state: AgentChatState, { at, update }: ChatHistory['updates'][number]): AgentChatState {
+  const kind = String(update.sessionUpdate)
+  const asked = kind === 'user_message_chunk' ? extractChunkText(update) : undefined
+  const next = asked
+    ? { ...state, transcript: [...state.transcript, textItem('user', asked)] }
+    : reduceChatEvent(state, { kind, payload: update })
+  const last = next.transcript.at(-1)
+  if (!last || next.transcript.length === state.transcript.length) return next
+  return { ...next, transcript: next.transcript.with(-1, { ...last, ts: at }) }
 }
 
 /** What the agent was at has ended with it, and nobody waits for an answer. */
@@ -119,13 +128,10 @@ function withoutQuestions(state: AgentChatState): AgentChatState {
   return { ...state, transcript, pendingPermission: undefined }
 }
 
-/** Longer than a book chapter. The page would stand still while it draws ten megabytes in one piece. */
-const LONGEST_TEXT = 100_000
-
 /** One answer stays one item, however many pieces it comes in. */
 function appendOrMergeText(transcript: Transcript, kind: TextItem['kind'], text: string): Transcript {
   const last = transcript.at(-1)
-  return last?.kind === kind && last.text.length < LONGEST_TEXT
+  return last?.kind === kind && last.text.length < LONGEST_MESSAGE
     ? transcript.with(-1, { ...last, text: last.text + text })
     : [...transcript, textItem(kind, text)]
 }

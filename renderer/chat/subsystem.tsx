@@ -9,14 +9,19 @@ import type { NodeFacts } from '../cards/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
 import { followChats } from './chat-actions.ts'
 import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
-import { chatAgentKeyOf } from './chat-surfaces.ts'
+import { chatAgentKeyOf, openChatSurface } from './chat-surfaces.ts'
 import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
 
 /** Conversations with agents. */
 export const chats: PageSubsystem = {
   name: 'chats',
   start: followChats,
-  nodes: { agent: { Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} /> } },
+  nodes: {
+    agent: {
+      Mark: ({ node }) => <AgentActivityMark agentKey={agentKeyOf(node) ?? ''} />,
+      openChat: openChatSurface,
+    },
+  },
   useFacts,
   surfaces: {
     chat: { Body: later(async () => (await import('./view/chat-surface.tsx')).ChatSurface), useLabel, close },

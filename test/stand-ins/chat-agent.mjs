@@ -7,6 +7,7 @@
 //   /tool            use a tool and show its output
 //   /ask TITLE       ask for permission, then say what was answered
 //   /lapse TITLE     ask for permission, and go on without an answer
+//   /pester 10000    ask so many questions under one id, and say how many were refused
 //   /edit            change one word in a file of 1.2 MB, if that is allowed
 //   /plan            make a plan and work through it
 //   /late 2000       answer only after so many milliseconds
@@ -148,6 +149,21 @@ export function serveChat({ sessions, mode, log, end }) {
         void askToRun().then(({ outcome }) => log('answer', { outcome }))
         await sayWords('Nobody answered.')
       },
+      pester: async () => {
+        let [refused, why] = [0, '']
+        const hear = ({ message }) => {
+          refused++
+          why = message
+          waiting.set('again', hear)
+        }
+        waiting.set('again', hear)
+        const params = { sessionId, toolCall: { title: 'Again?' }, options: [] }
+        for (let asked = 0; asked < Number(rest); asked++)
+          send({ id: 'again', method: 'session/request_permission', params })
+        // This one is refused as well, after all the others.
+        await ask('fs/read_text_file', { path: '/etc/passwd' })
+        say(`${refused} refused: ${why}`)
+      },
       edit: async () => {
         const line = (at) => `const price${at} = ${at}\n`
         const oldText = Array.from({ length: 50_000 }, (_, at) => line(at)).join('')
@@ -212,8 +228,9 @@ export function serveChat({ sessions, mode, log, end }) {
 
   const take = async ({ id, method, params, result, error }) => {
     if (method === undefined) {
-      waiting.get(id)?.(result ?? error)
+      const hear = waiting.get(id)
       waiting.delete(id)
+      hear?.(result ?? error)
       return
     }
     try {

@@ -5,6 +5,7 @@ export interface LiveWorkSnapshot {
   readonly scheduledTimerCount: number
   readonly attachedHerdrStreamCount: number
   readonly localTerminalSessionCount: number
+  readonly workingChatCount: number
 }
 
 export const QUIT_CONFIRM_ACCEPT_INDEX = 1
@@ -22,6 +23,7 @@ export function assessLiveWork(work: readonly LiveWork[]): LiveWorkSnapshot {
     scheduledTimerCount: timers.filter((key) => armedCanvases.has(canvasOf(key))).length,
     attachedHerdrStreamCount: total((part) => part.attachedHerdrStreams),
     localTerminalSessionCount: total((part) => part.localTerminalSessions),
+    workingChatCount: total((part) => part.workingChats),
   }
 }
 
@@ -34,6 +36,7 @@ export function buildQuitConfirmPrompt(snapshot: LiveWorkSnapshot) {
     counted(snapshot.scheduledTimerCount, 'running timer'),
     counted(snapshot.attachedHerdrStreamCount, 'attached herdr surface'),
     counted(snapshot.localTerminalSessionCount, 'local terminal session'),
+    counted(snapshot.workingChatCount, 'chat', ' in which an agent works'),
   ].filter((line) => line !== undefined)
 
   return {
@@ -49,6 +52,7 @@ export function buildQuitConfirmPrompt(snapshot: LiveWorkSnapshot) {
       '',
       'Stops on quit:',
       '• Local terminal sessions (including detached sessions)',
+      '• Agents that chat',
       '',
       'Survives quit:',
       '• Herdr panes and sessions detach and keep running on the host — they are never killed.',

@@ -297,9 +297,10 @@ test('the question counts only what runs on armed canvases', () => {
         attachedHerdrStreams: -1,
         localTerminalSessions: 2.9,
       },
+      { workingChats: 1 },
     ]),
   )
   expect(prompt.detail.split('\n\n')[0]).toBe(
-    '• 2 armed regions (watchers + pulses)\n• 1 running timer\n• 2 local terminal sessions',
+    '• 2 armed regions (watchers + pulses)\n• 1 running timer\n• 2 local terminal sessions\n• 1 chat in which an agent works',
   )
 })

@@ -93,7 +93,7 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   const isTerminal = Boolean(node.devev?.terminal?.bindingId) && (kind === 'terminal' || kind === 'agent')
   const isChatAgent = kind === 'agent' && !isTerminal
   const hasProgram = isHerdr || isTerminal
-  const { Card = PlainCard, Detail, Toolbar, open: openProgram } = nodePart(kind)
+  const { Card = PlainCard, Detail, Toolbar, open: openProgram, openChat } = nodePart(kind)
   const openEditor = () => {
     if (isHerdr) setOpen('name')
     else if (isWork) openWorkDetail(node.id)
@@ -106,7 +106,8 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
 
   const onDoubleClick = () => {
     if (hasProgram) openProgram?.(node)
-    else if (!isChatAgent) openEditor()
+    else if (isChatAgent) openChat?.(node)
+    else openEditor()
   }
 
   return (

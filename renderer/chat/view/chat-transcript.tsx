@@ -12,10 +12,12 @@ const ROW_HEIGHT = 76
 
 interface ChatTranscriptProps {
   items: readonly TranscriptItem[]
+  /** What came before them is gone. */
+  isCut: boolean
   onAnswerPermission: AnswerPermission
 }
 
-export function ChatTranscript({ items, onAnswerPermission }: ChatTranscriptProps) {
+export function ChatTranscript({ items, isCut, onAnswerPermission }: ChatTranscriptProps) {
   const { list, follow } = useFollowing()
   useLayoutEffect(follow, [follow, items])
   return (
@@ -28,6 +30,9 @@ export function ChatTranscript({ items, onAnswerPermission }: ChatTranscriptProp
       tabIndex={0}
     >
       <div>
+        {isCut && (
+          <p className={css.cut}>There was more before this. Only the latest part of a long chat is kept.</p>
+        )}
         <LongList items={items} itemHeight={ROW_HEIGHT} startsAt="end" className={css.stretch}>
           {(item) => <TranscriptRow key={keyOf(item)} item={item} onAnswer={onAnswerPermission} />}
         </LongList>

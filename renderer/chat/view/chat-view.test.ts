@@ -78,6 +78,19 @@ test('the list follows the agent until the operator reads further up', async () 
   await expect.poll(belowView).toBe(0)
 })
 
+test('the list follows an agent that talks without end, and says that there was more', async () => {
+  const more = page.getByText('There was more before this.')
+  expect(await more.count()).toBe(0)
+  for (let part = 0; part < 30; part++) {
+    await page.evaluate((text) => chunk(text), 'on and on\n'.repeat(6000))
+    await page.waitForTimeout(20)
+  }
+  await page.evaluate(() => chunk('the end'))
+  await more.waitFor({ state: 'attached' })
+  await expect.poll(belowView).toBeLessThan(2)
+  expect(await transcript().evaluate((list) => list.textContent.slice(-7))).toBe('the end')
+})
+
 test('a tool and a question may have the same id', async () => {
   await page.evaluate(() => {
     say('tool_call', { toolCallId: '5', title: 'Look' })

@@ -7,7 +7,7 @@ import { Dropdown } from '../../ui/dropdown.tsx'
 import { chatActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
-import { answerPermission, openChat, sendPrompt, setModel } from '../chat-actions.ts'
+import { answerPermission, openChat, reconnectChat, sendPrompt, setModel } from '../chat-actions.ts'
 import type { ContextBlock } from '../chat-actions.ts'
 import { chatState$ } from '../chat-state.ts'
 import { initialAgentChatState, isBusyTool } from '../conversation.ts'
@@ -37,7 +37,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
     (requestId: string, optionId: string) => void answerPermission(agentKey, requestId, optionId),
     [agentKey],
   )
-  const { status, transcript, sessionId } = chat
+  const { status, transcript, isCut, isSilent, sessionId } = chat
   const isLive = status === 'live'
   const hasBegun = isLive || transcript.length > 0
   return (
@@ -48,9 +48,15 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
           {!isLive ? (
             <Detached agentKey={agentKey} chat={chat} />
           ) : transcript.length > 0 ? (
-            <ChatTranscript items={transcript} onAnswerPermission={answer} />
+            <ChatTranscript items={transcript} isCut={isCut} onAnswerPermission={answer} />
           ) : (
             <p className={css.empty}>Connected. Message {name} to begin.</p>
+          )}
+          {isLive && isSilent && (
+            <div role="status" className={css.silent}>
+              <span>{name} has said nothing for 14 minutes and may hang.</span>
+              <Button onClick={() => void reconnectChat(agentKey)}>reconnect</Button>
+            </div>
           )}
           {/* The field stays when the agent ends while the operator is writing. */}
           {hasBegun && (

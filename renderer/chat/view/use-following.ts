@@ -11,22 +11,25 @@ export function useFollowing() {
   const list = useRef<HTMLDivElement>(null)
   const follows = useRef(true)
   const isPressed = useRef(false)
+  const top = useRef(0)
 
   const follow = useCallback(() => {
     const element = list.current
     // Text that is being marked stays under the pointer.
-    if (element && follows.current && !isPressed.current) element.scrollTop = element.scrollHeight
+    if (!element || !follows.current || isPressed.current) return
+    element.scrollTop = element.scrollHeight
+    // Further up than before when the oldest items have gone, and nobody has moved it there.
+    top.current = element.scrollTop
   }, [])
 
   useEffect(() => {
     const element = list.current!
-    let top = 0
     const lookWhere = () => {
       const left = element.scrollHeight - element.scrollTop - element.clientHeight
       // What comes in below moves the end away as well; only the operator moves the list up.
       if (left < END_PX) follows.current = true
-      else if (element.scrollTop < top) follows.current = false
-      top = element.scrollTop
+      else if (element.scrollTop < top.current) follows.current = false
+      top.current = element.scrollTop
     }
     const onClick = ({ target }: MouseEvent) => {
       // An opened part is read from its start, so the view stops following the end.

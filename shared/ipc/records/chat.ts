@@ -6,6 +6,8 @@ export type ChatOpenResult =
       readonly models: readonly ChatModel[]
       /** The one that answers. */
       readonly currentModelId?: string
+      /** The agent works on a prompt: `chatTurn` tells how that ends. */
+      readonly isAnswering?: true
     }
   | { readonly ok: false; readonly error: string }
 
@@ -25,11 +27,28 @@ export type AgentMessageResult =
 
 export type ChatResult = { readonly ok: true } | { readonly ok: false; readonly error: string }
 
-/** `kind` is the agent's own name for an update, or `permission_request`, `error`, `status`, `models` or `history`. */
+/**
+ * `kind` is the agent's own name for an update, or `permission_request`, `questions_over`, `error`, `status`, `models`,
+ * `history` or `silence`.
+ */
 export interface ChatEvent {
   readonly agentKey: string
   readonly kind: string
   readonly payload: unknown
+}
+
+/** Of a conversation the latest is kept, by the page and by the main process: agents may talk without end. */
+export const MOST_CHARACTERS = 1_000_000
+/** What each message counts besides its text, so that empty ones come to an end as well. */
+export const MESSAGE_CHARACTERS = 100
+/** An answer goes on in another message when it is longer than a book chapter. */
+export const LONGEST_MESSAGE = 100_000
+
+/** What was said before the page came. */
+export interface ChatHistory {
+  readonly updates: readonly { readonly at: number; readonly update: { readonly [name: string]: unknown } }[]
+  /** There was more, which nobody has kept. */
+  readonly isCut: boolean
 }
 
 export interface NodeDeleteResource {

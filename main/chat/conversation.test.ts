@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { Conversation } from './conversation.ts'
+
+const tool = (update: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: 't', ...update })
+
+test('of an endless conversation the latest is kept, and that there was more', () => {
+  const said = new Conversation()
+  expect(said.history).toBeUndefined()
+  said.ask('tell me everything')
+  for (let count = 0; count < 3_000_000; count++) said.say('agent_message_chunk', String(count % 10))
+  const { updates, isCut } = said.history!
+  const texts = updates.map(({ update }) => (update.content as { text: string }).text)
+  expect(isCut).toBe(true)
+  expect(texts.join('').length).toBeGreaterThan(800_000)
+  expect(texts.join('').length).toBeLessThanOrEqual(1_000_000)
+  expect(texts.at(-1)).toMatch(/789$/)
+
+  // Empty messages come to an end as well, and a question about a large file is still understood later.
+  for (let count = 0; count < 20_000; count++) said.add({ sessionUpdate: 'plan' }, 0)
+  expect(said.history!.updates).toHaveLength(10_000)
+  const large = { sessionUpdate: 'tool_call', content: 'x' }
+  said.add(large, 30_000_000)
+  expect(said.history!.updates.map(({ update }) => update)).toEqual([large])
+})
+
+test('what a tool tells again takes the place of what it told before', () => {
+  const said = new Conversation()
+  said.add(tool({ title: 'npm test' }), 10)
+  for (const content of ['one', 'one two', 'one two three']) said.add(tool({ content }), 400_000)
+  said.add(tool({ toolCallId: 'other' }), 10)
+  expect(said.history).toMatchObject({
+    isCut: false,
+    updates: [
+      { update: { title: 'npm test' } },
+      { update: { content: 'one two three' } },
+      { update: { toolCallId: 'other' } },
+    ],
+  })
+})
