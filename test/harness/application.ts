@@ -66,8 +66,9 @@ export class RunningApplication implements AsyncDisposable {
     this.process = spawn(command, [...main, `--user-data-dir=${this.userData}`, ...args], {
       env: {
         ...process.env,
-        // It names a service of which the tests may be a part, but not this run.
+        // They name a service or application of which the tests may be a part, but not this run.
         INVOCATION_ID: undefined,
+        XPC_SERVICE_NAME: undefined,
         HOME: this.home,
         SHELL: '/bin/sh',
         ORLEND_E2E: '1',
