@@ -66,7 +66,7 @@ test('the window of a Remote opens what runs there, and says of the rest where i
   await card('command of box').waitFor()
   await showAll(page)
   const elsewhere = 'it runs on the Ruvoded Center, and can be opened there'
-  for (const kind of ['command', 'pane', 'seat', 'chat']) {
+  for (const kind of ['command', 'pane', 'seat', 'chat', 'page']) {
     await card(`${kind} of local`).getByText(elsewhere).waitFor()
     expect(await card(`${kind} of box`).getByText(elsewhere).count()).toBe(0)
   }
@@ -80,8 +80,8 @@ test('the window of a Remote opens what runs there, and says of the rest where i
   }
   await card('pane of local').dblclick()
   await page.getByRole('status').getByText(`cannot be used here: ${elsewhere}.`).waitFor()
-  await card('page of local').getByRole('button', { name: 'open' }).click()
-  await card('page of local').getByText(elsewhere).waitFor()
+  await card('page of local').dblclick()
+  await page.getByRole('alert').getByText(`The page cannot be used here: ${elsewhere}.`).waitFor()
 
   const terminal = page.getByRole('region', { name: /terminal/i })
   const opens = async (kind: string, typed: string, shown: string) => {

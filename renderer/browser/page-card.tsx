@@ -3,6 +3,13 @@ import { useEffect } from 'react'
 import type { MouseEvent, ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { nodeRefOf } from '../../shared/canvas/node-ref.ts'
+import {
+  DEFAULT_STATION_HOST_ID,
+  machineOfHost,
+  resolveNodeHostId,
+  whereItRuns,
+} from '../../shared/canvas/station-hosts.ts'
+import type { Station } from '../../shared/canvas/station-hosts.ts'
 import type { DevevBrowser, LinkNode } from '../../shared/canvas/types.ts'
 import { browser$, refreshBrowserSession } from './browser-sessions.ts'
 import { hostOf } from '../app/document/node-text.ts'
@@ -22,16 +29,40 @@ const WARM = ['loading', 'ready', 'failed', 'detached']
 /** A link that the station's own browser holds open. */
 export function PageCard({ node }: { node: LinkNode }) {
   const ref = usePageState(({ canvasName }) => nodeRefOf(canvasName, node.id))
+  const elsewhere = usePageState(({ settings }) => opensElsewhere(node, settings.station))
   const browser = node.devev?.browser
   if (!ref || !browser) return <CardLine dim>page unbound</CardLine>
+  if (elsewhere) {
+    return (
+      <CardBody caption={<span className={css.profile}>{browser.profile}</span>}>
+        <span className={css.title}>
+          <Globe />
+          <strong>{oneLine(hostOf(node.url))}</strong>
+        </span>
+        <CardLine dim lines={2} tip={elsewhere}>
+          {elsewhere}
+        </CardLine>
+      </CardBody>
+    )
+  }
   return <BoundPage node={node} pageRef={ref} browser={browser} />
 }
 
-export function openPage({ id, url, devev }: LinkNode): void {
-  const ref = nodeRefOf(state$.getState().canvasName, id)
+export function openPage(node: LinkNode): void {
+  const { id, url, devev } = node
+  const { canvasName, settings } = state$.getState()
+  const ref = nodeRefOf(canvasName, id)
   if (!ref || !devev?.browser) return
+  const elsewhere = opensElsewhere(node, settings.station)
+  if (elsewhere) return state$.setState({ error: `The page cannot be used here: ${elsewhere}.` })
   const title = browser$.getState().sessionByRef[ref]?.title || hostOf(url)
   void openDockBrowser(ref, { nodeId: id, browser: devev.browser, url, title })
+}
+
+/** A page opens only on its own machine, even when another one can be reached. Nothing for a page of this one. */
+function opensElsewhere(node: LinkNode, station: Station): string | undefined {
+  const hostId = resolveNodeHostId(node)
+  return machineOfHost(hostId, station) === DEFAULT_STATION_HOST_ID ? undefined : whereItRuns(hostId)
 }
 
 interface BoundPageProps {
@@ -53,7 +84,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
   const host = hostOf(node.url)
   const activity = browserActivity({ state, attaching: docked && !attached })
   const spec = state === 'failed' && lastError ? { ...activity, label: inPlainWords(lastError) } : activity
-  const error = stopError || lastError
+  const error = inPlainWords(stopError || lastError || '')
   const open = () => openPage(node)
 
   return (
@@ -97,7 +128,7 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
         )}
         {error && (
           <span className={css.error} data-tooltip={error} role={stopError ? 'alert' : undefined}>
-            {inPlainWords(error)}
+            {error}
           </span>
         )}
       </div>

@@ -1,10 +1,4 @@
 import { parseNodeRef } from '../../shared/canvas/node-ref.ts'
-import {
-  DEFAULT_STATION_HOST_ID,
-  machineOfHost,
-  resolveNodeHostId,
-  whereItRuns,
-} from '../../shared/canvas/station-hosts.ts'
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { flushPendingCanvasSave } from '../app/document/saving.ts'
@@ -87,15 +81,7 @@ export async function openDockBrowser(
   // This machine cannot show the page. The card says why, so the empty surface closes.
   const isRefusedHere = answer.code === 'unsupported_capability'
   if (isRefusedHere) closeDockBrowser(ref)
-  setStopError(ref, (isRefusedHere && otherMachineOf(payload.nodeId)) || answer.message)
-}
-
-function otherMachineOf(nodeId: string): string | undefined {
-  const { doc, settings } = state$.getState()
-  const node = doc.nodes.find(({ id }) => id === nodeId)
-  const hostId = node && resolveNodeHostId(node)
-  const isHere = !hostId || machineOfHost(hostId, settings.station) === DEFAULT_STATION_HOST_ID
-  return isHere ? undefined : whereItRuns(hostId)
+  setStopError(ref, answer.message)
 }
 
 function showPage(ref: string, payload: BrowserSurfacePayload, zone: Zone): void {
