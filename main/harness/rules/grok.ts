@@ -106,11 +106,11 @@ export const grokRules: ScreenRulePack = {
     {
       // It goes on by itself when that ends.
       id: 'awaits_command',
-      seen: ['    ○ 1 command still running'],
+      seen: ['    ○ 1 command still running', '    ◉ 1 command still running'],
       state: 'idle',
       priority: 1170,
       region: 'last_words',
-      matchers: { lineRegex: [pattern`^\s*[○◎]\s+\d+ .* still running\s*$`] },
+      matchers: { lineRegex: [pattern`^\s*[○◎◉]\s+\d+ .* still running\s*$`] },
     },
     {
       // Nothing to cancel: after a turn that failed the title goes on spinning.

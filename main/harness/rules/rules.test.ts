@@ -208,6 +208,12 @@ describe('a screen reads as', () => {
     ],
     [
       'grok',
+      'nobody signed in, earlier',
+      screen(['  ┃  Authentication required — your session has expired', ...grokField()], 'grok'),
+      'attention signed_out',
+    ],
+    [
+      'grok',
       'a session whose name calls',
       screen(grokField(), 'Action required: x - grok'),
       'idle prompt_hints_idle ""',
