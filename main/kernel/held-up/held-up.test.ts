@@ -308,3 +308,18 @@ test('what may still go on by itself is told when it has not', () => {
   expect(work.list).toMatchObject([{ who: 'Scout', nodeId: 'Scout' }])
   expect(onNews).toHaveBeenCalledTimes(1)
 })
+
+test('an agent whose command has just ended has not stopped yet', () => {
+  const reasons = { Scout: AWAITS_COMMAND }
+  const work = open({ docs: { factory: served({}, task('1', 'working', 'Scout')) }, reasons })
+  const kinds = (seconds: number) => {
+    vi.advanceTimersByTime(seconds * 1000)
+    work.look()
+    return work.list!.map(({ kind }) => kind)
+  }
+  kinds(0)
+  expect(kinds(60)).toEqual(['waits'])
+  reasons.Scout = ''
+  expect(kinds(1)).toEqual([])
+  expect(kinds(60)).toEqual(['stands'])
+})

@@ -98,7 +98,9 @@ function whyAlone(
   if (failures.tryAtOf(bindingId) !== undefined) return undefined
   if (seats.reasonOf(bindingId) === AWAITS_COMMAND) {
     const what = `waits for a command in the background, with ${brief} in work`
-    return { ...about, kind: 'waits', what, todo: 'It goes on by itself when that ends.' }
+    const todo = 'It goes on by itself when that ends.'
+    // Not the same as a stop: after the command it may take a moment to go on.
+    return { ...about, id: `command:${task.id}`, kind: 'waits', what, todo }
   }
   return {
     ...about,
