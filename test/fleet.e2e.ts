@@ -115,6 +115,18 @@ test('a rented Remote works again after its rest, whatever was done to other mac
   await expect.poll(links).toContainEqual({ hostId, label: 'rented', state: 'connected' })
   const question = await page.evaluate((id) => orlend.hostsRemovalQuestion(id), hostId)
   expect(question).toContain('stays rented')
+
+  const remove = (isSure: boolean) =>
+    page.evaluate(([id, isSure]) => orlend.boxRemove(id, isSure), [
+      hostId.replace('box-', 'bx_'),
+      isSure,
+    ] as const)
+  expect(await remove(true)).toMatchObject({ message: expect.stringContaining('Stop it first') })
+  await page.evaluate((boxId) => orlend.boxStop(boxId), hostId.replace('box-', 'bx_'))
+  await expect.poll(links).toContainEqual({ hostId, label: hostId, state: 'stopped' })
+  expect(await remove(false)).toMatchObject({ question: expect.stringContaining('can be resumed') })
+  expect(await remove(true)).toEqual({ ok: true })
+  await expect.poll(links).toMatchObject([{ hostId: 'nas' }])
 })
 
 async function openFleet(page: Page): Promise<Locator> {

@@ -173,6 +173,27 @@ test('a machine that was woken up and cannot be reached is shown running', async
   await button('Prepare SSH').waitFor()
 })
 
+test('a machine that its provider does not know any more is removed once the operator agrees', async () => {
+  await provide({ state: 'unknown' })
+  await page.evaluate(() => {
+    provider.asked = []
+    bridge.boxRemove = async (_boxId, isSure) => {
+      provider.asked.push(`remove${isSure ? ' surely' : ''}`)
+      if (!isSure) return { ok: false, question: 'Remove “rented”?' }
+      provider.boxes = []
+      return { ok: true }
+    }
+  })
+  await button('Box').click()
+  page.once('dialog', (dialog) => void dialog.dismiss())
+  await button('Remove').click()
+  await button('Remove').and(page.locator(':enabled')).waitFor()
+  page.once('dialog', (dialog) => void dialog.accept())
+  await button('Remove').click()
+  await page.getByText('No Orlend-created Boxes').waitFor()
+  expect(await page.evaluate(() => provider.asked)).toEqual(['remove', 'remove', 'remove surely'])
+})
+
 test('a key held down asks for one machine, however soon the answer is there', async () => {
   await page.evaluate(() => {
     provider.asked = []
