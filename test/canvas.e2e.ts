@@ -339,12 +339,26 @@ test('a search leaves what matches and leads there, and the help opens beside th
   await rest(page)
   expect(await spotOf(card('one'))).toEqual(before)
 
-  // Enter goes to what was found.
+  // Enter goes to what was found, unless it takes a suggestion of an input method.
   await page.keyboard.press('/')
   await typeText(page, 'two')
+  const search = page.getByRole('textbox', { name: 'Search factory' })
+  await search.dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  expect(await search.inputValue()).toBe('two')
   await page.keyboard.press('Enter')
-  await card('two').and(page.locator(':focus')).waitFor()
+  const arrives = async (name: string) => {
+    await card(name).and(page.locator(':focus')).waitFor()
+    await rest(page)
+    expect((await spotOf(card(name))).x).toBeCloseTo(660, -1)
+  }
+  await arrives('two')
   await card('one').waitFor()
+  // So does whoever goes to what the search hides.
+  await page.keyboard.press('/')
+  await typeText(page, 'one')
+  await card('yard').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: /^Region slot 1: yard/ }).click()
+  await arrives('yard')
   await page.keyboard.press('Escape')
   await button('Fit readable view').click()
   await rest(page)

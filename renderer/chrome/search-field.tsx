@@ -38,6 +38,8 @@ export function SearchField({ canvasName }: { canvasName: string }) {
         aria-label={`Search ${canvasName || 'factory'}`}
         onChange={({ target }) => search(target.value)}
         onKeyDown={(event) => {
+          // The key belongs to the input method.
+          if (event.nativeEvent.isComposing) return
           const isFound = event.key === 'Enter' && firstFound(query)
           if (event.key !== 'Escape' && !isFound) return
           event.preventDefault()

@@ -45,9 +45,12 @@ export function searchText(node: CanvasNode): string {
     .toLowerCase()
 }
 
+export const hasFlag = ({ devev }: CanvasNode, flag: DevevFlag | ''): boolean =>
+  flag !== '' && devev?.flags?.includes(flag) === true
+
 /** Regions stay in sight whatever flag is asked for. */
-export const passesFlag = ({ type, devev }: CanvasNode, flag: DevevFlag | ''): boolean =>
-  flag === '' || type === 'group' || devev?.flags?.includes(flag) === true
+export const passesFlag = (node: CanvasNode, flag: DevevFlag | ''): boolean =>
+  flag === '' || node.type === 'group' || hasFlag(node, flag)
 
 /** What is typed like an address of the web, but without its beginning, gets one. Anything else stays as it is. */
 export function completeAddress(typed: string): string {

@@ -1,8 +1,9 @@
 import { useNodesStore } from '@xyflow/react'
 import type { FitViewOptions } from '@xyflow/react'
 import { useEffect, useRef } from 'react'
+import { nodeById } from '../../app/document/edit.ts'
 import type { FlowNode } from '../../app/document/flow.ts'
-import { searchText } from '../../app/document/node-text.ts'
+import { hasFlag, passesFlag, searchText } from '../../app/document/node-text.ts'
 import type { Size } from '../../app/document/placement.ts'
 import { focusCard, selectionOf } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
@@ -48,8 +49,18 @@ export function paddingOf(share: number): FitViewOptions['padding'] {
   const bar = globalThis.document?.querySelector('[data-field-bar]')
   const field = bar?.closest('.react-flow')
   if (!bar || !field) return `${sides}%`
-  const bottom = bar.clientHeight + (sides / 100) * field.clientHeight
-  return { x: `${sides}%`, top: `${sides}%`, bottom: `${bottom}px` }
+  const room = (sides / 100) * field.clientHeight
+  const top = Math.max(room, coveredTop(field))
+  return { x: `${sides}%`, top: `${top}px`, bottom: `${bar.clientHeight + room}px` }
+}
+
+const BELOW_NOTICE = 8
+
+/** How much of the field lies under what is said at its top. */
+function coveredTop(field: Element): number {
+  const notices = Array.from(document.querySelectorAll('[data-field-notice]'))
+  const lowest = Math.max(...notices.map((notice) => notice.getBoundingClientRect().bottom))
+  return lowest - field.getBoundingClientRect().top + BELOW_NOTICE
 }
 
 /** No motion when the system asks for less. */
@@ -57,14 +68,19 @@ export function animated(duration: number): number {
   return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ? 0 : duration
 }
 
-/** Frames what gives the canvas its shape: its named regions, else all regions, else the first cards. */
+/**
+ * Frames the cards whose flag is asked for, else what gives the canvas its shape: its named regions, else all regions,
+ * else the first cards.
+ */
 export function fitReadableField(rf: Pick<Camera, 'fitView' | 'getNodes'>, duration = 320): void {
   const nodes = rf.getNodes()
   const regions = nodes.filter(({ type }) => type === 'group')
   const named = regions.filter(({ data: { node } }) => {
     return node.type === 'group' && !UNNAMED.includes(node.label?.trim().toLowerCase() ?? '')
   })
-  const anchors = [named, regions].find((list) => list.length > 0) ?? nodes.slice(0, 24)
+  const { flagFilter } = state$.getState()
+  const flagged = nodes.filter(({ data }) => hasFlag(data.node, flagFilter))
+  const anchors = [flagged, named, regions].find((list) => list.length > 0) ?? nodes.slice(0, 24)
   void frame(rf, { nodes: anchors, padding: 0.18, duration, maxZoom: regions.length > 0 ? 1.15 : 1.35 })
 }
 
@@ -84,7 +100,11 @@ export function useCanvasSearchViewport(
     last.current = { query, viewKey }
     const wasEnded = !query && before && (before.query !== '' || before.viewKey !== viewKey)
     if (!wasEnded && !(query && nodeCount > 0)) return
+    // Whoever ends a search by going to a card arrives there.
+    const isLed = () => !query && state$.getState().focusNodeId !== ''
+    if (isLed()) return
     return onNextFrame(() => {
+      if (isLed()) return
       if (!query) return fitReadableField(rf, 260)
       // Until the typing pauses, the field shows what was found before.
       const nodes = rf.getNodes().filter(({ data }) => searchText(data.node).includes(query))
@@ -99,6 +119,7 @@ export function useCanvasFocus(rf: Camera): void {
     let stop = () => {}
     const look = (id: string, attempt: number) => {
       stop = onNextFrame(() => {
+        uncover(id)
         if (rf.getNode(id)) void focus(rf, id)
         else if (viewportBusy$.getState()) look(id, attempt)
         else if (attempt < MAX_FOCUS_ATTEMPTS) look(id, attempt + 1)
@@ -122,6 +143,15 @@ export function useCanvasFocus(rf: Camera): void {
       stop()
     }
   }, [rf])
+}
+
+/** Ends the search, or the filter, that hides a card. */
+function uncover(id: string): void {
+  const { doc, searchQuery, flagFilter } = state$.getState()
+  const node = nodeById(doc, id)
+  if (!node) return
+  if (!searchText(node).includes(searchQuery.trim().toLowerCase())) state$.setState({ searchQuery: '' })
+  if (!passesFlag(node, flagFilter)) state$.setState({ flagFilter: '' })
 }
 
 /** The operator has gone on to another card before the one that was asked for is served. */

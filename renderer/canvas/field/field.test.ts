@@ -282,8 +282,15 @@ describe('the readable view', () => {
       maxZoom: 1.15,
     },
     { nodes: [note('a'), note('b')], anchors: ['a', 'b'], maxZoom: 1.35 },
-  ])('frames $anchors', ({ nodes, anchors, maxZoom }) => {
+    {
+      nodes: [...groups('Checkout'), note('a'), note('b', { flags: ['parked'] })],
+      flagFilter: 'parked' as const,
+      anchors: ['b'],
+      maxZoom: 1.15,
+    },
+  ])('frames $anchors', ({ nodes, anchors, maxZoom, flagFilter }) => {
     const { shown } = openField(canvas(nodes))
+    state$.setState({ flagFilter: flagFilter ?? '' })
     const fitView = vi.fn(async () => true)
     fitReadableField({ fitView, getNodes: () => shown().nodes })
     expect(fitView).toHaveBeenCalledWith(

@@ -19,7 +19,7 @@ export function DamagedNotice() {
     setRestoring(false)
   }
   return (
-    <div role="status" className={css.notice} data-below={isFiltered}>
+    <div role="status" data-field-notice="" className={css.notice} data-below={isFiltered}>
       <p>
         <strong>This canvas was damaged on the disk.</strong>{' '}
         {damaged === 'whole before'

@@ -9,7 +9,7 @@ export function FilterTray() {
   const flag = usePageState((state) => state.flagFilter)
   if (!edge && !flag) return null
   return (
-    <div className={css.tray}>
+    <div data-field-notice="" className={css.tray}>
       <Eyebrow>filters</Eyebrow>
       {edge && <Chip tone="steel">edge / {edge}</Chip>}
       {flag && <Chip tone="amber">flag / {flag}</Chip>}

@@ -31,7 +31,7 @@ export function NextStepHint() {
   }, [doc, pause, heldUp, canvasName])
   if (!step || !known || isFiltered || isConnecting || isRemote || isDamaged || isFilm) return null
   return (
-    <div role="status" className={css.hint}>
+    <div role="status" data-field-notice="" className={css.hint}>
       <Eyebrow tone="amber">next</Eyebrow>
       <span>{step}</span>
     </div>
