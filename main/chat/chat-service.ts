@@ -6,6 +6,7 @@ import {
   type ChatPromptResult,
   type ChatResult,
   LONGEST_MESSAGE,
+  SILENT_MINUTES,
 } from '../../shared/ipc/records/chat.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { AcpClient, AcpRpcError, type RpcId, type TeardownReceipt } from './acp-client.ts'
@@ -27,8 +28,6 @@ import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
 
 const CLOSING = 'chat service is closing'
 const SUPERSEDED = 'chat open superseded'
-/** What an agent says nothing for so long may hang. */
-const SILENT_MS = 14 * 60_000
 const METHOD_NOT_FOUND = -32601
 const LOGIN_REQUIRED = -32000
 
@@ -257,7 +256,7 @@ export function createChatService({
   async function answerTo(session: Session, texts: readonly string[]): Promise<ChatPromptResult> {
     const { agentKey, client, sessionId } = session
     use(session)
-    session.silence = setTimeout(() => noteSilence(session), SILENT_MS).unref()
+    session.silence = setTimeout(() => noteSilence(session), SILENT_MINUTES * 60_000).unref()
     try {
       const params = { sessionId, prompt: texts.map((text) => ({ type: 'text', text })) }
       const stopReason = stopReasonOf(await client.request('session/prompt', params))

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { SILENT_MINUTES } from '../../../shared/ipc/records/chat.ts'
 import { getAgentIdentity, useAgentAnswer } from '../../cards/agent-identity.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dropdown } from '../../ui/dropdown.tsx'
@@ -54,7 +55,9 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
           )}
           {isLive && isSilent && (
             <div role="status" className={css.silent}>
-              <span>{name} has said nothing for 14 minutes and may hang.</span>
+              <span>
+                {name} has said nothing for {SILENT_MINUTES} minutes and may hang.
+              </span>
               <Button onClick={() => void reconnectChat(agentKey)}>reconnect</Button>
             </div>
           )}

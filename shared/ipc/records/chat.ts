@@ -44,6 +44,9 @@ export const MESSAGE_CHARACTERS = 100
 /** An answer goes on in another message when it is longer than a book chapter. */
 export const LONGEST_MESSAGE = 100_000
 
+/** An agent that works and says nothing for so long may hang. */
+export const SILENT_MINUTES = 14
+
 /** What was said before the page came. */
 export interface ChatHistory {
   readonly updates: readonly { readonly at: number; readonly update: { readonly [name: string]: unknown } }[]
