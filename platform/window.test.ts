@@ -97,8 +97,10 @@ test('a load that the browser drops on the way is asked for again', async () => 
   }).listen(0, '127.0.0.1')
   let requests = 0
   await once(answers, 'listening')
+  const seen = record(window)
   await window.loadUrl(`http://127.0.0.1:${(answers.address() as AddressInfo).port}/`)
   expect([requests, await page.textContent('body')]).toEqual([2, 'here'])
+  await expect.poll(() => seen).toEqual(LOAD)
   answers.close()
 })
 

@@ -69,7 +69,7 @@ describe('in windows of the browser', () => {
     const page = await dialog()
     await page.getByRole('heading', { name: /^Delete this \w+\?$/ }).waitFor()
     expect(await page.locator('#detail').textContent()).toBe(detail)
-    expect(await page.locator(':focus').textContent()).toBe(focused)
+    expect(await page.evaluate('document.activeElement.textContent')).toBe(focused)
     await choose(page.getByRole('button', { name: 'OK' }))
     await loaded
     expect(await (await desktop.userAt('/question')).title()).toBe('true')

@@ -57,6 +57,8 @@ interface Load {
   readonly url: string
   committed: boolean
   finished: boolean
+  /** The browser has dropped it, and was asked for it again. */
+  dropped?: boolean
 }
 
 let lastId = 0
@@ -236,7 +238,9 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== id || /samedocument/i.test(navigationType) || this.refuses(url)) return
       if (url === address) return
+      const isKnown = this.#load?.dropped
       this.#load = { id: loaderId, url: schemes.fromBrowser(url), committed: false, finished: false }
+      if (isKnown) return
       this.emit('did-start-loading')
       this.emit('did-start-navigation', this.#load.url, false, true)
     })
@@ -277,10 +281,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   /** The end of the page before can take the next one's request with it, although that has begun already. */
-  #asksAgain({ committed, finished }: Load): boolean {
-    if (committed || finished || this.#wanted === undefined || this.#attempts === LOAD_ATTEMPTS) return false
+  #asksAgain(load: Load): boolean {
+    const isOurs = this.#wanted !== undefined && !load.committed && !load.finished
+    if (!isOurs || this.#attempts === LOAD_ATTEMPTS) return false
     this.#attempts++
-    this.#page?.session.post('Page.navigate', { url: this.#host.schemes.toBrowser(this.#wanted) })
+    load.dropped = true
+    this.#page?.session.post('Page.navigate', { url: this.#host.schemes.toBrowser(this.#wanted!) })
     return true
   }
 
