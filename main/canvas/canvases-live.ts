@@ -6,6 +6,7 @@ import { deepFreeze } from '../../shared/canvas/deep-freeze.ts'
 import { projectWorkSnapshots } from '../../shared/work/canvas-projection.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { REFUSALS } from '../../shared/canvas/refusals.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { StateEngine, StateEngineError, untilWrite } from '../state/index.ts'
 import type { StateReader } from '../state/index.ts'
 import { CurrentWork, WorkRepository } from '../records/index.ts'
@@ -36,17 +37,10 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
     const activePortfolio = untilWrite((db) => portfolio.readActivePortfolio(db))
     const currentWork = new CurrentWork()
     const withWork = keepProjections()
-    const listeners = new Set<CanvasChangeListener>()
+    const subscribers = new Subscribers<Parameters<CanvasChangeListener>>(
+      ([name]) => `[canvases] change listener failed for ${name}:`,
+    )
 
-    const notifyListeners: CanvasChangeListener = (name, detail) => {
-      for (const listener of listeners) {
-        try {
-          listener(name, detail)
-        } catch (error) {
-          console.error(`[canvases] change listener failed for ${name}:`, error)
-        }
-      }
-    }
     work.subscribeChanges((canvasName) => {
       let name: string
       try {
@@ -54,7 +48,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       } catch {
         return
       }
-      notifyListeners(name)
+      subscribers.tell([name])
     })
 
     const ensureReady = yield* Effect.cached(state.read('canvas.bootstrap.status', assertHeadPresent))
@@ -92,7 +86,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       )
 
     const announce = (name: string, { detail }: Authored) => {
-      if (detail) notifyListeners(name, detail)
+      if (detail) subscribers.tell([name, detail])
     }
 
     /** The first read of a canvas may bring the work of years: everybody else has his turn in between. */
@@ -249,15 +243,12 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
           for (const name of new Set([...before.keys(), ...after.keys()])) {
             const [previous, next] = [before.get(name), after.get(name)]
             if (previous?.revision === next?.revision) continue
-            notifyListeners(name, { previous: previous?.doc, next: next?.doc })
+            subscribers.tell([name, { previous: previous?.doc, next: next?.doc }])
           }
           return result
         }),
 
-      subscribeChanges: (listener) => {
-        listeners.add(listener)
-        return () => listeners.delete(listener)
-      },
+      subscribeChanges: (listener) => subscribers.add(([name, detail]) => listener(name, detail)),
 
       liveDocuments: readActive('canvas.live-documents', ({ documents }) =>
         inNameOrder(documents).map(([canvasName, { doc }]) => ({ canvasName, doc })),

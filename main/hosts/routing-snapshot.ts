@@ -1,11 +1,14 @@
 import { hostname } from 'node:os'
 import type { HostCapability, RemoteHost } from '../../shared/ipc/records/hosts.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { hermesKeyFor, hostHasCapability, isLocalHost, makeLocalHost } from './host-record.ts'
 
 type SnapshotListener = (hosts: readonly RemoteHost[], previous: readonly RemoteHost[]) => void
 
 let snapshot: readonly RemoteHost[] = [makeLocalHost()]
-const listeners = new Set<SnapshotListener>()
+const subscribers = new Subscribers<Parameters<SnapshotListener>>(
+  '[orlend:hosts] routing snapshot listener failed',
+)
 
 /** The machines that work can be sent to, known without waiting. This one is always the first. */
 export const hostsSnapshot = (): readonly RemoteHost[] => snapshot
@@ -20,8 +23,7 @@ export const findHostByHermesId = (key: string): RemoteHost | undefined =>
 
 /** Called whenever the machines, or the ways to them, have changed. Colours are no reason to cut a connection. */
 export function subscribeHostsSnapshot(listener: SnapshotListener): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+  return subscribers.add((change) => listener(...change))
 }
 
 /** Called with the id of each machine that came or went, or is reached in another way from now on. */
@@ -41,13 +43,7 @@ export function setHostsSnapshot(hosts: readonly RemoteHost[]): void {
   const previous = snapshot
   snapshot = projectHostsWithCodeDefaultLocal(hosts)
   if (routes(snapshot) === routes(previous)) return
-  for (const listener of Array.from(listeners)) {
-    try {
-      listener(snapshot, previous)
-    } catch (error) {
-      console.warn('[orlend:hosts] routing snapshot listener failed', error)
-    }
-  }
+  subscribers.tell([snapshot, previous])
 }
 
 const routes = (hosts: readonly RemoteHost[]) =>

@@ -11,6 +11,7 @@ import type {
   Task,
   WorkSnapshot,
 } from '../../shared/work/types.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { StateEngine } from '../state/index.ts'
 import type { StateEngineShape, StateReader, StateWriter } from '../state/index.ts'
 import { loadSnapshot, snapshotsForCanvas } from './current-work.ts'
@@ -138,17 +139,10 @@ export interface Committed<Value> {
 export const WorkRepositoryLive = Layer.effect(WorkRepository)(Effect.map(StateEngine, makeWorkRepository))
 
 export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape {
-  const listeners = new Set<WorkChangeListener>()
-
-  const announce = ({ canvasName, nodeId }: SinkRef) => {
-    for (const listener of listeners) {
-      try {
-        listener(canvasName, nodeId)
-      } catch (error) {
-        console.error(`[work] change listener failed for ${canvasName}/${nodeId}:`, error)
-      }
-    }
-  }
+  const subscribers = new Subscribers<SinkRef>(
+    ({ canvasName, nodeId }) => `[work] change listener failed for ${canvasName}/${nodeId}:`,
+  )
+  const announce = (sink: SinkRef) => subscribers.tell(sink)
 
   const read = <A>(operation: string, body: (db: StateReader) => A): Read<A> =>
     Effect.mapError(state.read(operation, body), (error) => toRepositoryError(operation, error))
@@ -259,10 +253,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
           Effect.mapError((error) => unwrapStateFailure('work.countOnFrom', error, WorkReplicationError)),
         ),
 
-    subscribeChanges: (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribeChanges: (listener) => subscribers.add(({ canvasName, nodeId }) => listener(canvasName, nodeId)),
   }
 }
 

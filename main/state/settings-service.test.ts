@@ -85,8 +85,8 @@ describe('a patch', () => {
   })
 
   test('reaches the other subscribers when one fails, and none that has left', () => {
-    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-    onTestFinished(() => warn.mockRestore())
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    onTestFinished(() => log.mockRestore())
     const { settings } = open()
     const [left, told] = [vi.fn(), vi.fn()]
     settings.subscribe(() => {
@@ -97,7 +97,7 @@ describe('a patch', () => {
     Effect.runSync(settings.patch({ audio: { muted: true } }))
     expect(told).toHaveBeenCalledOnce()
     expect(left).not.toHaveBeenCalled()
-    expect(warn).toHaveBeenCalledWith('[orlend:settings] subscriber failed', expect.any(Error))
+    expect(log).toHaveBeenCalledWith('[orlend:settings] subscriber failed', expect.any(Error))
   })
 })
 

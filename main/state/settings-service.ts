@@ -3,6 +3,7 @@ import { Context, Effect, Layer } from 'effect'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import { defaultSection, defaultSettings } from '../../shared/settings/defaults.ts'
 import type { Settings, SettingsSectionKey } from '../../shared/settings/types.ts'
+import { Subscribers } from '../base/subscribers.ts'
 import { supervisedRuntime } from '../supervision/index.ts'
 import type { SupervisedRuntime } from '../supervision/index.ts'
 import { SettingsError } from './settings-error.ts'
@@ -41,16 +42,7 @@ export const makeSettingsService = Effect.fnUntraced(function* (
 ): Effect.fn.Return<SettingsServiceShape, SettingsError> {
   yield* state.transaction('settings.initialize', initialize).pipe(Effect.mapError(toSettingsError))
 
-  const listeners = new Set<(settings: Settings) => void>()
-  const publish = (settings: Settings) => {
-    for (const listener of listeners) {
-      try {
-        listener(settings)
-      } catch (error) {
-        console.warn('[orlend:settings] subscriber failed', error)
-      }
-    }
-  }
+  const subscribers = new Subscribers<Settings>('[orlend:settings] subscriber failed')
 
   /** Stores and publishes what `next` makes of the settings, unless it is what they are already. */
   const change = (
@@ -70,7 +62,7 @@ export const makeSettingsService = Effect.fnUntraced(function* (
       .pipe(
         Effect.mapError(toSettingsError),
         Effect.map(({ settings, changed }) => {
-          if (changed) publish(settings)
+          if (changed) subscribers.tell(settings)
           return settings
         }),
       )
@@ -136,10 +128,7 @@ export const makeSettingsService = Effect.fnUntraced(function* (
         Effect.succeed({ ...doctorHead, status: 'error' as const, detail: error.message }),
       ),
     ),
-    subscribe: (listener) => {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: (listener) => subscribers.add(listener),
   }
 })
 

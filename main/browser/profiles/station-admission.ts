@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { DEFAULT_STATION_HOST_ID } from '../../../shared/canvas/station-hosts.ts'
 import type { RemoteHost } from '../../../shared/ipc/records/hosts.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import type { StationConfiguration } from '../../state/index.ts'
 import type { StationRepositoryShape } from '../../station/index.ts'
 import { declaresBrowser } from './host-admission.ts'
@@ -41,19 +42,13 @@ export function prepareBrowserStationAdmissionAuthority({
   findHost,
   subscribeHosts,
 }: StationAdmissionSources): BrowserStationAdmissionAuthority {
-  const listeners = new Set<() => void>()
+  const subscribers = new Subscribers<void>('[orlend:browser] station admission listener failed')
   let revision = 0
   let isClosed = false
 
   const unsubscribeHosts = subscribeHosts(() => {
     revision++
-    for (const listener of listeners) {
-      try {
-        listener()
-      } catch (error) {
-        console.warn('[orlend:browser] station admission listener failed', error)
-      }
-    }
+    subscribers.tell()
   })
 
   return {
@@ -67,16 +62,13 @@ export function prepareBrowserStationAdmissionAuthority({
         ? refuse('machine state changed during browser admission')
         : admission
     },
-    subscribe: (listener) => {
-      if (!isClosed) listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: (listener) => subscribers.add(listener),
     close: () => {
       if (isClosed) return
       isClosed = true
       revision++
       unsubscribeHosts()
-      listeners.clear()
+      subscribers.clear()
     },
   }
 }

@@ -5,7 +5,7 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startSshServer } from '../../../test/harness/ssh-server.ts'
 import type { SshServer } from '../../../test/harness/ssh-server.ts'
 import { until } from '../../process/testing/running.ts'
@@ -109,6 +109,19 @@ it.each([
   await closed
   const answers = heard.slice(opening.length).toSorted((a, b) => a.requestId.localeCompare(b.requestId))
   expect(answers).toMatchObject(['q1', 'q2'].map((requestId) => ({ requestId, envelope: { ok: true } })))
+})
+
+it('a session goes on when somebody fails who is told of it', async () => {
+  await expect.poll(() => control.sessionReady()).toBe(false)
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const leave = control.subscribeSession(() => {
+    throw new Error('not now')
+  })
+  onTestFinished(() => {
+    leave()
+    log.mockRestore()
+  })
+  expect(await answersTo(status)).toMatchObject([{ requestId: 'q1', envelope: { ok: true } }])
 })
 
 it('a program of this machine is not let in, also when nobody else is there', async () => {

@@ -6,6 +6,7 @@ import {
   STATION_PROGRAM,
   stationControlSocketPath,
 } from '../../../shared/station/control-socket.ts'
+import { Subscribers } from '../../base/subscribers.ts'
 import type { Run } from '../../base/subsystem.ts'
 import { comesThroughSsh } from '../../process/index.ts'
 import { ControlServer } from '../../socket/index.ts'
@@ -67,13 +68,11 @@ export async function startStationControlServer({
   requestTimeoutMs = STATION_CONTROL_REQUEST_TIMEOUT_MS,
   longestSilenceMs = LONGEST_SILENCE_MS,
 }: Options): Promise<StationControlServer> {
-  const listeners = new Set<(isReady: boolean) => void>()
+  const subscribers = new Subscribers<boolean>(
+    '[station control] a change of the session could not be followed',
+  )
   let session: StationSession | undefined
   let isLegacy = false
-
-  const tell = () => {
-    for (const listener of listeners) listener(session !== undefined)
-  }
 
   const answerOf = () => {
     const admission = admitOwnerLocalStationHandoff()
@@ -108,10 +107,10 @@ export async function startStationControlServer({
       )
       session = open
       isLegacy = !preface.ok
-      tell()
+      subscribers.tell(true)
       await open.closed
       session = undefined
-      tell()
+      subscribers.tell(false)
     } catch {
       await lines.close()
     }
@@ -135,9 +134,8 @@ export async function startStationControlServer({
     ready: () => server.ready,
     sessionReady: () => session?.isOpen ?? false,
     subscribeSession: (listener) => {
-      listeners.add(listener)
-      if (session) listener(true)
-      return () => listeners.delete(listener)
+      if (session) subscribers.tellLate(listener, true)
+      return subscribers.add(listener)
     },
     report: async (request) => {
       if (!session) throw failure('closed', 'Ruvoded Center has no active Station session')
