@@ -1,35 +1,23 @@
-import { StringDecoder } from 'node:string_decoder'
+import { ByteLines } from '../base/byte-lines.ts'
 
-const DEFAULT_MAX_BUFFER_BYTES = 8 * 1024 * 1024
+const MAX_OPEN_BYTES = 8 * 1024 * 1024
 
 /**
- * Takes text or bytes as they come, and hands on every line that is complete. One that is still open may grow to the
- * limit; complete ones may be of any length.
+ * Hands on every line that is complete and says something. One that is still open may grow to the limit; complete ones
+ * may be of any length.
  */
 export function makeLineFeed(
   onLine: (line: string) => void,
   onOverflow: () => void,
-  maxBufferBytes = DEFAULT_MAX_BUFFER_BYTES,
-): (chunk: string | Buffer) => void {
-  const decoder = new StringDecoder('utf8')
-  let open = ''
-  let openBytes = 0
+): (chunk: Buffer) => void {
+  let lines = new ByteLines()
   return (chunk) => {
-    const text = typeof chunk === 'string' ? chunk : decoder.write(chunk)
-    let start = 0
-    for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', start)) {
-      const line = (open + text.slice(start, end)).trim()
-      open = ''
-      openBytes = 0
-      start = end + 1
+    for (const bytes of lines.take(chunk)) {
+      const line = bytes.toString().trim()
       if (line !== '') onLine(line)
     }
-    const rest = text.slice(start)
-    open += rest
-    openBytes += Buffer.byteLength(rest)
-    if (openBytes <= maxBufferBytes) return
-    open = ''
-    openBytes = 0
+    if (lines.openBytes <= MAX_OPEN_BYTES) return
+    lines = new ByteLines()
     onOverflow()
   }
 }

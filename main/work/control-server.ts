@@ -127,15 +127,15 @@ export async function startWorkControlServer(
       const admitted = await admission
       if (admitted) respond(await answerWorkRequest(admitted, peer, context))
     }
-    const lines = new ByteLines(WORK_MAX_FRAME_BYTES)
+    const lines = new ByteLines()
 
     socket.on('data', (chunk) => {
-      const complete = lines.take(chunk)
-      if (!complete) {
+      if (lines.openBytes + chunk.length > WORK_MAX_FRAME_BYTES) {
         respond(failure('ProtocolError', `frame exceeds ${WORK_MAX_FRAME_BYTES} bytes`))
         socket.destroySoon()
+        return
       }
-      for (const bytes of complete ?? []) {
+      for (const bytes of lines.take(chunk)) {
         const line = bytes.toString().trim()
         if (line === '' || control.closing) continue
         underWay++

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { Readable } from 'node:stream'
+import { ByteLines } from '../../base/byte-lines.ts'
 
 const MAX_PROTOCOL_OUTPUT_BYTES = 64 * 1024
 const MAX_PROTOCOL_LINE_BYTES = 16 * 1024
@@ -39,19 +40,15 @@ export class ReleaseTranscript {
 }
 
 export async function* linesOf(output: AsyncIterable<Buffer>): AsyncGenerator<string> {
+  const lines = new ByteLines()
   let total = 0
-  let rest = Buffer.alloc(0)
   for await (const bytes of output) {
     total += bytes.length
     if (total > MAX_PROTOCOL_OUTPUT_BYTES) fail('Linux release transcript exceeded its output boundary')
-    rest = Buffer.concat([rest, bytes])
-    for (let end = rest.indexOf('\n'); end !== -1; end = rest.indexOf('\n')) {
-      yield lineOf(rest.subarray(0, end))
-      rest = rest.subarray(end + 1)
-    }
-    if (rest.length > MAX_PROTOCOL_LINE_BYTES) fail('Linux release transcript line is oversized')
+    for (const line of lines.take(bytes)) yield lineOf(line)
+    if (lines.openBytes > MAX_PROTOCOL_LINE_BYTES) fail('Linux release transcript line is oversized')
   }
-  if (rest.length > 0) fail('Linux release transcript ended with a partial line')
+  if (lines.openBytes > 0) fail('Linux release transcript ended with a partial line')
 }
 
 function lineOf(bytes: Buffer): string {

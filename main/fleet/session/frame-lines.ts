@@ -74,18 +74,15 @@ export class FrameLines {
 
   /** Reads on only when the last value was taken. */
   async *#read(): AsyncGenerator<unknown, undefined> {
-    const lines = new ByteLines(this.#longestReceived)
-    let isWithinLine = false
+    const lines = new ByteLines()
     try {
       // The other direction of a socket stays open.
       const chunks = this.#lease.stdout.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>
       for await (const chunk of chunks) {
-        const complete = lines.take(chunk)
-        if (complete === undefined) {
+        if (lines.openBytes + chunk.length > this.#longestReceived) {
           throw failure('frame-too-large', `OpenSSH Station frame exceeds ${this.#longestReceived} bytes`)
         }
-        isWithinLine = chunk.at(-1) !== 0x0a
-        for (const line of complete) yield parse(line)
+        for (const line of lines.take(chunk)) yield parse(line)
       }
     } catch (error) {
       if (this.#isClosed) return undefined
@@ -93,7 +90,7 @@ export class FrameLines {
         ? error
         : failure('read-failed', 'OpenSSH Station session input failed')
     }
-    if (isWithinLine && !this.#isClosed) {
+    if (lines.openBytes > 0 && !this.#isClosed) {
       throw failure('malformed-frame', 'OpenSSH Station session ended with a truncated frame')
     }
     return undefined
