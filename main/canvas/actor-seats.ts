@@ -24,6 +24,7 @@ import {
   record,
 } from '../../shared/work/strict-decoder.ts'
 import type { ActorSeatId, InstallationId, SinkRef } from '../../shared/work/types.ts'
+import { sameJson } from '../records/index.ts'
 
 export const ACTOR_SEAT_ID_PROTOCOL = 'orlend/actor-seat/v1'
 
@@ -172,7 +173,7 @@ function assertJoins(
   if (seat.refs.at(-1)!.canvasName === canvasName) {
     refuse('duplicate-reference', `${name} appears more than once on canvas "${canvasName}"`)
   }
-  if (canonicalJson(seat.descriptor) !== canonicalJson(descriptor)) {
+  if (!sameJson(seat.descriptor, descriptor)) {
     const message = `${name} has conflicting executable descriptors across canvas references`
     refuse('conflicting-descriptor', message)
   }
@@ -232,7 +233,7 @@ export function validateActorSeatRegistry(
   }
 
   const compiled = compileActorSeatRegistry(documents, topology)
-  if (canonicalJson(compiled) !== canonicalJson(registry)) {
+  if (!sameJson(compiled, registry)) {
     refuse('invalid-registry', 'projection actor registry does not exactly describe its canvas actors')
   }
   return compiled
@@ -268,22 +269,6 @@ function validateSeat({
 
 export const actorRefsFromSeats = (registry: ProjectedActorSeatRegistry): readonly ActorRef[] =>
   registry.flatMap(({ seatId, refs }) => refs.map((ref) => ({ seatId, ...ref })))
-
-/** One text for equal values, whatever the order of their members. */
-export function canonicalJson(value: unknown): string {
-  if (value === null || typeof value === 'string' || typeof value === 'boolean') return JSON.stringify(value)
-  if (typeof value === 'number') {
-    if (Number.isFinite(value)) return JSON.stringify(value)
-    refuse('invalid-registry', 'actor-seat data contains a non-finite number')
-  }
-  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
-  if (typeof value !== 'object') refuse('invalid-registry', `actor-seat data cannot encode ${typeof value}`)
-  const members = Object.entries(value)
-    .filter(([, member]) => member !== undefined)
-    .toSorted(([a], [b]) => byCodeUnits(a, b))
-    .map(([key, member]) => `${JSON.stringify(key)}:${canonicalJson(member)}`)
-  return `{${members.join(',')}}`
-}
 
 const compareRefs = (a: SinkRef, b: SinkRef): number =>
   byCodeUnits(a.canvasName, b.canvasName) || byCodeUnits(a.nodeId, b.nodeId)

@@ -1,3 +1,4 @@
+export { sameJson } from './canonical-json.ts'
 export { CurrentWork } from './current-work.ts'
 export { databaseFailed, WorkAuthorityError } from './failures.ts'
 export type { WorkAuthorityReason, WorkReplicationError, WorkRepositoryError } from './failures.ts'

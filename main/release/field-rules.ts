@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { SHA256_PATTERN } from '../../shared/work/strict-decoder.ts'
 
 /** These messages are read by whoever makes a release, so each names its field. */
 export function must(holds: boolean, message: string): asserts holds {
@@ -37,7 +38,7 @@ function requireMatch(value: unknown, label: string, longest: number, pattern: R
 }
 
 export const requireSha256 = (value: unknown, label: string): string =>
-  requireMatch(value, label, 64, /^[0-9a-f]{64}$/)
+  requireMatch(value, label, 64, SHA256_PATTERN)
 
 export const requireKeyId = (value: unknown): string =>
   requireMatch(value, 'release key id', 64, /^[a-z0-9][a-z0-9._-]{7,63}$/)
@@ -79,7 +80,7 @@ export function requireIsoTimestamp(value: unknown, label: string): string {
 }
 
 /** Also tells members in another order apart. */
-export const sameJson = (left: unknown, right: unknown): boolean =>
+export const sameJsonText = (left: unknown, right: unknown): boolean =>
   JSON.stringify(left) === JSON.stringify(right)
 
 /** Whether the members that `expected` names have its values. Further members are nobody's concern. */

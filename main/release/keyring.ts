@@ -1,6 +1,6 @@
 import { createPublicKey } from 'node:crypto'
 import type { KeyObject } from 'node:crypto'
-import { canonicalJson } from './canonical-json.ts'
+import { releaseJson } from './release-json.ts'
 import {
   must,
   requireInteger,
@@ -49,7 +49,7 @@ export function decodeLinuxReleaseKeyring(value: unknown): LinuxReleaseKeyring {
 
 /** The same for every order in which the members may stand in a file. */
 export const releaseKeyringSha256 = (value: unknown): string =>
-  sha256Of(canonicalJson(decodeLinuxReleaseKeyring(value)))
+  sha256Of(releaseJson(decodeLinuxReleaseKeyring(value)))
 
 const KEY_MEMBERS = [
   'keyId',

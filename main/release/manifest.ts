@@ -21,7 +21,7 @@ import {
   requireSemver,
   requireSha256,
   requireSourceRevision,
-  sameJson,
+  sameJsonText,
 } from './field-rules.ts'
 import type { BundleFile, LinuxReleaseTarget } from './types.ts'
 
@@ -96,7 +96,7 @@ export function decodeLinuxReleaseManifest(value: unknown): LinuxReleaseManifest
   must(manifest.schema === schema, 'unsupported Linux release manifest')
   const release = decodeRelease(manifest.release)
   const source = decodeSource(manifest.source)
-  must(sameJson(manifest.target, LINUX_RELEASE_TARGET), 'Linux release target mismatch')
+  must(sameJsonText(manifest.target, LINUX_RELEASE_TARGET), 'Linux release target mismatch')
   const releasePackage = decodePackage(manifest.package, release.version)
   const stationProtocol = decode(stationProtocolSupport, manifest.stationProtocol)
   must(stationProtocol.ok, 'invalid release Station protocol support')
@@ -106,7 +106,10 @@ export function decodeLinuxReleaseManifest(value: unknown): LinuxReleaseManifest
   must(Array.isArray(manifest.files), 'malformed Linux release file inventory')
   const files = manifest.files.map(decodeFile)
   validateExactPayloadInventory(files, releasePackage)
-  must(sameJson(manifest.unsupported, LINUX_RELEASE_UNSUPPORTED), 'Linux release support exclusions mismatch')
+  must(
+    sameJsonText(manifest.unsupported, LINUX_RELEASE_UNSUPPORTED),
+    'Linux release support exclusions mismatch',
+  )
   return {
     schema,
     release,

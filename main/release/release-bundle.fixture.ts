@@ -2,7 +2,7 @@ import { generateKeyPairSync, sign } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packageFileName, REQUIRED_FIXED_FILES } from './bundle-files.ts'
-import { canonicalJson } from './canonical-json.ts'
+import { releaseJson } from './release-json.ts'
 import { EVIDENCE_TARGET, LINUX_CI_EVIDENCE_TARGET } from './evidence/ci-evidence.ts'
 import { REQUIRED_CI_GATES } from './evidence/receipts.ts'
 import { expectedProperties } from './evidence/supply-chain.ts'
@@ -45,7 +45,7 @@ export function makeReleaseBundle(
   const written = new Map<string, BundleFile>()
   const write = (name: string, document: unknown): BundleFile => {
     const content = changed(name, JSON.parse(JSON.stringify(document)) as unknown)
-    const text = typeof content === 'string' ? content : canonicalJson(content)
+    const text = typeof content === 'string' ? content : releaseJson(content)
     const file = describe(join(directory, name), text)
     written.set(name, file)
     return file

@@ -1,6 +1,6 @@
 import { verify } from 'node:crypto'
 import { LINUX_RELEASE_CHECKSUMS, LINUX_RELEASE_MANIFEST } from './bundle-files.ts'
-import { canonicalJson } from './canonical-json.ts'
+import { releaseJson } from './release-json.ts'
 import {
   must,
   requiredString,
@@ -72,7 +72,7 @@ export const metadataSignatureEnvelope = (
   { keyId, signedAt }: Pick<LinuxReleaseSignature, 'keyId' | 'signedAt'>,
   { file, sha256 }: Omit<SignedPart, 'signature'>,
 ): string =>
-  canonicalJson({
+  releaseJson({
     schema: 'orlend/linux-release-signing-envelope/v1',
     algorithm: 'ed25519',
     keyId,

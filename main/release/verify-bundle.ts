@@ -6,7 +6,7 @@ import {
   LINUX_RELEASE_SIGNATURE,
   MAX_METADATA_BYTES,
 } from './bundle-files.ts'
-import { parseCanonicalJson } from './canonical-json.ts'
+import { parseReleaseJson } from './release-json.ts'
 import { holds, must, sha256Of } from './field-rules.ts'
 import { decodeLinuxReleaseKeyring } from './keyring.ts'
 import { decodeLinuxReleaseManifest, LINUX_RELEASE_CLOCK_SKEW_MS, LINUX_RELEASE_TARGET } from './manifest.ts'
@@ -79,7 +79,7 @@ async function readMetadata(directory: string) {
   const read = (file: string) => readRegularFileBytes(directory, file, MAX_METADATA_BYTES)
   const readJson = async (file: string, label: string) => {
     const bytes = await read(file)
-    return { bytes, value: parseCanonicalJson(bytes, label) }
+    return { bytes, value: parseReleaseJson(bytes, label) }
   }
   const [manifest, signature, checksums, keyring] = await Promise.all([
     readJson(LINUX_RELEASE_MANIFEST, 'Linux release manifest'),

@@ -6,7 +6,7 @@ import {
   requireInteger,
   requireMembers,
   requireSha256,
-  sameJson,
+  sameJsonText,
 } from '../field-rules.ts'
 import type { Fields } from '../field-rules.ts'
 import { LINUX_RELEASE_TARGET } from '../manifest.ts'
@@ -59,13 +59,13 @@ export function validateCiEvidenceManifest(receipt: Fields, manifest: LinuxRelea
   const packageFile = manifest.package.file
   must(
     ci.schema === 'orlend/linux-release-evidence/v1' &&
-      sameJson(ci.target, LINUX_CI_EVIDENCE_TARGET) &&
+      sameJsonText(ci.target, LINUX_CI_EVIDENCE_TARGET) &&
       source.commit === manifest.source.revision &&
       requireInteger(source.sourceDateEpoch, 'CI evidence source epoch') > 0 &&
       holds(publishable, { format: 'deb', file: packageFile }) &&
       diagnostic.format === 'tar.gz' &&
       Array.isArray(ci.evidence) &&
-      sameJson(ci.unsupported, UNSUPPORTED),
+      sameJsonText(ci.unsupported, UNSUPPORTED),
     'CI evidence manifest does not match the signed release',
   )
   const diagnosticFile = requireSafeEvidencePath(diagnostic.file)

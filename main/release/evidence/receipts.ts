@@ -1,5 +1,5 @@
-import { canonicalJson } from '../canonical-json.ts'
-import { holds, must, requireMembers, requireRecord, sameJson } from '../field-rules.ts'
+import { releaseJson } from '../release-json.ts'
+import { holds, must, requireMembers, requireRecord, sameJsonText } from '../field-rules.ts'
 import type { Fields } from '../field-rules.ts'
 import type { LinuxReleaseManifest } from '../manifest.ts'
 import { EVIDENCE_TARGET, validateCiEvidenceManifest } from './ci-evidence.ts'
@@ -50,7 +50,7 @@ export function validateSourceRevisionReceipt(text: string, revision: string): v
   const label = 'source revision receipt'
   const receipt = requireMembers(parseEvidenceJson(text, label), label, ['schema', 'revision'])
   const exact =
-    holds(receipt, { schema: 'orlend/source-revision/v1', revision }) && canonicalJson(receipt) === text
+    holds(receipt, { schema: 'orlend/source-revision/v1', revision }) && releaseJson(receipt) === text
   must(exact, 'source revision receipt mismatch')
 }
 
@@ -91,7 +91,7 @@ function validateTestReceipt(receipt: Fields): void {
   must(
     holds(receipt, { schema: 'orlend/linux-ci-test-receipt/v1', ok: true }) &&
       hasReleaseTarget(receipt.target) &&
-      sameJson(names, REQUIRED_CI_GATES),
+      sameJsonText(names, REQUIRED_CI_GATES),
     'test receipt does not prove every release gate',
   )
 }
