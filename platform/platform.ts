@@ -177,6 +177,7 @@ export function createPlatform(options: PlatformOptions): Platform {
             })
       return (await answer).paths
     },
+    messageBox: (...box) => dialogs.messageBox(...box),
     committed: (contents) => {
       settleDocument(contents).catch((error: unknown) => {
         if (!(error instanceof ConnectionLost)) console.error('[platform] a new page was not settled:', error)

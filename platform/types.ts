@@ -275,7 +275,7 @@ export interface Dialogs {
     window: DesktopWindow | undefined,
     options: MessageBoxOptions,
     signal?: AbortSignal,
-  ): Promise<{ response: number }>
+  ): Promise<{ readonly response: number; readonly input?: string }>
   pickFolder(window: DesktopWindow | undefined, options: { readonly title: string }): Promise<PathsChoice>
   pickFiles(window: DesktopWindow | undefined, options: PickFilesOptions): Promise<PathsChoice>
   pickSavePath(window: DesktopWindow | undefined, options: SavePathOptions): Promise<SavePathChoice>
@@ -286,6 +286,8 @@ export interface MessageBoxOptions {
   readonly title: string
   readonly message: string
   readonly detail?: string
+  /** Asks for a line of text, which begins as this one. */
+  readonly input?: string
   readonly buttons: readonly string[]
   /** The button that Enter presses. */
   readonly defaultId: number

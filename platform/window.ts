@@ -6,6 +6,7 @@ import { CancellableEvent } from './cancellable.ts'
 import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
 import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
 import type { ChooseFiles } from './views/picture.ts'
+import type { ShowBox } from './views/questions.ts'
 import { WindowViews } from './views/window-views.ts'
 
 /** The window's title is no part of the sizes below, and nothing tells how high the desktop draws it. */
@@ -16,6 +17,7 @@ export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 
   /** A blank page for a new window, to be seen until the first load is done. */
   blankPage(options: WindowOptions): string
   chooseFiles(window: Window, ...kind: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
+  messageBox(window: Window, ...box: Parameters<ShowBox>): ReturnType<ShowBox>
   closed(window: Window): void
 }
 
@@ -36,7 +38,10 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     super()
     this.#options = options
     this.#host = host
-    this.contentView = new WindowViews((kind) => host.chooseFiles(this, kind))
+    this.contentView = new WindowViews({
+      chooseFiles: (kind) => host.chooseFiles(this, kind),
+      showBox: (options, signal) => host.messageBox(this, options, signal),
+    })
     this.contents = new Contents(
       this,
       {

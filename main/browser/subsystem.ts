@@ -35,6 +35,7 @@ export const webPages = {
       makePageTargetResolver(await run(CanvasesService))(ref)
 
     const start = async () => {
+      views.endFormer()
       if (app.hasSwitch('orlend-headless')) host.ensureHeadlessHost()
       composition = await startBrowserComposition({
         state: await run(StateEngine),
@@ -84,6 +85,7 @@ export const webPages = {
         return { message: `browser shutdown retained automation state${deadline}` }
       }
       host.shutdown()
+      await views.close()
       return undefined
     }
 

@@ -6,7 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Connection, type ProtocolSession } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
-import { PORT_FILE, prepareProfile } from './profile.ts'
+import { killWithHelpers, PORT_FILE, prepareProfile } from './profile.ts'
 
 const OLDEST_VERSION = 140
 const START_MS = 30_000
@@ -228,7 +228,8 @@ export class Browser {
   }
 
   kill(): void {
-    this.#child.kill('SIGKILL')
+    const { pid, exitCode, signalCode } = this.#child
+    if (pid !== undefined && exitCode === null && signalCode === null) killWithHelpers(pid)
   }
 }
 

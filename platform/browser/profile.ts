@@ -91,7 +91,19 @@ async function formerBrowserGone(folder: string): Promise<void> {
   }
 }
 
-function killWithHelpers(browser: number): void {
+/**
+ * Ends what a killed application has left in a folder of its own. It may still write its files for a moment; whoever
+ * starts a browser there meanwhile waits for the same end.
+ */
+export async function endHungBrowser(folder: string): Promise<void> {
+  const owner = lockOwner(folder)
+  if (owner === undefined || !runsIn(folder, owner)) return
+  await sleep(HUNG_MS, undefined, { ref: false })
+  if (runsIn(folder, owner)) killWithHelpers(owner)
+}
+
+/** A browser leads a process group of its own. */
+export function killWithHelpers(browser: number): void {
   try {
     process.kill(-browser, 'SIGKILL')
   } catch {
@@ -110,7 +122,8 @@ function lockOwner(folder: string): number | undefined {
 function runsIn(folder: string, pid: number): boolean {
   try {
     const args = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
-    return args.includes(`--user-data-dir=${folder}`)
+    // The name of another folder may begin with the name of this one.
+    return `${args.trim()} `.includes(`--user-data-dir=${folder} `)
   } catch {
     return false
   }

@@ -22,18 +22,27 @@ function add(parent, tag, properties = {}, ...children) {
   return element
 }
 
-function drawMessage({ message, detail, buttons, defaultId, cancelId }) {
+function drawMessage({ type, message, detail, input, buttons, defaultId, cancelId }) {
   const { body } = document
   add(body, 'h1', {}, message)
   add(body, 'p', { id: 'detail' }, detail ?? '')
+  const field = input !== undefined && add(add(body, 'div', { className: 'row' }), 'input', { value: input })
+  const press = (response) => answer({ response, input: field ? field.value : undefined })
   const row = add(body, 'div', { id: 'buttons' })
+  // Where Enter calls it off, the other answers are not to be given by accident.
+  const isRisky = type !== 'info' && defaultId === cancelId
   buttons.forEach((label, index) => {
-    const button = add(row, 'button', { onclick: () => answer(index) }, label)
-    // Where Enter calls it off, the other answers are not to be given by accident.
-    if (index !== cancelId) button.className = defaultId === cancelId ? 'danger' : 'default'
+    const button = add(row, 'button', { onclick: () => press(index) }, label)
+    if (isRisky && index !== cancelId) button.className = 'danger'
+    if (!isRisky && index === defaultId) button.className = 'default'
     if (index === defaultId) button.focus()
   })
-  onEscape(() => answer(cancelId))
+  if (field) {
+    field.setAttribute('aria-label', message)
+    field.addEventListener('keydown', ({ key }) => key === 'Enter' && press(defaultId))
+    field.select()
+  }
+  onEscape(() => press(cancelId))
 }
 
 function drawChoice(

@@ -151,7 +151,7 @@ describe('in windows of the browser', () => {
 
 test('on macOS every text is an argument, and the answer is the index of its label', async () => {
   const calls: (readonly string[])[] = []
-  const answers: (string | undefined)[] = ['Quit', undefined, '/a/', undefined]
+  const answers: (string | undefined)[] = ['Quit', undefined, '/a/', undefined, 'Quit\nwritten']
   const dialogs = createMacDialogs(async (_script, args) => {
     calls.push(args)
     return answers.shift()
@@ -160,7 +160,12 @@ test('on macOS every text is an argument, and the answer is the index of its lab
   expect(await dialogs.messageBox(undefined, QUIT)).toEqual({ response: 0 })
   expect(await dialogs.pickFolder(undefined, { title: 'Open' })).toEqual({ canceled: false, paths: ['/a/'] })
   expect(await dialogs.pickSavePath(undefined, EXPORT)).toEqual({ canceled: true, path: undefined })
+  expect(await dialogs.messageBox(undefined, { ...QUIT, input: 'first' })).toEqual({
+    response: 1,
+    input: 'written',
+  })
   expect(calls[0]).toEqual(['warning', '" & quit & "', 'It stops.', 'Cancel', 'Quit'])
+  expect(calls.at(-1)).toEqual(['Work is under way.', 'It stops.', 'first', 'Cancel', 'Quit'])
 })
 
 test('a test run’s answers are read anew for each dialog, and what was asked is kept', async () => {

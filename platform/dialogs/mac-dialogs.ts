@@ -14,6 +14,14 @@ const MESSAGE = `on run argv
   return button returned of answer
 end run`
 
+/** An alert has no line to write in. The first line of the answer is the button, the rest what was written. */
+const INPUT = `on run argv
+  activate
+  set labels to items 4 thru -1 of argv
+  set answer to display dialog item 1 of argv & return & return & item 2 of argv default answer item 3 of argv buttons labels default button LABEL
+  return button returned of answer & linefeed & text returned of answer
+end run`
+
 const FOLDER = `on run argv
   activate
   return POSIX path of (choose folder with prompt item 1 of argv)
@@ -37,10 +45,18 @@ end run`
 /** Every text is an argument of its own and never a part of the script. */
 export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
   return {
-    async messageBox(_, { type, message, detail = '', buttons, defaultId, cancelId }, signal) {
-      const script = MESSAGE.replaceAll('LABEL', String(defaultId + 1))
-      const label = await run(script, [type, message, detail, ...buttons], signal)
-      return { response: label === undefined ? cancelId : Math.max(buttons.indexOf(label), 0) }
+    async messageBox(_, { type, message, detail = '', input, buttons, defaultId, cancelId }, signal) {
+      const [script, args] =
+        input === undefined ? [MESSAGE, [type, message, detail]] : [INPUT, [message, detail, input]]
+      const answer = await run(
+        script.replaceAll('LABEL', String(defaultId + 1)),
+        [...args, ...buttons],
+        signal,
+      )
+      if (answer === undefined) return { response: cancelId }
+      const [label, ...written] = answer.split('\n')
+      const response = Math.max(buttons.indexOf(label!), 0)
+      return input === undefined ? { response } : { response, input: written.join('\n') }
     },
     async pickFolder(_, { title }) {
       const path = await run(FOLDER, [title])

@@ -60,8 +60,8 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
 
   return {
     async messageBox(owner, options, signal) {
-      const response = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options }, signal)
-      return { response: typeof response === 'number' ? response : options.cancelId }
+      const answer = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options }, signal)
+      return (answer ?? { response: options.cancelId }) as Awaited<ReturnType<Dialogs['messageBox']>>
     },
     async pickFolder(owner, options) {
       const path = await ask(owner, choose, { kind: 'folder', options })

@@ -72,7 +72,9 @@ test('a page that was too busy to come is asked again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     const connect = vi.fn<Connect>(async (accept) => void (await offerConnection(ORIGIN, accept)))
-    new WindowViews(async () => []).reachable(connect)
+    new WindowViews({ chooseFiles: async () => [], showBox: async () => ({ response: 0 }) }).reachable(
+      connect,
+    )
     await connect.mock.results[0]!.value
     vi.advanceTimersByTime(11_000)
     expect(connect).toHaveBeenCalledTimes(2)

@@ -31,6 +31,12 @@ const PREFERENCES = {
   webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
 }
 
+/** A page may keep its browser from ending by itself, and would go on unseen for ever. */
+const running = new Set<Browser>()
+process.once('exit', () => {
+  for (const browser of running) browser.kill()
+})
+
 /** A hidden browser for web pages. They open no others, save no files and get no permissions. */
 export class PageBrowser {
   readonly #browser: Browser
@@ -62,7 +68,9 @@ export class PageBrowser {
 
   private constructor(browser: Browser) {
     this.#browser = browser
+    running.add(browser)
     void browser.ended.then(() => {
+      running.delete(browser)
       for (const view of this.#views.values()) view.gone()
     })
   }

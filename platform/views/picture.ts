@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/connection.ts'
+import type { ShowBox } from './questions.ts'
 import type { ViewBounds } from './types.ts'
 
 const FORMAT = { format: 'jpeg', quality: 85 } as const
@@ -16,6 +17,7 @@ export interface Surface {
   paint(picture: Buffer): void
   tell(kind: 'cursor' | 'copy' | 'focus', details?: string): void
   chooseFiles: ChooseFiles
+  showBox: ShowBox
 }
 
 /** Has the operator choose what a page may have; nothing when he thinks better of it. */

@@ -16,6 +16,10 @@ export interface Views {
   openHiddenHost(): ViewHost
   /** The folders that every `storagePath` lies in, without links; both exist. */
   roots(): { readonly userDataPath: string; readonly sessionDataPath: string }
+  /** Ends the browsers that an application which was killed has left here. For the holder of the instance lock alone. */
+  endFormer(): void
+  /** Ends every browser in good order; all that their pages keep is on disk afterwards. */
+  close(): Promise<void>
 }
 
 /** What holds views: every window, or a hidden host. */
@@ -67,8 +71,8 @@ export interface ViewEvents {
 }
 
 /**
- * A page has no permissions, devices, downloads, dialogs or windows of its own, and cannot hold up its end. On a window
- * the operator can give it files. It lays itself out for 1280 by 800 pixels until it gets bounds, whether anybody sees it
+ * A page has no permissions, devices, downloads or windows of its own, and cannot hold up its end. On a window the
+ * operator can give it files, and hears what it says and asks; elsewhere it is told no. It lays itself out for 1280 by 800 pixels until it gets bounds, whether anybody sees it
  * or not.
  */
 export interface EmbeddedView extends Emits<ViewEvents> {
@@ -80,6 +84,8 @@ export interface EmbeddedView extends Emits<ViewEvents> {
   title(): string
   stop(): void
   setBounds(bounds: ViewBounds): void
+  /** Whether the operator has yet to answer what the page asks. Until then it does nothing else. */
+  isAsking(): boolean
   /** Gives the page the keys, if it is on a window. */
   focus(): void
   /**

@@ -8,6 +8,7 @@ import type { PageBrowser } from './page-browser.ts'
 import { inPage } from './page-scripts.ts'
 import type { PagePartition } from './partition.ts'
 import { Picture, type Surface } from './picture.ts'
+import { type Question, Questions } from './questions.ts'
 import type { ContentView, EmbeddedView, ViewBounds, ViewEvents } from './types.ts'
 
 const OWN_WORLD = 'views'
@@ -25,6 +26,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
   readonly #opened: Promise<Opened>
   #navigation: Navigation | undefined
   #picture: Picture | undefined
+  readonly #questions = new Questions()
   #holder: ContentView | undefined
   #surface: Surface | undefined
   #bounds: ViewBounds = { x: 0, y: 0, width: 1280, height: 800 }
@@ -60,10 +62,8 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
       const [kind, details] = JSON.parse(payload) as ['cursor' | 'copy', string]
       this.#surface?.tell(kind, details)
     })
-    // Nobody could answer them. Only the wish to stay is asked about as well, and is not granted.
-    session.on('Page.javascriptDialogOpening', ({ type }) =>
-      session.post('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
-    )
+    session.on('Page.javascriptDialogOpening', (question) => void this.#answer(session, question))
+    session.on('Page.javascriptDialogClosed', () => this.#questions.callOff())
     session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
       this.#giveFiles(session, mode === 'selectMultiple', backendNodeId).catch((error: unknown) => {
         console.error('[platform] a page did not get its files:', error)
@@ -105,6 +105,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
 
   async loadUrl(url: string): Promise<void> {
     const { navigation } = await this.#opened
+    this.#questions.listenAgain()
     await navigation.load(url)
   }
 
@@ -176,6 +177,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     if (this.#holder !== holder) return
     this.#holder = undefined
     this.#surface = undefined
+    this.#questions.callOff()
     this.#show()
   }
 
@@ -186,6 +188,19 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
 
   taken(): void {
     this.#picture?.taken()
+  }
+
+  async #answer(session: ProtocolSession, question: Question): Promise<void> {
+    const showBox = this.#surface?.visible ? this.#surface.showBox : undefined
+    const answer = await this.#questions.answer(question, showBox).catch((error: unknown) => {
+      console.error('[platform] what a page asks could not be shown:', error)
+      return { accept: false }
+    })
+    session.post('Page.handleJavaScriptDialog', answer)
+  }
+
+  isAsking(): boolean {
+    return this.#questions.isOpen
   }
 
   /** A page without a window cannot show a file dialog. */

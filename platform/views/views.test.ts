@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
@@ -261,6 +262,7 @@ test('pictures are as fine as the screen', async () => {
     place() {},
     tell() {},
     chooseFiles: async () => [],
+    showBox: async () => ({ response: 0 }),
     paint: (data: Buffer) => (picture = data),
   }
   const view = openView('persist:fine') as View
@@ -440,4 +442,63 @@ test('a page has the keys of its box as soon as it is there, and gets the files 
     const names = `Array.from(document.getElementById('${id}').files, ({ name }) => name).sort().join()`
     await expect.poll(() => view.evaluate(1, names)).toBe(got)
   }
+})
+
+test('the operator hears what a page on the window says and asks, until he silences it', async () => {
+  desktop.pages.asked = `<style>* { margin: 0 } #box { width: 600px; height: 400px }</style>
+    <div id=box tabindex=0 data-embedded-view></div>`
+  pages.asks = '<!doctype html><title>Asks</title>'
+  const window = desktop.open()
+  await window.loadUrl(`${ORIGIN}/asked`)
+  const view = openView()
+  await view.loadUrl(`${address}/asks`)
+  window.contentView.add(view)
+  view.setBounds({ x: 0, y: 0, width: 600, height: 400 })
+  await expect.poll(async () => (await desktop.userAt('/asked')).evaluate('box.childElementCount')).toBe(1)
+
+  /** Asks, presses a button, and gives what the page was told. */
+  const answerTo = async (question: string, press: (dialog: Page) => Promise<unknown>) => {
+    const told = view.evaluate(1, question)
+    const dialog = await desktop.userAt('/dialog')
+    await dialog.getByRole('heading', { name: new URL(address).host }).waitFor()
+    expect(view.isAsking()).toBe(true)
+    const closed = dialog.waitForEvent('close')
+    await press(dialog)
+    await closed
+    return told
+  }
+  const press = (name: string) => (dialog: Page) =>
+    dialog.getByRole('button', { name }).click({ noWaitAfter: true })
+
+  expect(await answerTo('confirm("Delete order 7?")', press('OK'))).toBe(true)
+  expect(await answerTo('confirm("Delete order 7?")', press('Cancel'))).toBe(false)
+  const write = async (dialog: Page) => {
+    const line = dialog.getByRole('textbox')
+    expect(await line.inputValue()).toBe('Ada')
+    await line.fill('Grace')
+    await line.press('Enter', { noWaitAfter: true })
+  }
+  expect(await answerTo('prompt("Your name?", "Ada")', write)).toBe('Grace')
+  const long = async (dialog: Page) => {
+    expect((await dialog.locator('#detail').textContent())!.length).toBeLessThan(3000)
+    await press('OK')(dialog)
+  }
+  await answerTo('alert("x".repeat(1e6)); true', long)
+
+  // What takes the page away takes its question along.
+  const question = view.evaluate(1, 'confirm("Still there?")')
+  const dialog = await desktop.userAt('/dialog')
+  const closed = dialog.waitForEvent('close')
+  window.contentView.remove(view)
+  await closed
+  expect(await question).toBe(false)
+  expect(await view.evaluate(1, 'confirm("Anybody?")')).toBe(false)
+
+  window.contentView.add(view)
+  await expect.poll(async () => (await desktop.userAt('/asked')).evaluate('box.childElementCount')).toBe(1)
+  await answerTo('alert("Buy!"); true', press('Silence this page'))
+  expect(await view.evaluate(1, 'confirm("Buy?")')).toBe(false)
+  await view.loadUrl(`${address}/asks`)
+  expect(await answerTo('confirm("Delete order 7?")', press('OK'))).toBe(true)
+  window.destroy()
 })

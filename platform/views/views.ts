@@ -1,6 +1,7 @@
-import { mkdirSync, realpathSync } from 'node:fs'
+import { mkdirSync, readdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { findBrowser } from '../browser/find-browser.ts'
+import { endHungBrowser } from '../browser/profile.ts'
 import { PageBrowser } from './page-browser.ts'
 import { HiddenHost } from './hidden-host.ts'
 import { PagePartition, type PartitionHome } from './partition.ts'
@@ -13,17 +14,12 @@ const HOME = 'pages'
 const SHARED = '.memory'
 const NOWHERE = 'socks5://127.0.0.1:1'
 
-export interface EmbeddedViews extends Views {
-  /** Ends every browser in good order. */
-  close(): Promise<void>
-}
-
 interface Shared {
   readonly browser: Promise<PageBrowser>
   rooms: number
 }
 
-export function createViews(userDataPath: string): EmbeddedViews {
+export function createViews(userDataPath: string): Views {
   const partitions = new Map<string, PagePartition>()
   let shared: Shared | undefined
 
@@ -72,6 +68,10 @@ export function createViews(userDataPath: string): EmbeddedViews {
     fromPartition,
     openHiddenHost: () => new HiddenHost(),
     roots,
+    endFormer() {
+      const { sessionDataPath } = roots()
+      for (const name of readdirSync(sessionDataPath)) void endHungBrowser(join(sessionDataPath, name))
+    },
     async close() {
       await Promise.all([...partitions.values()].map((partition) => partition.flush()))
     },

@@ -1,11 +1,12 @@
 import type { WebSocketConnection } from '../page/web-socket.ts'
-import type { ChooseFiles, Surface } from './picture.ts'
+import type { Surface } from './picture.ts'
 import { screen } from './screen.ts'
 import type { ContentView, EmbeddedView } from './types.ts'
 import { View } from './view.ts'
 
 const RECONNECT_MS = 1_000
 
+type OwnDialogs = Pick<Surface, 'chooseFiles' | 'showBox'>
 export type Connect = (accept: (connection: WebSocketConnection | undefined) => void) => Promise<void>
 
 type Message =
@@ -17,15 +18,15 @@ type Message =
 /** The views in a window, and the way to the page that shows them. */
 export class WindowViews implements ContentView {
   readonly #views = new Map<number, View>()
-  readonly #chooseFiles: ChooseFiles
+  readonly #dialogs: OwnDialogs
   #connect: Connect | undefined
   #connection: WebSocketConnection | undefined
   #connecting = false
   #window = { visible: true, scale: 1 }
   #lastId = 0
 
-  constructor(chooseFiles: ChooseFiles) {
-    this.#chooseFiles = chooseFiles
+  constructor(dialogs: OwnDialogs) {
+    this.#dialogs = dialogs
   }
 
   add(view: EmbeddedView): void {
@@ -92,10 +93,10 @@ export class WindowViews implements ContentView {
     header.writeUInt32BE(id)
     return {
       ...this.#window,
+      ...this.#dialogs,
       place: (bounds) => this.#tell('place', id, bounds),
       paint: (picture) => this.#connection?.sendBytes(Buffer.concat([header, picture])),
       tell: (kind, details) => this.#tell(kind, id, details),
-      chooseFiles: this.#chooseFiles,
     }
   }
 
