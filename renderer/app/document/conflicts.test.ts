@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { canvas, note, startPage, taskQueue, withNode } from './test-page.ts'
+import { canvas, note, startPage, taskQueue, withNode } from './page.fixture.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { AgentDeleteLease } from './node-owners.ts'
-import { note, startPage } from './test-page.ts'
+import { note, startPage } from './page.fixture.ts'
 
 const ref = (id: string) => `orlend://canvas/factory?node=${id}`
 const of = (kind: string, id: string, devev: CanvasNode['devev'] = {}) =>

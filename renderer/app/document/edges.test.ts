@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
 import { dragHoldMemberIds, findOpenPosition, findRoomIn } from './placement.ts'
-import { canvas, note, startPage, taskQueue } from './test-page.ts'
+import { canvas, note, startPage, taskQueue } from './page.fixture.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { containsWorkProjection } from '../../../shared/work/canvas-projection.ts'
 import { isInShort } from '../../../shared/work/without-thread.ts'
-import { canvas, note, startPage, taskQueue, withNode } from './test-page.ts'
+import { canvas, note, startPage, taskQueue, withNode } from './page.fixture.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

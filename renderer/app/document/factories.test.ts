@@ -4,7 +4,7 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { describeConnectPreview, GRANTLESS_LABEL } from './connect-preview.ts'
 import * as make from './factories.ts'
 import { hostOf, nodeDetail, nodeTypeLabel, searchText } from './node-text.ts'
-import { canvas, note } from './test-page.ts'
+import { canvas, note } from './page.fixture.ts'
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
@@ -101,7 +101,7 @@ it('describes nodes in a few words', () => {
     'note',
     'region',
   ])
-  expect(searchText(named)).toBe('text one line     task n parked')
+  expect(searchText(named)).toBe('text tasks one line     task n parked')
   const hosts = ['https://a.test:81/x', 'a.test/x', 'mailto:a@b.test'].map(hostOf)
   expect(hosts).toEqual(['a.test:81', 'a.test', 'mailto:a@b.test'])
 })

@@ -3,7 +3,7 @@ import { executionGraphContextFromActorRefs } from '../../../shared/canvas/edge-
 import type { CanvasDoc, CanvasEdge } from '../../../shared/canvas/types.ts'
 import { createFlowIdentityCache, toFlow } from './flow.ts'
 import type { LiveExecution } from './flow.ts'
-import { note, taskQueue } from './test-page.ts'
+import { note, taskQueue } from './page.fixture.ts'
 
 const context = executionGraphContextFromActorRefs('factory', [])
 const agent = note('agent', { devev: { entity: { kind: 'agent', name: 'local:a' }, flags: ['blocker'] } })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { mergeLocalCanvasWithWorkWrite } from './merge.ts'
-import { canvas, taskQueue } from './test-page.ts'
+import { canvas, taskQueue } from './page.fixture.ts'
 
 test('of a list of work only the items that changed become new objects', () => {
   const local = canvas(taskQueue('queue', 'one', 'two'))

@@ -11,7 +11,7 @@ import {
   resolvePageSpawnDefaults,
   resolveRegionCwd,
 } from '../../../shared/canvas/region-defaults.ts'
-import { canvas, note, startPage } from './test-page.ts'
+import { canvas, note, startPage } from './page.fixture.ts'
 
 type Page = Awaited<ReturnType<typeof startPage>>
 const place = { x: 0, y: 0, width: 100, height: 100 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { ActorSeatId } from '../../../shared/work/types.ts'
-import { canvas, note, startPage, taskQueue } from './test-page.ts'
+import { canvas, note, startPage, taskQueue } from './page.fixture.ts'
 
 const queue = taskQueue('q', 'Fix the login', 'Write docs')
 const working: CanvasNode = {

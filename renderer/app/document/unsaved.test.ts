@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { canvas, note, startPage } from './test-page.ts'
+import { canvas, note, startPage } from './page.fixture.ts'
 import type { UnsavedEdits } from './unsaved.ts'
 
 let left: readonly UnsavedEdits[]

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
-import { canvas, note } from '../../app/document/test-page.ts'
+import { canvas, note } from '../../app/document/page.fixture.ts'
 import { emptyReason } from './empty-reason.ts'
 
 const region: CanvasNode = { id: 'r', type: 'group', label: 'yard', x: 0, y: 0, width: 9, height: 9 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { canvas, startPage, taskQueue } from '../../app/document/test-page.ts'
+import { canvas, startPage, taskQueue } from '../../app/document/page.fixture.ts'
 
 test('a queue that was drawn a moment ago is stored before it gets a task', async () => {
   const page = await startPage({ factory: canvas() })

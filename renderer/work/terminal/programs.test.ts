@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { SessionSummary } from '../../../shared/ipc/records/terminal.ts'
-import { canvas, note, startPage } from '../../app/document/test-page.ts'
+import { canvas, note, startPage } from '../../app/document/page.fixture.ts'
 
 const shell = note('shell', { devev: { entity: { kind: 'terminal' }, terminal: { bindingId: 'b' } } })
 
