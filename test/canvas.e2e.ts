@@ -17,7 +17,7 @@ import {
 } from './harness/canvas.ts'
 import { forAllTests } from './harness/for-all-tests.ts'
 
-declare const getComputedStyle: (element: unknown) => { readonly opacity: string }
+declare const getComputedStyle: (element: unknown) => { readonly opacity: string; readonly direction: string }
 
 // Every gesture that the interaction map names, on a canvas that is drawn anew for each test.
 let home: HomeWithAgents
@@ -411,7 +411,7 @@ const KINDS: Readonly<
   'Add watcher': { editor: 'Edit note', text: 'named watcher', card: 'named watcher' },
   'Add timer': { editor: 'Edit note', text: 'named timer', card: 'named timer' },
   'Add tasks': { card: 'tasks' },
-  'Add requests': { card: '0 pending' },
+  'Add requests': { card: 'requests' },
   'Add artifacts': { card: 'artifacts' },
   'Add native terminal work surface': { card: 'terminal' },
 }
@@ -526,4 +526,35 @@ test('what a note holds does no harm', async () => {
   await saved()
   const { text } = (await app.canvas()).nodes[3] as { text: string }
   expect(text.endsWith('aend')).toBe(true)
+})
+
+test('Arabic and Hebrew are read from the right, on the card and in its editor', async () => {
+  const text = 'مرحبا v2!\n\n- أولا\n\nand English from the left'
+  await writeAside(page, { nodes: [{ ...note('note', 0, 0), text, height: 200 } as CanvasNode], edges: [] })
+  await showAll(page)
+  const lines = page.locator('[data-id=note]').getByText(/مرحبا|أولا|English/)
+  const directions = () => lines.evaluateAll((all) => all.map((one) => getComputedStyle(one).direction))
+  await expect.poll(directions).toEqual(['rtl', 'rtl', 'ltr'])
+  await page.locator('[data-id=note]').dblclick()
+  const editor = page.getByRole('textbox')
+  const field = editor.and(page.locator(':focus'))
+  expect(await field.evaluate((one) => getComputedStyle(one).direction)).toBe('rtl')
+  await page.keyboard.press('Escape')
+})
+
+test('“Select all” on the canvas marks nothing', async () => {
+  await card('one').click()
+  await page.keyboard.press('Control+a')
+  expect(await page.evaluate('getSelection().type')).not.toBe('Range')
+})
+
+test('on a Mac Option+F10 opens the menu of a right-click', async () => {
+  const session = await page.context().newCDPSession(page)
+  const userAgent = await page.evaluate<string>('navigator.userAgent')
+  await session.send('Emulation.setUserAgentOverride', { userAgent, platform: 'MacIntel' })
+  await page.reload()
+  await card('one').click()
+  await card('three').focus()
+  await page.keyboard.press('Alt+F10')
+  await item('Connect → target: 1 source to three').waitFor()
 })

@@ -102,7 +102,7 @@ test('a factory is set up and a question answered by keyboard alone', async () =
   await add('tasks')
   await focused('tasks', 'group').waitFor()
   await add('requests')
-  await focused('0 pending', 'group').waitFor()
+  await focused('requests', 'group').waitFor()
   for (const kind of ['tasks', 'requests']) {
     await search('claude', /^Claude Code/)
     await connectWith(kind)
@@ -117,7 +117,7 @@ test('a factory is set up and a question answered by keyboard alone', async () =
   await press('Control+F6', 'Enter')
   await page.getByText('1 needs you').waitFor()
   await press('Space')
-  await focused('1 pending', 'group').waitFor()
+  await focused('requests', 'group').waitFor()
   await press('Enter')
   await typeText(page, 'Red.')
   await press('Control+Enter')

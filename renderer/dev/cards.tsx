@@ -238,7 +238,7 @@ cacheBrowserSession({ sessionId: 's', state: 'ready', attached: true, title: 'Ca
 
 station.canvases.set('factory', { doc: { nodes, edges: [] }, revision: 1 })
 showCanvas({ name: 'factory', doc: { nodes, edges: [] }, revision: 'r1', workRevision: '0', actorRefs: [] })
-Object.assign(window, { state$, calls, editText })
+Object.assign(window, { state$, kernel$, calls, editText })
 listSubsystems(subsystems.filter(({ name }) => decodeURI(location.hash) !== `#without ${name}`))
 listenForPageKeys()
 

@@ -2,11 +2,13 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import type { CanvasDoc, CanvasEdge } from '../../shared/canvas/types.ts'
+import type { KernelState } from '../app/kernel.ts'
 import type { PageState } from '../app/state.ts'
 import { openDevPage } from '../dev/open-page.ts'
 import { forAllTests } from '../../test/harness/for-all-tests.ts'
 
 declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
+declare const kernel$: { getState(): KernelState; setState(state: Partial<KernelState>): void }
 
 let page: Page
 let errors: string[]
@@ -251,7 +253,7 @@ describe('the fields', () => {
     await page.getByRole('button', { name: 'Connect to node' }).click()
     await page.getByRole('option', { name: 'scout · agent' }).click()
     await page.getByRole('button', { name: 'create edge' }).click()
-    await bar().getByText('build queue → scout').first().waitFor()
+    await bar().getByText('tasks → scout').first().waitFor()
     expect((await doc()).edges.at(-1)).toMatchObject({
       toNode: 'scout',
       devev: { criteria: { mode: 'tasks' } },
@@ -341,4 +343,19 @@ test('a region made around the selection gets the digit that was pressed', async
   await select(['note'])
   await page.keyboard.press('Control+1')
   await expect.poll(slotNames).toEqual(['1new region', '2Checkout rewrite'])
+})
+
+test('everything that is held up can be reached, however much it is', async () => {
+  await page.evaluate(() => {
+    const [one] = kernel$.getState().heldUp!
+    kernel$.setState({
+      heldUp: Array.from({ length: 130 }, (_, index) => ({ ...one!, id: `${index}`, who: `agent ${index}` })),
+    })
+  })
+  const rows = bar().getByRole('list', { name: 'Held up' }).getByRole('button')
+  await key('+111 more').press('Enter')
+  await page.keyboard.press('Tab')
+  await rows.and(page.locator(':focus')).getByText('agent 20').waitFor()
+  await key('+11 more').click()
+  await rows.getByText('agent 129').waitFor()
 })

@@ -2,7 +2,7 @@ import type { BlockReason } from '../ipc/records/factory.ts'
 import { evaluateEdge } from './edge-criteria.ts'
 import type { EdgeEvaluation, ExecutionGraphContext } from './edge-criteria.ts'
 import { resolveSpec, roleOfNode } from './kinds.ts'
-import { titleOf } from './node-title.ts'
+import { cardTitle } from './node-title.ts'
 import type { CanvasDoc, CanvasNode, EdgePhase } from './types.ts'
 
 /** What flows and what stands still on a canvas at this moment. */
@@ -38,7 +38,7 @@ export function deriveExecutionGraph(doc: CanvasDoc, context: ExecutionGraphCont
 
   const seedNodeIds = manualSeedIds(doc)
   for (const id of seedNodeIds) {
-    block(id, { kind: 'seed', detail: `blocker flag on ${titleOf(nodes.get(id), id)}` })
+    block(id, { kind: 'seed', detail: `blocker flag on ${cardTitle(nodes.get(id)!)}` })
   }
   for (const edge of doc.edges) {
     const evaluation = evaluateEdge(edge, nodes.get(edge.fromNode), nodes.get(edge.toNode), context)

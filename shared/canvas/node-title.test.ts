@@ -14,6 +14,14 @@ it.each([
   // node, on its card, for agents, in graph messages, in the digest
   [text('  Plan \nmore'), '  Plan ', 'Plan', 'Plan', 'Plan'],
   [text('## Plan'), 'Plan', '## Plan', '## Plan', '## Plan'],
+  // Its text lists what it keeps.
+  [
+    note('id', { entity: { kind: 'task' }, workRole: 'build' }, { text: 'Add the totals' }),
+    'tasks · build',
+    'Add the totals',
+    'Add the totals',
+    'Add the totals',
+  ],
   // The lists of agents' work bring titles of any length, and the page cannot draw some of them.
   [
     text('e'.repeat(400)),

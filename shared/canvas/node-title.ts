@@ -1,14 +1,21 @@
 import { oneLine } from '../one-line.ts'
 import { firstLine } from '../work/item-text.ts'
+import { isWorkStoreKind, nodeKind } from './kinds.ts'
 import type { CanvasNode } from './types.ts'
+import { workRoleOf } from './work-roles.ts'
 
 // Each place that names nodes has its own rule: they part ways over blank first lines, paths that end in a
 // slash and regions without a label.
 
-/** On cards, in the inspector, the command bar and search results. */
+/** For the operator, wherever he reads of a card. */
 export const cardTitle = (node: CanvasNode): string => oneLine(wholeTitle(node))
 
 function wholeTitle(node: CanvasNode): string {
+  const kind = nodeKind(node)
+  // Its text lists what it keeps: the first line would name a task, not the queue.
+  if (isWorkStoreKind(kind)) {
+    return [kind === 'task' ? 'tasks' : kind, workRoleOf(node)].filter(Boolean).join(' · ')
+  }
   switch (node.type) {
     case 'text':
       return node.text.split('\n', 1)[0]!.replace(/^#+\s*/, '') || 'untitled'

@@ -4,7 +4,7 @@ import { deriveExecutionGraph, manualSeedIds } from './execution-graph.ts'
 import type { ExecutionGraph } from './execution-graph.ts'
 import { impactCone } from './impact-cone.ts'
 import type { ImpactCone } from './impact-cone.ts'
-import { titleOf } from './node-title.ts'
+import { cardTitle } from './node-title.ts'
 import { ownValue } from './own-value.ts'
 import type { CanvasDoc } from './types.ts'
 
@@ -110,7 +110,8 @@ export function waitingOnPath(doc: CanvasDoc, graph: ExecutionGraph, nodeId: str
 export function formatWaitingOnLines({ hops }: WaitingOnPath, doc: CanvasDoc): readonly string[] {
   const nodes = new Map(doc.nodes.map((node) => [node.id, node]))
   return hops.map(({ nodeId, reasons, role }) => {
-    const title = titleOf(nodes.get(nodeId), nodeId)
+    const node = nodes.get(nodeId)
+    const title = node ? cardTitle(node) : nodeId
     if (role === 'seed' || role === 'apex') return `${title} · ${role}`
     if (reasons[0] !== undefined) return `${title} · ${phraseOf(reasons[0])}`
     return role === 'generator' ? `${title} · generator` : title

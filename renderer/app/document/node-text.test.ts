@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { completeAddress } from './node-text.ts'
+import { canvas, note, queue, region } from '../../../shared/canvas/fixtures.ts'
+import { completeAddress, titlesToPick } from './node-text.ts'
 
 test.each([
   ['shop.example.com/cart?day=1', 'https://shop.example.com/cart?day=1'],
@@ -13,3 +14,11 @@ test.each([
   ['the orders of today', 'the orders of today'],
   ['orders', 'orders'],
 ])('the address "%s" is stored as "%s"', (typed, stored) => expect(completeAddress(typed)).toBe(stored))
+
+test('cards of one name are picked by the region around them', () => {
+  const shown = [queue('a'), queue('b', [], { x: 2000 }), queue('c', [], { x: 5000 }), note('plan')]
+  const yard = region('r', { label: 'Yard' })
+  const inner = region('s', { label: 'Shop', x: 1990 })
+  const titles = titlesToPick(shown, canvas([yard, inner, ...shown]))
+  expect(titles).toEqual(['tasks · Yard', 'tasks · Shop', 'tasks', 'plan'])
+})

@@ -1,8 +1,22 @@
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
-import type { CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
+import { regionLabel } from '../../../shared/canvas/region-rollups.ts'
+import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
+import type { CanvasDoc, CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
 
 export const nodeTitle = cardTitle
+
+/** Where one of several nodes is picked: those of the same name are told apart by their regions. */
+export function titlesToPick(nodes: readonly CanvasNode[], doc: CanvasDoc): readonly string[] {
+  const titles = nodes.map(nodeTitle)
+  const regions = doc.nodes.filter(isGroup)
+  return nodes.map((node, index) => {
+    const title = titles[index]!
+    const isAlone = titles.indexOf(title) === titles.lastIndexOf(title)
+    const region = isAlone ? undefined : regions.findLast((one) => isFullyContained(one, node))
+    return region ? `${title} · ${regionLabel(region)}` : title
+  })
+}
 
 /** The second line of a node where only a little room is; may be empty. */
 export function nodeDetail(node: CanvasNode): string {
@@ -32,6 +46,7 @@ export function nodeTypeLabel(node: CanvasNode): string {
 export function searchText(node: CanvasNode): string {
   return [
     node.type,
+    nodeTitle(node),
     node.type === 'text' ? node.text : '',
     node.type === 'file' ? node.file : '',
     (node.type === 'file' && node.subpath) || '',

@@ -1,8 +1,7 @@
 import { useViewportStore } from '@xyflow/react'
 import { useMemo } from 'react'
-import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import { useUnanswered } from '../../app/sent-work.ts'
@@ -38,6 +37,7 @@ export function FarTitle({ node, title, distance, seatWaits }: FarTitleProps) {
   const text = asked > 0 ? `${name} · ${asked}` : waits ? `${name} · waits` : name
   return (
     <strong
+      dir="auto"
       className={css.far}
       data-needs-you={asked > 0 || waits || undefined}
       style={farFont(text, node, distance)}
@@ -54,12 +54,8 @@ function itemsThatAsk({ devev }: CanvasNode): readonly Task[] {
 }
 
 function farName(node: CanvasNode): string {
-  const kind = nodeKind(node)
-  // Its text lists what it keeps: the first line would name a task, not the queue.
-  if (isWorkStoreKind(kind))
-    return [kind === 'task' ? 'tasks' : kind, workRoleOf(node)].filter(Boolean).join(' · ')
   const text = nodeTitle(node)
-  return node.type === 'text' && !kind ? plainText(parseInline(text)) : text
+  return node.type === 'text' && !nodeKind(node) ? plainText(parseInline(text)) : text
 }
 
 const MARGIN = { across: 20, down: 10 }

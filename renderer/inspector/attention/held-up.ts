@@ -37,7 +37,7 @@ function leave({ canvasName, doc }: Pick<PageState, 'canvasName' | 'doc'>): void
 export function followHeldUp(): () => void {
   const publish = () => {
     const { heldUp } = kernel$.getState()
-    const next = heldUp && [...heldUp, ...heldUpOnPage()]
+    const next = heldUp && questionsFirst([...heldUp, ...heldUpOnPage()])
     if (!sameValue(next, heldUp$.getState())) heldUp$.setState(next, true)
   }
   const derivation = whenQuiet(GATHER_MS, publish)
@@ -53,6 +53,13 @@ export function followHeldUp(): () => void {
   ]
   publish()
   return () => stops.forEach((stop) => stop())
+}
+
+/** Those of the open canvas before the others. */
+function questionsFirst(all: readonly HeldUp[]): readonly HeldUp[] {
+  const { canvasName } = state$.getState()
+  const rank = (one: HeldUp) => (one.kind !== 'asks' ? 2 : one.canvasName === canvasName ? 0 : 1)
+  return all.toSorted((a, b) => rank(a) - rank(b))
 }
 
 function heldUpOnPage(): readonly HeldUp[] {

@@ -2,7 +2,7 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { executionGraphContextFromActorRefs } from '../../../shared/canvas/edge-criteria.ts'
 import { deriveRegionRollups, SEVERITY_RANK } from '../../../shared/canvas/region-rollups.ts'
-import type { AgentActivity } from '../../../shared/canvas/region-rollups.ts'
+import type { AgentActivity, WorkSurfaceStatus } from '../../../shared/canvas/region-rollups.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { MemberSeverity, RegionRollup } from '../../../shared/ipc/records/factory.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
@@ -13,6 +13,7 @@ import { chatCoarse$ } from '../../chat/index.ts'
 import { herdrFacts$ } from '../../herdr/index.ts'
 import { agentSeat$, terminalStatusByNodeIdFromSeats } from '../../work/terminal/index.ts'
 import { fuseRegionRollups } from './fuse-rollups.ts'
+import { heldUp$ } from './held-up.ts'
 import { whenQuiet } from './when-quiet.ts'
 
 /** The regions of the open canvas at a glance, in the order of the document. Unchanged ones stay the same objects. */
@@ -72,6 +73,7 @@ export function followRegionRollups(): () => void {
     chatCoarse$.subscribe(followAgents),
     herdrFacts$.subscribe(followAgents),
     agentSeat$.subscribe(derivation.ask),
+    heldUp$.subscribe(derivation.ask),
     derivation.stop,
     question.stop,
   ]
@@ -93,13 +95,20 @@ function currentRollups(answer: Answer, seen: Set<string>): readonly RegionRollu
     doc,
     ...executionGraphContextFromActorRefs(canvasName, actorRefs),
     agentActivity: chatActivities(),
-    terminalStatusByNodeId: new Map(Object.entries(seats)),
+    terminalStatusByNodeId: new Map([...Object.entries(seats), ...waitingForOperator(canvasName)]),
   })
   return fuseRegionRollups(client, answer.rollups, {
     isCurrent: (id) => answer.nodes.get(id) === nodes.get(id) && seats[id]?.session !== 'exited',
     isNew: (id) => !seen.has(id),
   })
 }
+
+/** An agent that is held up may be idle, and the card where it asks does nothing by itself. */
+const waitingForOperator = (canvasName: string): readonly (readonly [string, WorkSurfaceStatus])[] =>
+  (heldUp$.getState() ?? [])
+    .filter((one) => one.canvasName === canvasName && (one.kind === 'asks' || one.kind === 'stands'))
+    .flatMap(({ nodeId, agentId = nodeId }) => [nodeId, agentId])
+    .map((id) => [id, { session: 'running', harness: 'attention', source: 'native' }])
 
 const chatActivities = (): ReadonlyMap<string, AgentActivity> =>
   new Map(

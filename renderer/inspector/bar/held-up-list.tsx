@@ -1,3 +1,5 @@
+import { useState } from 'react'
+import type { MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
@@ -12,20 +14,33 @@ import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
 import { heldUp$ } from '../attention/held-up.ts'
 import css from './held-up-list.module.css'
 
-const MAX_SHOWN = 20
+const FIRST_SHOWN = 20
+const SHOWN_AT_ONCE = 100
 
 /** What stands still on any canvas, and what to do about it. Says so when nothing does. */
 export function HeldUpList() {
   const heldUp = useStore(heldUp$)
+  const [shown, setShown] = useState(FIRST_SHOWN)
   if (!heldUp) return null
   if (heldUp.length === 0) return <p className={css.nothing}>Nothing is held up.</p>
-  const more = heldUp.length - MAX_SHOWN
+  const more = heldUp.length - shown
+  const showMore = ({ currentTarget }: MouseEvent) => {
+    // The keyboard goes on from the last row to the new ones.
+    currentTarget.parentElement!.previousElementSibling!.querySelector('button')!.focus()
+    setShown(shown + SHOWN_AT_ONCE)
+  }
   return (
     <ul aria-label="Held up" className={css.list}>
-      {heldUp.slice(0, MAX_SHOWN).map((one) => (
+      {heldUp.slice(0, shown).map((one) => (
         <HeldUpRow key={one.id} heldUp={one} />
       ))}
-      {more > 0 && <li>+{more} more</li>}
+      {more > 0 && (
+        <li>
+          <button type="button" className={css.more} onClick={showMore}>
+            +{more} more
+          </button>
+        </li>
+      )}
     </ul>
   )
 }

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { FormEvent } from 'react'
-import { nodeKind } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { addEdge } from '../../app/document/edges.ts'
-import { nodeTitle, searchText } from '../../app/document/node-text.ts'
+import { searchText, titlesToPick } from '../../app/document/node-text.ts'
 import { focusCardOnceLost } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
@@ -25,6 +25,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
   const available = unlinkedNodes(doc, node.id)
   const wanted = query.trim().toLowerCase()
   const shown = available.filter((one) => searchText(one).includes(wanted))
+  const titles = titlesToPick(shown, doc)
   // When only one node has the typed name, it is chosen.
   const chosen =
     shown.find(({ id }) => id === target) ?? (wanted && shown.length === 1 ? shown[0] : undefined)
@@ -62,9 +63,9 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
             value={chosen?.id ?? ''}
             options={[
               { value: '', label: 'choose a node' },
-              ...shown.map((one) => ({
+              ...shown.map((one, index) => ({
                 value: one.id,
-                label: `${nodeTitle(one)} · ${nodeKind(one) ?? one.type}`,
+                label: withKind(titles[index]!, one),
               })),
             ]}
             onChange={setTarget}
@@ -82,6 +83,10 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
     </form>
   )
 }
+
+/** Queues, inboxes and libraries are called after their kind. */
+const withKind = (title: string, node: CanvasNode): string =>
+  isWorkStoreKind(nodeKind(node)) ? title : `${title} · ${nodeKind(node) ?? node.type}`
 
 function unlinkedNodes({ nodes, edges }: CanvasDoc, sourceId: string): readonly CanvasNode[] {
   const linked = new Set(edges.filter(({ fromNode }) => fromNode === sourceId).map(({ toNode }) => toNode))
