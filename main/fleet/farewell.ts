@@ -28,14 +28,17 @@ export async function questionOfRemoval(
     const canceled = work && ` Open there, and canceled then: ${work}.`
     return `${ask}\nIts agents stop taking work.${canceled}`
   }
-  const left = work && ` Open there when it was last heard of, and until you add it again: ${work}.`
+  const left = leftBehind(work)
   return `${ask}\nIt cannot be reached now, so it is not told: its agents go on there, and nobody sees it. To stop them, remove it once it answers again.${left}`
 }
+
+const leftBehind = (work: string): string =>
+  work && ` Open there when it was last heard of: ${work}. You can settle that once it is removed.`
 
 /** What becomes of a rented machine that does not run. `unknown` is what its provider says when he does not know it. */
 export function questionOfRentedRemoval(name: string, work: string, unknown?: string): string {
   const ask = `Remove “${name}”?`
-  const left = work && ` Open there when it was last heard of: ${work}. You can settle it then.`
+  const left = leftBehind(work)
   return unknown === undefined
     ? `${ask}\nIt stays rented, and can be resumed under “Box”.${left}`
     : `${ask}\nBox cannot say how it is: ${unknown.replace(/[.\s]+$/, '')}. If it was not deleted there, it goes on costing money, and you have to end it there.${left}`
