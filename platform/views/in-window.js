@@ -2,10 +2,11 @@
 // the operator does with them: everything that goes back is a command of the browser's protocol.
 /* global Blob, WebSocket, document, window */
 
-const LEADS_OUT = (event) => event.ctrlKey && event.key === 'F6'
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward']
 const LINE = 40
 const isMac = navigator.platform.startsWith('Mac')
+/** macOS keeps Ctrl+F6 for itself. */
+const LEADS_OUT = (event) => (isMac ? event.altKey : event.ctrlKey) && event.key === 'F6'
 /** On macOS the browser leaves these keys to the system, which does not see them here. */
 const MAC_COMMANDS = {
   'meta+a': 'selectAll',

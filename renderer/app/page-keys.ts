@@ -1,3 +1,4 @@
+import { isOwnMenuKey } from '../ui/key-hint.ts'
 import { listedSubsystems } from './subsystem-parts.ts'
 
 /** Keys typed there belong to the text. */
@@ -30,8 +31,30 @@ export function listenForPageKeys(): () => void {
 
 function onKeyDown(event: KeyboardEvent): void {
   if (event.defaultPrevented || isTextEditing(event.target) || isCovered()) return
+  if (isSelectAll(event) && isOnCanvas(event.target as Element)) return event.preventDefault()
+  if (isOwnMenuKey(event)) return openMenuAt(event.target as Element)
   const isUsed = listedSubsystems()
     .toReversed()
     .some(({ onKey }) => onKey?.(event))
   if (isUsed) event.preventDefault()
+}
+
+/** As the browser does it for a key: no button is pressed, and the place is that of the element. */
+function openMenuAt(target: Element): void {
+  const { x, y, width, height } = target.getBoundingClientRect()
+  const place = { clientX: x + width / 2, clientY: y + height / 2 }
+  target.dispatchEvent(
+    new PointerEvent('contextmenu', { bubbles: true, cancelable: true, button: -1, ...place }),
+  )
+}
+
+const isSelectAll = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  (ctrlKey || metaKey) && key.toLowerCase() === 'a'
+
+/** There it would mark what nobody sees, and whatever opens next. Text that was clicked has no focus, but the caret. */
+function isOnCanvas(target: Element): boolean {
+  const clicked = target === document.body ? getSelection()?.anchorNode?.parentElement : undefined
+  const place = clicked ?? target
+  const field = document.querySelector('.react-flow')
+  return !isInPanel(place) && (place.contains(field) || field?.contains(place) === true)
 }

@@ -10,6 +10,7 @@ import { visiblePanes } from '../app/workbench.ts'
 import { Button } from '../ui/button.tsx'
 import { Kbd } from '../ui/captions.tsx'
 import { classNames } from '../ui/class-names.ts'
+import { isLeaveKey, LEAVE_KEY } from '../ui/key-hint.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
 import { followPlace } from './follow-place.ts'
@@ -57,7 +58,7 @@ function BoundSlot({
 
   /** All other keys belong to the page. */
   const leaveByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'F6' || !event.ctrlKey) return
+    if (!isLeaveKey(event)) return
     event.preventDefault()
     event.stopPropagation()
     closeButton.current!.focus()
@@ -89,7 +90,7 @@ function BoundSlot({
                 {[session?.url || payload.url, status].filter(Boolean).join(' · ')}
               </span>
               <span className={classNames(css.status, css.leave)}>
-                <Kbd>Ctrl+F6</Kbd> leaves the page
+                <Kbd>{LEAVE_KEY}</Kbd> leaves the page
               </span>
               {isUsedByAgents && (
                 <span className={css.status}>
@@ -121,7 +122,7 @@ function BoundSlot({
               <Button
                 ref={closeButton}
                 variant="primary"
-                data-tooltip="Ctrl+F6 leads here from the page"
+                data-tooltip={`${LEAVE_KEY} leads here from the page`}
                 onClick={() => closeDockBrowser(ref)}
               >
                 Close

@@ -1,4 +1,5 @@
 import { HelpMap, HelpMapGroup, HelpMapKeys, HelpMapPrimer, HelpMapPrimerBlock } from '../../ui/help-map.tsx'
+import { LEAVE_KEY, MENU_KEY } from '../../ui/key-hint.ts'
 
 /** How the field is read and handled. */
 export function CanvasInteractionMap({ onClose }: { onClose: () => void }) {
@@ -58,10 +59,10 @@ const KEYBOARD_HELP = [
   { keys: 'Tab', action: 'go from card to card, and on to the bar below' },
   { keys: 'Enter', action: 'select a card · once more: open it' },
   { keys: 'arrow keys', action: 'move the selected card, or go along a row of buttons' },
-  { keys: 'Shift+F10', action: 'the menu of a right-click: in a region it adds items there' },
+  { keys: MENU_KEY, action: 'the menu of a right-click: in a region it adds items there' },
   { keys: 'Connect', action: 'in the bar below: connect the selected card with another one' },
   { keys: '/ name Enter', action: 'go to the first card that has this name' },
-  { keys: 'Ctrl+F6', action: 'leave a terminal or a page: all other keys are theirs' },
+  { keys: LEAVE_KEY, action: 'leave a terminal or a page: all other keys are theirs' },
 ]
 
 export const CANVAS_HELP_POINTER = [

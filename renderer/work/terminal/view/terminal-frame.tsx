@@ -5,6 +5,7 @@ import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../../../app/
 import { surfaceById } from '../../../app/workbench.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Kbd } from '../../../ui/captions.tsx'
+import { isLeaveKey, LEAVE_KEY } from '../../../ui/key-hint.ts'
 import { ActivityMark } from '../../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../../ui/overlay-header.tsx'
 import css from './terminal-frame.module.css'
@@ -44,7 +45,7 @@ export function TerminalFrame(props: TerminalFrameProps) {
 
   /** All other keys belong to the program, the one that usually leads on among them. */
   const leaveByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'F6' || !event.ctrlKey) return false
+    if (!isLeaveKey(event)) return false
     closeButton.current!.focus()
     return true
   }
@@ -72,7 +73,7 @@ export function TerminalFrame(props: TerminalFrameProps) {
             <ActivityMark size="inline" {...mark} />
             <span>{status}</span>
             <span className={css.leave}>
-              <Kbd>Ctrl+F6</Kbd> leaves the terminal
+              <Kbd>{LEAVE_KEY}</Kbd> leaves the terminal
             </span>
           </span>
         }
@@ -82,7 +83,7 @@ export function TerminalFrame(props: TerminalFrameProps) {
             {actions}
             <Button
               ref={closeButton}
-              data-tooltip="Ctrl+F6 leads here from the terminal"
+              data-tooltip={`${LEAVE_KEY} leads here from the terminal`}
               onClick={props.onClose}
             >
               Close
