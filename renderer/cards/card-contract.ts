@@ -28,7 +28,7 @@ export type CardProps = Pick<NodeProps<FlowNode>, 'id' | 'data' | 'selected'>
 
 export const HANDLE_SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'left']
 
-/** `cards/text-node.tsx` exports `TextNode`, and so on for `FileNode`, `LinkNode` and `GroupNode`. */
+/** Each type of node has its own in `renderer/canvas/cards`. */
 export type Card = ComponentType<CardProps>
 
 /** Of the inside of a card, for the kinds of nodes that are more than their text or address. */
@@ -57,7 +57,7 @@ export interface NodeFacts {
   readonly title?: string
 }
 
-/** `AgentCascadeMenu` in `cards/agent-cascade-menu.tsx`. Made anew for each harness. */
+/** Of the columns beside the palette, where the host and the model of a new agent are chosen. */
 export interface AgentCascadeMenuProps {
   readonly harness: HarnessId
   /** The row of the palette beside which the columns open. */

@@ -68,6 +68,8 @@ function useCardEditor<Field extends HTMLInputElement | HTMLTextAreaElement>(
   return {
     field,
     'aria-label': label,
+    // Arabic and Hebrew are written from the right.
+    dir: 'auto',
     className: `${css.editor} nodrag nopan nowheel`,
     value: draft,
     onChange: (event: ChangeEvent<Field>) => setDraft(event.target.value),

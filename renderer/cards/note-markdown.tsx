@@ -37,7 +37,7 @@ function Block({ block, isTitle }: { block: NoteBlock; isTitle: boolean }) {
     case 'list': {
       const List = block.ordered ? 'ol' : 'ul'
       return (
-        <List className={css.list}>
+        <List dir="auto" className={css.list}>
           {block.items.map((item, index) => (
             <li key={index}>{renderInline(item, `${index}`)}</li>
           ))}
@@ -45,14 +45,24 @@ function Block({ block, isTitle }: { block: NoteBlock; isTitle: boolean }) {
       )
     }
     case 'quote':
-      return <blockquote className={css.quote}>{renderInline(block.children, 'q')}</blockquote>
+      return (
+        <blockquote dir="auto" className={css.quote}>
+          {renderInline(block.children, 'q')}
+        </blockquote>
+      )
     case 'paragraph':
-      return <p className={css.paragraph}>{renderInline(block.children, 'p')}</p>
+      return (
+        <p dir="auto" className={css.paragraph}>
+          {renderInline(block.children, 'p')}
+        </p>
+      )
     case 'heading': {
       const Heading = `h${block.level}` as const
       const cartouche = isTitle && block.level === 1 && css.title
       return (
-        <Heading className={classNames(css.heading, cartouche)}>{renderInline(block.children, 'h')}</Heading>
+        <Heading dir="auto" className={classNames(css.heading, cartouche)}>
+          {renderInline(block.children, 'h')}
+        </Heading>
       )
     }
   }

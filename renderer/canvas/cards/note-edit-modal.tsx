@@ -78,6 +78,7 @@ export function NoteEditModal({ draft, onChange, onCommit, onDiscard }: NoteEdit
         className={css.text}
         aria-label="Note markdown"
         spellCheck
+        dir="auto"
         placeholder={SAMPLE}
         value={draft.slice(part.from, part.to)}
         onChange={({ target: { value } }) => {
