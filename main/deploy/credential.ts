@@ -1,5 +1,6 @@
 import { timingSafeEqual } from 'node:crypto'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
+import { SHA256_PATTERN } from '../../shared/work/strict-decoder.ts'
 import { isVersion } from './version.ts'
 
 /** The one machine and the one signed release that a password was typed for. */
@@ -73,8 +74,6 @@ export function destroyLinuxAdministratorCredential(
   credentials.delete(credential)
 }
 
-const SHA256 = /^[0-9a-f]{64}$/
-
 function isBinding(binding: LinuxAdministratorCredentialBinding): boolean {
   const { hostId, endpoint, version, manifestSha256, debSha256, inventorySha256 } = binding
   return (
@@ -84,7 +83,7 @@ function isBinding(binding: LinuxAdministratorCredentialBinding): boolean {
     isValidStationHostId(hostId) &&
     /^(?!-)[A-Za-z0-9._:@%+[\]-]{1,255}$/.test(endpoint) &&
     isVersion(version) &&
-    [manifestSha256, debSha256, inventorySha256].every((digest) => SHA256.test(digest))
+    [manifestSha256, debSha256, inventorySha256].every((digest) => SHA256_PATTERN.test(digest))
   )
 }
 

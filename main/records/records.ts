@@ -9,6 +9,7 @@ import {
   oneOf,
   record,
   rule,
+  sha256,
 } from '../../shared/work/strict-decoder.ts'
 import type { Decoded } from '../../shared/work/strict-decoder.ts'
 import type { InstallationId, WorkItemRef } from '../../shared/work/types.ts'
@@ -102,7 +103,6 @@ export type WorkRejectionReason =
   | 'projection-conflict'
   | 'target-mismatch'
 
-const sha256 = matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits')
 const factBasisGeneration = matching(/^(0|[1-9][0-9]{0,31})$/, 'a generation of 1 to 32 digits')
 
 type BasisOf<Kind> = Extract<FactBasis, { kind: Kind }>

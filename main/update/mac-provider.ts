@@ -1,13 +1,21 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import type { AvailableRelease, UpdateDownloadProgress } from '../../shared/ipc/records/application.ts'
-import { boundedText, decoded, matching, optional, record, text } from '../../shared/work/strict-decoder.ts'
+import {
+  boundedText,
+  decoded,
+  matching,
+  optional,
+  record,
+  sha256,
+  text,
+} from '../../shared/work/strict-decoder.ts'
 import { boundedRuntimeValue } from '../base/bounds.ts'
+import { sha256OfFile } from '../base/sha256-of-file.ts'
 import { exchange } from './exchange.ts'
 import { expandMacUpdateZip, type MacTools, runTool } from './staged-app.ts'
 import { UpdateError } from './update-error.ts'
@@ -32,7 +40,7 @@ const feedEntry = record<FeedEntry>({
   releaseName: optional(text),
   releaseNotes: optional(text),
   file: boundedText(1, 1024),
-  sha256: matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits'),
+  sha256,
 })
 
 interface Options {
@@ -89,13 +97,13 @@ export function macProvider({
       try {
         const most = boundedRuntimeValue(mostReleaseBytes, MOST_RELEASE_BYTES)
         await download(await ask(file), most, zip, onProgress)
-        if ((await sha256Of(zip)) !== sha256) {
+        if ((await sha256OfFile(zip)) !== sha256) {
           throw new UpdateError('download-failed', 'the download is not what the release feed announced')
         }
         mkdirSync(expanded)
         const { appPath, executablePath } = await expandMacUpdateZip(zip, expanded, tools, version)
         const prepareInstall = async () => {
-          if ((await sha256Of(zip)) !== sha256) {
+          if ((await sha256OfFile(zip)) !== sha256) {
             throw new UpdateError('candidate-mismatch', 'downloaded update ZIP changed after readiness mint')
           }
           const install = await bringBeside(appPath, bundle!, tools)
@@ -157,12 +165,6 @@ async function* piecesOf({ body }: Response, most: number): AsyncGenerator<Uint8
       throw new UpdateError('download-failed', `the release feed sends more than ${most} bytes`)
     yield piece
   }
-}
-
-async function sha256Of(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
 }
 
 const isNewer = (version: string, than: string): boolean =>

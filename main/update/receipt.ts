@@ -1,5 +1,13 @@
 import { installationId } from '../../shared/work/decoders.ts'
-import { exactly, finite, matching, oneOf, optional, record } from '../../shared/work/strict-decoder.ts'
+import {
+  exactly,
+  finite,
+  matching,
+  oneOf,
+  optional,
+  record,
+  sha256,
+} from '../../shared/work/strict-decoder.ts'
 
 export const STATE_UPDATE_PREFLIGHT_SWITCH = '--orlend-state-preflight'
 export const STATE_UPDATE_PREFLIGHT_PROTOCOL = 'orlend-state-update-preflight/v1'
@@ -25,8 +33,6 @@ export interface StateUpdatePreflightReceipt {
   readonly activeIntent?: { readonly generation: string; readonly contentSha256: string }
   readonly ready: true
 }
-
-const sha256 = matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits')
 
 export const stateUpdatePreflightReceipt = record<StateUpdatePreflightReceipt>({
   protocol: oneOf(STATE_UPDATE_PREFLIGHT_PROTOCOL),

@@ -159,6 +159,9 @@ export const matching =
     return value as string
   }
 
+export const SHA256_PATTERN = /^[0-9a-f]{64}$/
+export const sha256 = matching(SHA256_PATTERN, '64 lowercase hex digits')
+
 export const finite: Decoder<number> = (value) => {
   if (typeof value !== 'number' || !Number.isFinite(value)) throw expected('a finite number', value)
   return value

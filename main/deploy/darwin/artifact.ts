@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { access, constants, lstat, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import { pipeline } from 'node:stream/promises'
+import { SHA256_PATTERN } from '../../../shared/work/strict-decoder.ts'
 import { runProcess } from '../../process/index.ts'
 import {
   BUNDLE_LABEL,
@@ -13,6 +12,7 @@ import {
   PRODUCT_NAME,
 } from '../../base/product.ts'
 import type { Maker } from '../../base/product.ts'
+import { sha256OfFile } from '../../base/sha256-of-file.ts'
 
 const EXPAND_TIMEOUT_MS = 10 * 60_000
 const TOOL_TIMEOUT_MS = 30_000
@@ -71,13 +71,13 @@ async function admitReleaseZip(
 ): Promise<DarwinDeployArtifact> {
   must(zipPath.startsWith('/') && !zipPath.includes('\0'), 'release ZIP path must be an absolute path')
   must(/\.zip$/i.test(zipPath), 'release ZIP path must end in .zip')
-  must(/^[0-9a-f]{64}$/.test(sha256), 'release ZIP sha256 must be 64 lowercase hex characters')
+  must(SHA256_PATTERN.test(sha256), 'release ZIP sha256 must be 64 lowercase hex characters')
   const path = resolve(zipPath)
   must((await realpath(path)) === path, 'release ZIP may not be a symlink or path alias')
   const file = await lstat(path)
   must(file.isFile(), 'release ZIP must be a regular file')
   must(file.size > 0, 'release ZIP is empty')
-  must((await hashFileSha256Hex(path)) === sha256, 'release ZIP digest does not match expected sha256')
+  must((await sha256OfFile(path)) === sha256, 'release ZIP digest does not match expected sha256')
 
   const staging = await realpath(await mkdtemp(join(tmpdir(), 'orlend-darwin-release-zip-')))
   const dispose = () => rm(staging, { recursive: true, force: true })
@@ -95,12 +95,6 @@ async function admitReleaseZip(
     await dispose()
     throw error
   }
-}
-
-async function hashFileSha256Hex(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
 }
 
 function resolveLocalAppBundle(named = ''): string | undefined {

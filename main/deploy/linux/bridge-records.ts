@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { oneOf, record, rule } from '../../../shared/work/strict-decoder.ts'
-import { checkFiles, encoder, files, hex32, sha256, target, totalBytes, version } from './release-records.ts'
+import { oneOf, record, rule, sha256 } from '../../../shared/work/strict-decoder.ts'
+import { checkFiles, encoder, files, hex32, target, totalBytes, version } from './release-records.ts'
 import type { ReleaseCandidate, ReleaseFile, ReleaseTarget } from './release-records.ts'
 
 /**

@@ -7,6 +7,7 @@ import {
   oneOf,
   record,
   rule,
+  sha256,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { decodeLinuxReleaseFence } from '../../terminal/index.ts'
@@ -18,7 +19,6 @@ import {
   hex32,
   host,
   posixId,
-  sha256,
   target,
   totalBytes,
   version,

@@ -1,4 +1,13 @@
-import { decoded, Fault, finite, list, matching, record, rule } from '../../../shared/work/strict-decoder.ts'
+import {
+  decoded,
+  Fault,
+  finite,
+  list,
+  matching,
+  record,
+  rule,
+  sha256,
+} from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { isVersion } from '../version.ts'
 
@@ -30,7 +39,6 @@ export interface ReleaseFile {
 }
 
 export const hex32 = matching(/^[0-9a-f]{32}$/, '32 hex digits')
-export const sha256 = matching(/^[0-9a-f]{64}$/, 'a SHA-256')
 export const host = matching(/^(?=.{1,253}$)[a-z0-9](?:[a-z0-9.-]*[a-z0-9])?$/, 'a host name')
 const stationId = matching(/^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/, 'a station id')
 const fileName = matching(/^[A-Za-z0-9][A-Za-z0-9 ._+()~-]{0,126}[A-Za-z0-9]$/, 'a file name')

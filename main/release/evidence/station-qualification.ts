@@ -7,6 +7,7 @@ import {
   matching,
   oneOf,
   record,
+  sha256,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { negotiateStationProtocol, stationProtocolSupport } from '../../station/index.ts'
@@ -44,7 +45,6 @@ type Decoded<D> = D extends Decoder<infer T> ? T : never
 const exact = <Members extends Readonly<Record<string, Decoder<unknown>>>>(members: Members) =>
   record<{ readonly [Name in keyof Members]: Decoded<Members[Name]> }>(members as never)
 
-const sha256 = matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits')
 const fileName = matching(/^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,180}$/, 'a file name')
 const shortText = boundedText(1, 64)
 const platformWord = matching(/^[A-Za-z0-9][\w.-]{0,63}$/, 'a word')

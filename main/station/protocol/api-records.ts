@@ -12,6 +12,7 @@ import {
   optional,
   record,
   rule,
+  sha256,
 } from '../../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../../shared/work/types.ts'
@@ -154,7 +155,6 @@ export const reportResponseSwapsDirection = (request: ReportRequest, response: R
 
 const hostId = matching(STATION_HOST_ID_PATTERN, 'a host id')
 const generation = matching(/^(?:0|[1-9][0-9]{0,31})$/, 'a whole number of up to 32 digits')
-const sha256 = matching(/^[0-9a-f]{64}$/, '64 lowercase hex digits')
 const short = boundedText(1, 64)
 
 function atMost<T>(longest: number, item: Decoder<T>): Decoder<readonly T[]> {
