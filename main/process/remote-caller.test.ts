@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
 import type { SshServer } from '../../test/harness/ssh-server.ts'
 import { makeProcessIdentityMap } from './identity-map.ts'
@@ -58,9 +58,14 @@ it('an ssh server that an agent runs leads to nobody else', async () => {
   expect(await judge(`'/opt/Orlend Ruvoded/resources/bin/orlend-station'`, map)).toBe(false)
 })
 
-it('a system that tells about processes only through a tool says the same', async () => {
-  const { name, ...self } = (await programFromPs(process.pid))!
+it('a system that tells about processes only through a tool says the same, also of a long command', async () => {
+  const program = spawn('/bin/sh', ['-c', 'read -r line', 'x'.repeat(100), 'orlend-station'])
+  // A Mac cuts its lines off at the 79th character, if it may.
+  vi.stubEnv('COLUMNS', '79')
+  const { name, ...told } = (await programFromPs(program.pid!))!
+  vi.unstubAllEnvs()
+  program.kill()
   expect(name).not.toBe('')
-  expect(self).toMatchObject({ pid: process.pid, parentPid: process.ppid, uid: process.getuid!() })
-  expect(self.command).toContain('node')
+  expect(told).toMatchObject({ pid: program.pid, parentPid: process.pid, uid: process.getuid!() })
+  expect(told.command).toMatch(/orlend-station$/)
 })

@@ -57,7 +57,7 @@ async function fromProc(pid: number): Promise<Program | undefined> {
 
 export async function programFromPs(pid: number): Promise<Program | undefined> {
   const columns = ['-o', 'ppid=', '-o', 'uid=', '-o', 'ucomm=', '-o', 'args=']
-  const { stdout } = await promisify(execFile)(resolveSystemPs()!, ['-p', String(pid), ...columns])
+  const { stdout } = await promisify(execFile)(resolveSystemPs()!, ['-ww', '-p', String(pid), ...columns])
   const [, parentPid, uid, name, command] = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(.*)/.exec(stdout) ?? []
   if (!name) return undefined
   return { pid, parentPid: Number(parentPid), uid: Number(uid), name, command: command! }

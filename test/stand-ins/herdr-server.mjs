@@ -352,7 +352,7 @@ const lastLines = (output, count) =>
 /** Whoever reads from the terminal right now. */
 function foreground(program) {
   if (!program) return []
-  const rows = execFileSync('ps', ['-axo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', maxBuffer: 1e8 })
+  const rows = execFileSync('ps', ['-axwwo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', maxBuffer: 1e8 })
     .split('\n')
     .map((line) => /^\s*(\d+)\s+(\d+)\s+(-?\d+)\s+(.*)$/.exec(line))
     .filter(Boolean)

@@ -153,7 +153,7 @@ test('a page from elsewhere reaches nothing', async () => {
 
 /** The processes behind the pages of this test's own browser. */
 function ownPageProcesses(): number[] {
-  const rows = execFileSync('ps', ['-axo', 'pid=,command='], { encoding: 'utf8' }).split('\n')
+  const rows = execFileSync('ps', ['-axwwo', 'pid=,command='], { encoding: 'utf8' }).split('\n')
   return rows
     .filter((row) => row.includes('--type=renderer') && row.includes(desktop.platform.app.userDataPath))
     .map((row) => Number.parseInt(row, 10))

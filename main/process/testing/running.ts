@@ -8,7 +8,7 @@ export function makeMarker(): string {
 }
 
 export function runningWith(marker: string): readonly number[] {
-  const rows = execFileSync('ps', ['-axo', 'pid=,stat=,args=']).toString().split('\n')
+  const rows = execFileSync('ps', ['-axwwo', 'pid=,stat=,args=']).toString().split('\n')
   const alive = rows.filter((row) => row.includes(marker) && !/^\s*\d+ Z/.test(row))
   return alive.map((row) => Number.parseInt(row, 10))
 }
