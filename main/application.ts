@@ -1,5 +1,4 @@
 import { Effect } from 'effect'
-import { messageOf } from '../shared/message-of.ts'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
 import { hasLiveWork } from './app/quit/live-work.ts'
@@ -10,9 +9,9 @@ import { createTeardown } from './app/quit/teardown.ts'
 import { ENROLMENT_START } from './base/order.ts'
 import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
+import { tellFailedStart } from './app/start/failed-start.ts'
 import { runStart } from './app/start/steps.ts'
 import { inPlainWords } from './base/plain-words.ts'
-import { BUNDLE_LABEL } from './base/product.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
 import { latestNodeRefUri, makeNodeRefIngress } from './app/window/node-refs.ts'
 import { createOperatorWindows } from './app/window/operator-windows.ts'
@@ -235,28 +234,9 @@ function startAgain(reason: string): void {
   void teardown.exitAfterDetach(isService ? 1 : 0, reason)
 }
 
-/** Nobody reads the log of an application that was opened from a desktop. */
 async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
-  const hasOperator = !headless && (!isolateFocus || process.env.ORLEND_DIALOGS !== undefined)
-  if (hasOperator) {
-    const cause = messageOf(error)
-    const message = {
-      type: 'warning',
-      title: 'Orlend Ruvoded',
-      message: 'Orlend Ruvoded could not start.',
-      detail: [cause, advice].filter(Boolean).join('\n\n'),
-      buttons: ['Quit'],
-      defaultId: 0,
-      cancelId: 0,
-    } as const
-    const isRead = await platform.dialogs.messageBox(undefined, message).then(
-      () => true,
-      () => false,
-    )
-    // What macOS starts at login comes back after every failure, and would say the same again.
-    if (isRead && process.env.XPC_SERVICE_NAME === BUNDLE_LABEL) status = 0
-  }
-  await teardown.exitAfterDetach(status, reason)
+  const { dialogs } = platform
+  await teardown.exitAfterDetach(await tellFailedStart({ dialogs, headless, status, error, advice }), reason)
 }
 
 function openNodeRef(commandLine: readonly string[]): void {

@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { tellFailedStart } from './app/start/failed-start.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
 import { headless, installation, platform } from './desktop.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH } from './update/receipt.ts'
@@ -18,7 +19,7 @@ const disabled = findPackagedSandboxDisablingSwitch({
 if (disabled !== undefined) {
   console.error(`[sandbox] packaged startup rejected --${disabled}`)
   app.exit(1)
-} else if (app.requestSingleInstanceLock()) {
+} else if (await isOnlyInstance()) {
   // The browser takes longest to start. All the rest is read and started meanwhile.
   if (!headless) platform.warmUp()
   // Its process begins within this turn, and reading takes the whole thread.
@@ -26,4 +27,14 @@ if (disabled !== undefined) {
   await import('./application.ts')
 } else {
   app.quit()
+}
+
+async function isOnlyInstance(): Promise<boolean> {
+  try {
+    return app.requestSingleInstanceLock()
+  } catch (error) {
+    console.error('[startup]', (error as Error).message)
+    const status = await tellFailedStart({ dialogs: platform.dialogs, headless, error })
+    process.exit(status)
+  }
 }

@@ -53,6 +53,7 @@ test.each([
   ['a control socket that has no place', 'canvas', 'canvas-control', 'file already exists', 1, {}],
   // After a failure macOS would start it again, every ten seconds.
   ['at login too,', 'state/orlend.db', 'startup', DAMAGED, 0, { XPC_SERVICE_NAME: BUNDLE_LABEL }],
+  ['a folder that is none', '../data', 'startup', 'cannot be written', 0, { XPC_SERVICE_NAME: BUNDLE_LABEL }],
 ])('%s ends the start with its reason', async (_, file, tag, reason, code, env) => {
   const home = mkdtempSync('/tmp/or-')
   const path = join(home, '.orlend', file)

@@ -123,13 +123,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
       this.#handedOver = Promise.resolve(0)
       return false
     }
-    try {
-      if (this.#lock.request()) return true
-    } catch (error) {
-      // The application cannot start at all.
-      console.error((error as Error).message)
-      process.exit(1)
-    }
+    if (this.#lock.request()) return true
     this.#handedOver = this.#handOver()
     return false
   }

@@ -1,15 +1,18 @@
 import { spawn } from 'node:child_process'
+import { isatty } from 'node:tty'
 import { ownCommand } from './own-command.ts'
 
 /**
  * The Finder sends further clicks on the application to the process that it has started, where nothing hears them. That
- * process ends, so that the next click is a start like any other. Answers whether another one goes on in its place.
+ * process ends, so that the next click is a start like any other. Answers whether another one goes on in its place. The
+ * terminals of other programs hand on that program's name; who starts it there wants to see it, and to end it.
  */
 export function startBesideFinder(
   { XPC_SERVICE_NAME, ...env } = process.env,
   command = ownCommand(),
+  inTerminal = isatty(0),
 ): boolean {
-  if (!XPC_SERVICE_NAME?.startsWith('application.')) return false
+  if (inTerminal || !XPC_SERVICE_NAME?.startsWith('application.')) return false
   const [program, ...args] = command
   spawn(program!, args, { stdio: 'inherit', env, detached: true }).unref()
   return true

@@ -38,9 +38,11 @@ test('an address goes to the system as one argument, and a refusal is told', asy
 test('what the Finder has started goes on as a process that it does not know', async () => {
   const file = join(folder, 'started')
   const command = ['/bin/sh', '-c', 'echo "$KEPT, ${XPC_SERVICE_NAME-none}" >"$0"', file]
-  expect(startBesideFinder({ KEPT: 'kept', XPC_SERVICE_NAME: 'application.my.app.1.2' }, command)).toBe(true)
+  const env = { KEPT: 'kept', XPC_SERVICE_NAME: 'application.my.app.1.2' }
+  expect(startBesideFinder(env, command, true)).toBe(false)
+  expect(startBesideFinder(env, command, false)).toBe(true)
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('kept, none\n')
-  expect(startBesideFinder({ XPC_SERVICE_NAME: 'my.app' }, command)).toBe(false)
+  expect(startBesideFinder({ XPC_SERVICE_NAME: 'my.app' }, command, false)).toBe(false)
 })
 
 test('a machine that was asleep is noticed by the next tick', () => {

@@ -10,7 +10,16 @@ const { app, openWindow } = createPlatform({
 
 const say = (...words: unknown[]) => console.log(words.join(' '))
 
-if (!app.requestSingleInstanceLock()) {
+function isOnlyInstance(): boolean {
+  try {
+    return app.requestSingleInstanceLock()
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exit(1)
+  }
+}
+
+if (!isOnlyInstance()) {
   say('refused')
   app.quit()
 } else {
