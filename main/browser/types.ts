@@ -66,6 +66,11 @@ export interface BrowserViewHandle {
   detach(): void
   /** False before the first document, and while the browser shows why there is none. */
   hasPage(): boolean
+  /** Whether anything has come of the document that it last went to. */
+  hasArrived(): boolean
+  /** Whether the page waits for the operator's answer, and with it all that still loads. */
+  isAsking(): boolean
+  /** What has come so far is the page, which says so as after any load. */
   stopLoading(): void
   destroy(): void
   whenDestroyed(): Promise<void>

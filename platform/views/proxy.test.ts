@@ -1,13 +1,14 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { type AddressInfo, connect, type Server } from 'node:net'
+import { type AddressInfo, connect, type Server, Socket } from 'node:net'
 import { buffer } from 'node:stream/consumers'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { Destinations } from './destinations.ts'
 import { startProxy } from './proxy.ts'
 
 const HELLO = [5, 1, 0]
 const WELCOME = [5, 0]
+const UNREACHABLE = 4
 let proxy: Server
 let port: number
 
@@ -39,6 +40,27 @@ test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
     expect([...(await stranger.heard)]).toEqual([])
   },
 )
+
+test('a server that never answers is given up after ten seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const dialled = Promise.withResolvers<Socket>()
+  const silent = new Destinations()
+  silent.dial = async () => {
+    const socket = new Socket()
+    dialled.resolve(socket)
+    return socket
+  }
+  const slow = await startProxy(silent)
+  onTestFinished(() => void slow.close())
+  const browser = connect((slow.address() as AddressInfo).port, '127.0.0.1')
+  browser.write(Buffer.of(...HELLO, 5, 1, 0, 1, 1, 2, 3, 4, 0, 80))
+  const target = await dialled.promise
+  await vi.advanceTimersByTimeAsync(9_900)
+  expect(target.destroyed).toBe(false)
+  await vi.advanceTimersByTimeAsync(100)
+  expect([...(await buffer(browser))].slice(0, 4)).toEqual([...WELCOME, 5, UNREACHABLE])
+})
 
 test('connections without end do not use up the process', async () => {
   const sockets = Array.from({ length: 1500 }, () =>

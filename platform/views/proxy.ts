@@ -5,6 +5,8 @@ import { type Destinations } from './destinations.ts'
 import { isOwnConnection } from './own-connections.ts'
 
 const REQUEST_MS = 10_000
+/** A page waits with all that follows a script for a server that never answers. */
+const CONNECT_MS = 10_000
 /** A browser opens some hundred at most. Each takes a descriptor of the process, and a second one for its way out. */
 const MOST_CONNECTIONS = 1000
 const SOCKS = 5
@@ -37,10 +39,13 @@ async function serve(browser: Socket, destinations: Destinations): Promise<void>
   const target = await destinations.dial(host, port)
   if (!target) return void browser.end(reply(NOT_ALLOWED))
   browser.once('close', () => target.destroy())
+  const timer = setTimeout(() => target.destroy(new Error('It does not answer.')), CONNECT_MS)
   try {
     await once(target, 'connect')
   } catch {
     return void browser.end(reply(UNREACHABLE))
+  } finally {
+    clearTimeout(timer)
   }
   browser.write(reply(DONE))
   pipeline(browser, target, browser, () => {})

@@ -217,13 +217,31 @@ describe('going elsewhere', () => {
     })
   })
 
-  test("a load that takes too long costs an agent its page, but not the operator's", async () => {
+  test('a page of which something still loads after half a minute is ready, unless its operator has yet to answer it', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const { service, views } = openSessions()
+    const mine = await succeeded(service.openForOwner(OPERATOR, pageTarget('a')))
+    const agents = await succeeded(service.openForOwner(AGENT, pageTarget('b')))
+    await nextTurn()
+    views[0]!.asks = true
+    const stopped = views.map((view) => vi.spyOn(view, 'stopLoading').mockImplementation(view.finishLoad))
+    vi.advanceTimersByTime(30_000)
+    expect(service.stateForOwner(AGENT, agents.sessionId)).toMatchObject({ data: { state: 'ready' } })
+    vi.advanceTimersByTime(29_000)
+    expect(stopped[0]).not.toHaveBeenCalled()
+    views[0]!.asks = false
+    vi.advanceTimersByTime(1000)
+    expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({ data: { state: 'ready' } })
+  })
+
+  test("a load of which nothing comes costs an agent its page, but not the operator's", async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const place = openSessions()
     const { service, views } = place
     const mine = await succeeded(service.openForOwner(OPERATOR, pageTarget('a')))
     const agents = await succeeded(service.openForOwner(AGENT, pageTarget('b')))
     await nextTurn()
+    for (const view of views) view.hasAnswer = false
     vi.advanceTimersByTime(30_000)
     expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({
       data: { state: 'failed', lastError: 'navigation timed out after 30000ms' },

@@ -18,6 +18,8 @@ const TIMEOUT_MS = {
   eval: BROWSER_EVAL_TIMEOUT_MS,
   screenshot: BROWSER_CAPTURE_TIMEOUT_MS,
 }
+/** A page that was told to stop loading is ready at once, unless it hangs itself. */
+const STOP_MS = 2000
 const MINT_ATTEMPTS = 32
 
 export type LoadEnd = Extract<BrowserSessionEvent, { type: 'load_ok' | 'load_fail' }>
@@ -179,14 +181,21 @@ export class LiveSessions {
   #deadline(session: Session, kind: SessionOperation['kind']): NodeJS.Timeout {
     const ms = TIMEOUT_MS[kind]
     const message = `${kind} timed out after ${ms}ms`
-    const late = () => {
+    const giveUp = () => {
       if (kind === 'navigation' && session.owner === BROWSER_UI_SESSION_OWNER) {
-        // The operator may already use what has loaded of a slow page: keep it, and only stop loading.
         quietly(() => session.view.stopLoading())
         this.finishNavigation(session, { type: 'load_fail', message })
       } else {
         this.destroy(session, new BrowserOperationFailure('timeout', message))
       }
+    }
+    const late = () => {
+      const { operation, view } = session
+      if (kind !== 'navigation' || !operation || !view.hasArrived()) return giveUp()
+      if (view.isAsking()) return this.restartDeadline(session)
+      // One thing that hangs is no reason to lose all the rest.
+      quietly(() => view.stopLoading())
+      operation.timer = setTimeout(giveUp, STOP_MS)
     }
     return setTimeout(late, ms)
   }

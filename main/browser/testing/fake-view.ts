@@ -34,6 +34,10 @@ export class FakeView implements BrowserViewHandle {
   isDestroyed = false
   /** False: it shows only why there is no page. */
   isThere = true
+  /** False: its server has not answered yet. */
+  hasAnswer = true
+  /** True: the operator has yet to answer it. */
+  asks = false
   /** False: the page's process takes its time, until `end` is called. */
   endsAtOnce = true
   evaluate: (code: string) => Promise<BrowserEvalEnvelope> = async () => ({
@@ -106,6 +110,14 @@ export class FakeView implements BrowserViewHandle {
 
   hasPage(): boolean {
     return this.isThere
+  }
+
+  hasArrived(): boolean {
+    return this.hasAnswer
+  }
+
+  isAsking(): boolean {
+    return this.asks
   }
 
   stopLoading(): void {

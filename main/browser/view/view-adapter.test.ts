@@ -17,6 +17,7 @@ const pages: Record<string, string> = {
   rewrites: '<title>Rewrites</title><script>history.replaceState(0, "", "/rewritten")</script>',
   hurries: '<title>Hurries</title><script>location = "/plain"</script><img src="/slow">',
   stops: '<title>Stops</title><img src="/never"><script>setTimeout(stop, 100)</script>',
+  hangs: '<title>Hangs</title><iframe src="/never"></iframe><script src="/never"></script>',
   strict: '<title>Strict</title>',
 }
 const visits: string[] = []
@@ -146,6 +147,23 @@ test('a page that stops its own load is complete, and the way back is a way like
   expect(told.at(-1)).toBe('ok s2 Stops')
   await run(view, 'history.back(); 0')
   await expect.poll(() => told.at(-1)).toBe('ok s3 Plain')
+})
+
+test('a page on which something hangs is there once it is told to stop loading', async () => {
+  const { view, told } = openView()
+  await view.loadUrl(`${address}/plain`, 's1')
+  visits.length = 0
+  const loaded = view.loadUrl(`${address}/hangs`, 's2')
+  await expect.poll(() => told.at(-1)).toBe('start s2 /hangs')
+  await expect.poll(() => view.hasArrived()).toBe(true)
+  await expect.poll(() => visits).toContain('site-one.org/never')
+  view.stopLoading()
+  await loaded
+  expect(told.at(-1)).toBe('ok s2 Hangs')
+
+  void view.loadUrl(`${address}/never`, 's3')
+  await expect.poll(() => told.at(-1)).toBe('start s3 /never')
+  expect(view.hasArrived()).toBe(false)
 })
 
 test('an address without a page fails with its reason', async () => {

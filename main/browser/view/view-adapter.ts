@@ -43,7 +43,9 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
     view.on('did-fail-load', (code, description, url) => navigation.failed(code, description, url))
 
     let hasPage = false
-    view.on('did-navigate', () => (hasPage = true))
+    let hasArrived = false
+    view.on('did-start-navigation', (_url, inPlace) => (hasArrived &&= inPlace))
+    view.on('did-navigate', () => (hasPage = hasArrived = true))
     // What was stopped, or became a download, leaves the page before it.
     view.on('did-fail-load', (code) => (hasPage &&= code === ABORTED))
 
@@ -101,6 +103,8 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
         detachFromHost()
       },
       hasPage: () => hasPage,
+      hasArrived: () => hasArrived,
+      isAsking: () => view.isAsking(),
       stopLoading: () => view.stop(),
       destroy() {
         endIsKnown = true
