@@ -64,6 +64,24 @@ test('an agent opens its page, works in it, and follows it wherever it goes', as
   expect(view!.isDestroyed).toBe(true)
 })
 
+test('an agent that calls twice at once is asked to call again', async () => {
+  const { browser, refused, views } = await openSeat()
+  await browser('open', '--target', 'shop')
+  const answer = Promise.withResolvers<{ __orlendEval: 1; status: 'ok'; json: string }>()
+  const evaluate = vi.fn(() => answer.promise)
+  views[0]!.evaluate = evaluate
+  const code = ['--target', 'shop', '--code', 'x']
+  const first = browser('eval', ...code)
+  await expect.poll(() => evaluate).toHaveBeenCalled()
+  expect(await refused('eval', ...code)).toEqual({
+    type: 'PageError',
+    message: 'the page is busy with another call',
+    next_step: 'call again in a moment',
+  })
+  answer.resolve({ __orlendEval: 1, status: 'ok', json: '1' })
+  expect(await first).toEqual({ result: 1 })
+})
+
 test('says what is wrong with the address of a page', async () => {
   const { browser, refused, draw } = await openSeat()
   const typed = page('shop', { url: 'shop.example.com' })

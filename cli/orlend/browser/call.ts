@@ -85,7 +85,14 @@ const TYPES: { readonly [tag in ControlErrorTag]?: FailureType } = {
   invalid: 'InputError',
 }
 
+/** What a page answers that still does something else, and the application when all pages together have enough to do. */
+const BUSY = /\bin flight$|(operation|handler) capacity reached/
+
 function failureOf({ _tag, message }: ControlError): Failure {
+  if ((_tag === 'resource_exhausted' || _tag === 'invalid') && BUSY.test(message)) {
+    const details = { next_step: 'call again in a moment' }
+    return new Failure({ type: 'PageError', message: 'the page is busy with another call', details })
+  }
   const next_step = nextStepAfter(_tag, message)
   return new Failure({ type: TYPES[_tag] ?? 'PageError', message, details: next_step ? { next_step } : {} })
 }
