@@ -50,6 +50,7 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   await card(page).getByText('Who are you?').waitFor()
   await page.locator('[data-embedded-view] > *').waitFor()
   await page.keyboard.type('Ada')
+  await page.getByText('leaves the page').waitFor()
   await page.keyboard.press('Enter')
   await card(page).getByText('Hello Ada').waitFor()
 
