@@ -94,8 +94,10 @@ it('describes nodes in a few words', () => {
     text: 'One Line',
     devev: { entity: { kind: 'task', name: 'N' }, flags: ['parked'] },
   })
-  expect(nodeDetail(named)).toBe('task · N')
-  expect(nodeDetail({ ...named, text: 'title\n\nmore\ntext' })).toBe('more text')
+  expect(nodeDetail(named)).toBe('One Line')
+  const agent = { ...named, devev: { entity: { kind: 'agent', name: 'N' } } }
+  expect(nodeDetail(agent)).toBe('agent · N')
+  expect(nodeDetail({ ...agent, text: 'title\n\nmore\ntext' })).toBe('more text')
   expect([nodeTypeLabel(named), nodeTypeLabel(note('n')), nodeTypeLabel(nodes[3]!)]).toEqual([
     'task',
     'note',

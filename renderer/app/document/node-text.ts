@@ -1,4 +1,4 @@
-import { nodeKind } from '../../../shared/canvas/kinds.ts'
+import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import { regionLabel } from '../../../shared/canvas/region-rollups.ts'
 import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
@@ -21,8 +21,11 @@ export function titlesToPick(nodes: readonly CanvasNode[], doc: CanvasDoc): read
 /** The second line of a node where only a little room is; may be empty. */
 export function nodeDetail(node: CanvasNode): string {
   switch (node.type) {
-    case 'text':
-      return node.text.split('\n').slice(1).join(' ').trim() || entityLine(node)
+    case 'text': {
+      // The first line is the title, but not of what keeps work.
+      const lines = node.text.split('\n').slice(isWorkStoreKind(nodeKind(node)) ? 0 : 1)
+      return lines.join(' ').trim() || entityLine(node)
+    }
     case 'file':
       return node.subpath ? `${node.file} ${node.subpath}` : node.file
     case 'link':

@@ -101,10 +101,9 @@ export function useCanvasSearchViewport(
     const wasEnded = !query && before && (before.query !== '' || before.viewKey !== viewKey)
     if (!wasEnded && !(query && nodeCount > 0)) return
     // Whoever ends a search by going to a card arrives there.
-    const isLed = () => !query && state$.getState().focusNodeId !== ''
-    if (isLed()) return
+    if (!query && isLed()) return
     return onNextFrame(() => {
-      if (isLed()) return
+      if (!query && isLed()) return
       if (!query) return fitReadableField(rf, 260)
       // Until the typing pauses, the field shows what was found before.
       const nodes = rf.getNodes().filter(({ data }) => searchText(data.node).includes(query))
@@ -112,6 +111,9 @@ export function useCanvasSearchViewport(
     })
   }, [query, found, nodeCount, rf, viewKey])
 }
+
+/** The view is on its way to a card. Without motion it arrives within a frame. */
+const isLed = (): boolean => state$.getState().focusNodeId !== ''
 
 /** Serves the page's requests to bring a node into sight and select it. */
 export function useCanvasFocus(rf: Camera): void {
@@ -212,9 +214,10 @@ export function useCanvasViewport(nodeCount: number, rf: Camera): void {
     const isFirst = fitted.current === undefined
     fitted.current = nodeCount > 0 ? canvasName : ''
     if (!fitted.current) return
+    if (isLed()) return
     const fit = (duration?: number) => {
-      // The view is on its way to a node that was just added.
-      if (!state$.getState().focusNodeId) fitReadableField(rf, duration)
+      // A node may have been added meanwhile.
+      if (!isLed()) fitReadableField(rf, duration)
     }
     // The cards of a page that comes up stand where they stay: they may be pressed as soon as they are seen.
     if (isFirst) fit(0)
