@@ -12,7 +12,8 @@ test("what npm adds to a script's environment is taken out again", () => {
   writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { start: report } }))
   const own = {
     HOME: tmpdir(),
-    PATH: process.env.PATH!.replaceAll(/[^:]*\/node_modules\/[^:]*:/g, ''),
+    // The tests may have been started by npm, which not every system keeps in a node_modules.
+    PATH: process.env.PATH!.replaceAll(/[^:]*\/(node_modules\/[^:]*|node-gyp-bin):/g, ''),
     MINE: '1',
   }
   const { stdout } = spawnSync('npm', ['start', '--silent'], { cwd: project, env: own, encoding: 'utf8' })

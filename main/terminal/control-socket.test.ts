@@ -229,14 +229,15 @@ it('closes the door to the one too many, and to a client that follows but never 
 })
 
 it('gives a client that cannot keep up the present screen in place of all that waits', async () => {
-  open('read x; yes "a line of a flood" | head -c 12000000; echo THE END; cat')
+  // In long lines, which cost the terminal less: a client that takes nothing for half a minute is sent away.
+  open('read x; yes "$(printf %01000d 0)" | head -c 12000000; echo THE END; cat')
   const slow = await speak()
   await slow.ask('attach', { bindingId: 'b', mode: 'observe' })
   slow.socket.pause()
   host.type('b', '\r')
-  const hasEnded = () => JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' })).includes('THE END')
-  // Beside other work a flood takes minutes.
-  await expect.poll(hasEnded, { timeout: 300_000 }).toBe(true)
+  const printedAll = () =>
+    JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' }, 'journal')).includes('THE END')
+  await expect.poll(printedAll).toBe(true)
   slow.socket.resume()
   const printed = () => slow.frames.map(({ payload }) => payload?.data ?? '').join('')
   await expect.poll(printed).toContain('THE END')

@@ -142,7 +142,7 @@ export function Dropdown({
       trigger.current?.focus()
       close()
     } else if (event.key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
-      typed.current = typeAhead(typed.current, event.key, Date.now())
+      typed.current = typeAhead(typed.current, event.key, event.timeStamp)
       setHighlight(findByPrefix(options, highlight, typed.current.text))
     }
   }

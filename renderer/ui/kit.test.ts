@@ -18,6 +18,17 @@ afterEach(async () => {
 
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
 
+/** The keys of somebody who does not wait for the page, however late a busy machine hands them over. */
+async function typeAtOnce(text: string) {
+  const keyboard = await page.context().newCDPSession(page)
+  const timestamp = Date.now() / 1000
+  for (const key of text) {
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, timestamp })
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp })
+  }
+  await keyboard.detach()
+}
+
 describe('a dropdown', () => {
   const trigger = () => page.getByRole('button', { name: 'Model', exact: true })
   const highlighted = () => page.locator('[role=option][data-highlighted]').textContent()
@@ -28,7 +39,7 @@ describe('a dropdown', () => {
     expect(await highlighted()).toBe('Sonnet')
     await page.keyboard.press('ArrowDown')
     expect(await highlighted()).toBe('Haiku')
-    await page.keyboard.type('so')
+    await typeAtOnce('so')
     expect(await highlighted()).toBe('Solo')
     await page.keyboard.press('Home')
     await page.keyboard.press('Enter')

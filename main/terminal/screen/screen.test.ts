@@ -118,7 +118,8 @@ describe('the retained screen', () => {
     const before = used()
     const line = 'a record of a log '.repeat(200)
     for (let count = 0; count < 20; count++) await show(`${line}\r\n`.repeat(100))
-    expect(used() - before).toBeLessThan(10_000_000)
+    // What was let go is still counted until it has been swept up, which happens beside the program.
+    await expect.poll(() => used() - before).toBeLessThan(10_000_000)
   })
 
   it.each(['ab 漢字 é ', 'ab plain, ', 'ab 😀 cdef '])(
