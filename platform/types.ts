@@ -247,7 +247,7 @@ export interface SchemeResponse {
   readonly body?: Uint8Array
 }
 
-export interface PermissionDetails {
+interface PermissionDetails {
   readonly requestingUrl?: string
   readonly isMainFrame: boolean
 }
@@ -295,13 +295,13 @@ export interface MessageBoxOptions {
   readonly cancelId: number
 }
 
-export interface PickFilesOptions {
+interface PickFilesOptions {
   readonly title: string
   /** One file, unless it says otherwise. */
   readonly several?: boolean
 }
 
-export interface PathsChoice {
+interface PathsChoice {
   readonly canceled: boolean
   readonly paths: readonly string[]
 }
@@ -315,7 +315,7 @@ export interface SavePathOptions {
   readonly mustBeNew?: boolean
 }
 
-export interface SavePathChoice {
+interface SavePathChoice {
   readonly canceled: boolean
   readonly path: string | undefined
 }
@@ -328,7 +328,7 @@ export interface LoginItems {
   set(options: { readonly openAtLogin: boolean; readonly openAsHidden: boolean }): void
 }
 
-export interface LoginItemState {
+interface LoginItemState {
   readonly openAtLogin?: boolean
   readonly openAsHidden?: boolean
   readonly wasOpenedAtLogin?: boolean

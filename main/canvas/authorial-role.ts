@@ -2,7 +2,7 @@ import { Data, Effect } from 'effect'
 import { REFUSALS } from '../../shared/canvas/refusals.ts'
 import { SettingsService } from '../state/index.ts'
 
-export class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
+class AuthorialRoleError extends Data.TaggedError('AuthorialRoleError')<{
   readonly message: string
 }> {}
 

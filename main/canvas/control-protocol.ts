@@ -8,7 +8,7 @@ export const CANVAS_CONTROL_MAX_RESPONSE_BYTES = 64 * 1024 * 1024
 /** Counted in characters. */
 export const CANVAS_CONTROL_MAX_ERROR_BYTES = 4096
 
-export type CanvasControlOp = 'list' | 'read'
+type CanvasControlOp = 'list' | 'read'
 
 export interface CanvasControlRequestEnvelope {
   readonly protocol_version: typeof CANVAS_CONTROL_PROTOCOL_VERSION

@@ -4,7 +4,7 @@ import { nodeRefKey } from '../../shared/canvas/node-ref.ts'
 import type { CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
 import type { CanvasesService } from './canvases-service.ts'
 
-export interface ResolvedNode {
+interface ResolvedNode {
   readonly ref: NodeRef
   /** The canonical address of the node. */
   readonly key: string
@@ -13,26 +13,26 @@ export interface ResolvedNode {
   readonly node: CanvasNode
 }
 
-export class InvalidNodeRef extends Data.TaggedError('InvalidNodeRef')<{
+class InvalidNodeRef extends Data.TaggedError('InvalidNodeRef')<{
   readonly ref: NodeRef
   readonly message: string
 }> {}
 
-export class CanvasReadError extends Data.TaggedError('CanvasReadError')<{
+class CanvasReadError extends Data.TaggedError('CanvasReadError')<{
   readonly ref: NodeRef
   readonly message: string
 }> {}
 
-export class CanvasNotFound extends Data.TaggedError('CanvasNotFound')<{ readonly ref: NodeRef }> {}
+class CanvasNotFound extends Data.TaggedError('CanvasNotFound')<{ readonly ref: NodeRef }> {}
 
-export class NodeNotFound extends Data.TaggedError('NodeNotFound')<{ readonly ref: NodeRef }> {}
+class NodeNotFound extends Data.TaggedError('NodeNotFound')<{ readonly ref: NodeRef }> {}
 
-export class DuplicateNodeId extends Data.TaggedError('DuplicateNodeId')<{
+class DuplicateNodeId extends Data.TaggedError('DuplicateNodeId')<{
   readonly ref: NodeRef
   readonly count: number
 }> {}
 
-export class NodeKindMismatch extends Data.TaggedError('NodeKindMismatch')<{
+class NodeKindMismatch extends Data.TaggedError('NodeKindMismatch')<{
   readonly ref: NodeRef
   readonly expected: string
   readonly actual?: string

@@ -73,7 +73,6 @@ export interface FleetWorkerOptions {
 /** Keeps one Remote connected and up to date, for as long as it is enrolled. */
 export class FleetWorker {
   readonly target: StationFleetTargetIdentity
-  readonly ended: Promise<void>
   status: StationFleetPeerStatus
   readonly #options: FleetWorkerOptions
   readonly #waiters = new Set<(result: StationFleetResult) => void>()
@@ -89,7 +88,7 @@ export class FleetWorker {
     this.target = target
     this.#options = options
     this.status = { ...target, phase: 'connecting', updatedAt: now() }
-    this.ended = this.#work()
+    void this.#work()
   }
 
   wake(news: News): void {

@@ -6,7 +6,7 @@ import { describeFleetFailure } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 
 /** How this machine gets on with the others that its canvases name, known without asking them. */
-export class MachineLinks {
+class MachineLinks {
   #current: readonly MachineLink[] = []
   readonly #subscribers = new Subscribers<readonly MachineLink[]>('[machine-links] listener failed:')
 

@@ -3,7 +3,7 @@ import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
 
 /** What the agents of other machines do, as their machines tell it. */
-export class FarSeats {
+class FarSeats {
   readonly #machines = new Map<InstallationId, Map<string, SeatStateEvent>>()
   readonly #subscribers = new Subscribers<SeatStateEvent>('[far-seats] event listener failed:')
 

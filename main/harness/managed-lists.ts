@@ -68,7 +68,7 @@ const MODEL_LISTS: { readonly [Id in HarnessId]: () => ModelList | Promise<Model
   hermes: () => cachedModels('.hermes/provider_models_cache.json', parseHermesModels),
 }
 
-export function claudeModels(text: string | undefined): ModelList {
+function claudeModels(text: string | undefined): ModelList {
   const aliases = CLAUDE_MODEL_ALIASES.map((alias) => ({ id: alias, label: alias }))
   if (text === undefined) return { models: aliases, source: 'aliases', error: 'missing ~/.claude.json' }
   let cached: ManagedModelEntry[]
@@ -115,7 +115,7 @@ function codexJsonRow(row: unknown): readonly ManagedModelEntry[] {
   ]
 }
 
-export function parseGrokModels(text: string): Parsed {
+function parseGrokModels(text: string): Parsed {
   return parsing(text, (json) => {
     const models = recordOf(recordOf(json)?.models)
     if (!models) return { models: [], error: 'models_cache.json missing models map' }
@@ -132,7 +132,7 @@ export function parseGrokModels(text: string): Parsed {
   })
 }
 
-export function parseHermesModels(text: string): Parsed {
+function parseHermesModels(text: string): Parsed {
   return parsing(text, (json) => {
     const providers = recordOf(json)
     if (!providers) return { models: [], error: 'provider_models_cache.json is not an object' }

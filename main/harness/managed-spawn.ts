@@ -191,7 +191,7 @@ function neighboursOf(doc: CanvasDoc, nodeId: string): readonly CanvasNode[] {
 
 const nodeById = (doc: CanvasDoc, id: string) => doc.nodes.find((node) => node.id === id)
 
-export interface RecoveredChoices {
+interface RecoveredChoices {
   readonly profile?: string
   readonly model?: string
   readonly effort?: string
@@ -245,6 +245,7 @@ export function profileFromAgentKey(key: string | undefined): string | undefined
   return profile && profile !== 'hermes' ? profile : undefined
 }
 
+/** No caller yet: for whoever asks which tool a card wants before its agent runs. */
 export function harnessFromNode(node: CanvasNode | undefined): string | undefined {
   return node?.devev?.terminal?.harness?.trim() || undefined
 }

@@ -130,6 +130,7 @@ export class ManagedTerminalDrive {
       state.clear()
   }
 
+  /** No caller yet: for a card that shows how many prompts wait. */
   queuedCount(bindingId: string): number {
     return this.#queues.get(bindingId)?.length ?? 0
   }

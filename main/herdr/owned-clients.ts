@@ -9,7 +9,7 @@ import type {
   HerdrSpawnHandle,
 } from './types.ts'
 
-export const HERDR_CLIENT_TERMINATION_GRACE_MS = 1500
+const HERDR_CLIENT_TERMINATION_GRACE_MS = 1500
 
 /** A herdr client that runs on, until it has certainly ended. What it watches in herdr is not touched by its end. */
 export interface OwnedClient {

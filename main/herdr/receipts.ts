@@ -13,6 +13,7 @@ export function herdrComponentReceipt(
   return Object.freeze({ clean, retained, causes: Object.freeze([...causes]) })
 }
 
+/** No caller yet: for a part that has nothing to end. */
 export function cleanHerdrComponentReceipt(): HerdrComponentReceipt {
   return herdrComponentReceipt(0, [])
 }

@@ -4,7 +4,7 @@ import { rowOf, textOf } from './rows.ts'
 import { withoutDots } from './serve-status.ts'
 
 /** One machine of the operator's private network. */
-export interface TailscalePeer {
+interface TailscalePeer {
   readonly hostName?: string
   readonly dnsName?: string
   readonly ipv4?: string
@@ -39,6 +39,7 @@ export class TailscalePeerCache {
     this.#ttlMs = options.ttlMs ?? 5 * 60_000
   }
 
+  /** What is known without asking. No caller yet: for a page that cannot wait. */
   peek(): TailscaleStatus | undefined {
     return this.#known?.status
   }

@@ -80,6 +80,8 @@ export class ProcessIdentityMap {
     if (bound && this.#bindings.delete(pid)) this.#removals.tell(bound.principal)
   }
 
+  // These three have no caller yet: they are for whoever takes an agent its rights while its programs still run.
+
   unbindPrincipal(principal: ProcessPrincipal): void {
     this.#unbindWhere((bound) => isSame(bound, principal))
   }

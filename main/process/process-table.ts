@@ -12,7 +12,7 @@ export interface ProcessRow {
   readonly defunct?: boolean
 }
 
-export interface ProcessOrigin {
+interface ProcessOrigin {
   /** Missing for the first process of all. */
   readonly parentPid?: number
   /** With its arguments, as far as they can be read. */

@@ -97,7 +97,7 @@ function throughAnswered(db: StateReader, cursor: RouteCursor): RouteCursor | un
   return open.seq === '1' ? undefined : { ...cursor, through: String(BigInt(open.seq) - 1n) }
 }
 
-export type RouteCursorAdvance =
+type RouteCursorAdvance =
   | { readonly _tag: 'advanced' | 'idempotent'; readonly cursor: RouteCursor }
   | {
       readonly _tag: 'regression' | 'route-mismatch'

@@ -119,6 +119,7 @@ const intentBases = {
     contentSha256: sha256,
   }),
 }
+/** No caller yet: for whoever gets such a basis apart from its record. */
 export const intentFactBasis = choice<IntentFactBasis, 'kind'>('kind', intentBases)
 export const factBasis = choice<FactBasis, 'kind'>('kind', {
   ...intentBases,

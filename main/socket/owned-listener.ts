@@ -24,7 +24,7 @@ import type { SocketPathIdentity } from './socket-path.ts'
 const LONGEST_SOCKET_PATH = process.platform === 'darwin' ? 103 : 107
 
 /** Why a control socket cannot be served, in words for the operator. */
-export class ControlSocketError extends Data.TaggedError('ControlSocketError')<{
+class ControlSocketError extends Data.TaggedError('ControlSocketError')<{
   readonly message: string
   readonly cause?: unknown
 }> {}

@@ -17,7 +17,7 @@ export type StateValue = null | number | bigint | string | Uint8Array
 export type StateRow = Record<string, StateValue>
 
 /** A list binds the `?` parameters in order; the keys of a record carry their prefix, as in `:name`. */
-export type StateBindings = readonly StateValue[] | Readonly<Record<string, StateValue>>
+type StateBindings = readonly StateValue[] | Readonly<Record<string, StateValue>>
 
 /** Callers that know the columns of their statement name the row: `get<{ playing: number }>(SELECT, [id])`. */
 export interface StateReader {
@@ -29,7 +29,7 @@ export interface StateWriter extends StateReader {
   readonly run: (sql: string, bindings?: StateBindings) => StateChanges
 }
 
-export interface StateChanges {
+interface StateChanges {
   readonly changes: number
   readonly lastInsertRowid: number
 }

@@ -26,8 +26,8 @@ import type { CanvasPlace, SessionOpenInput } from './session-host.ts'
 import { Subscriptions } from './subscriptions.ts'
 import type { TerminalEventListener } from './subscriptions.ts'
 
-export const CONNECT_TIMEOUT_MS = 8000
-export const CALL_TIMEOUT_MS = 15_000
+const CONNECT_TIMEOUT_MS = 8000
+const CALL_TIMEOUT_MS = 15_000
 export const MAINTENANCE_REQUEST_TIMEOUT_MS = 5000
 export const CLIENT_SHUTDOWN_GRACE_MS = 100
 export const CLIENT_SHUTDOWN_DEADLINE_MS = 2000

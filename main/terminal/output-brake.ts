@@ -1,7 +1,7 @@
 import type { AppTerminalIo } from '../process/index.ts'
 
 /** Of all sessions together; a text may take two bytes for each. */
-export const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024
+const MAX_UNSHOWN_CHARS = 64 * 1024 * 1024
 /** A terminal with less unshown output than this is never held up because of others. */
 const FAIR_CHARS = 1024 * 1024
 

@@ -52,7 +52,7 @@ export interface SeatBlock extends NodeRef {
   readonly brief: string
 }
 
-export interface StopDirective {
+interface StopDirective {
   readonly message: string
   readonly next_step: string
 }

@@ -10,7 +10,7 @@ export const dialogPage = () => readFileSync(join(import.meta.dirname, 'dialog.h
 /** That of the page, which comes a moment later. */
 const BACKGROUND = '#16130f'
 
-export interface DialogWindow extends DesktopWindow {
+interface DialogWindow extends DesktopWindow {
   /** Whoever turns to the owner gets the dialog, until it has closed. */
   stayBefore(owner: DesktopWindow | undefined): void
   /** Gives the page the height that it asks for and puts the window in the middle of its owner. */

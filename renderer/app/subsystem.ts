@@ -44,7 +44,7 @@ export interface Places {
   readonly dock?: ComponentType
 }
 
-export interface NodeParts {
+interface NodeParts {
   readonly agent?: ProgramPart & Pick<NodePart, 'Mark' | 'openChat'>
   readonly terminal?: ProgramPart & Pick<NodePart, 'create'>
   readonly herdr?: ProgramPart & Pick<NodePart, 'create'>

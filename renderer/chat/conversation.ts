@@ -5,7 +5,7 @@ export const CHAT_STATUS_VALUES = ['idle', 'connecting', 'live', 'closed', 'erro
 export type ChatStatus = (typeof CHAT_STATUS_VALUES)[number]
 
 export const TOOL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const
-export type ToolStatus = (typeof TOOL_STATUSES)[number]
+type ToolStatus = (typeof TOOL_STATUSES)[number]
 
 /** All that the page knows of its conversation with one agent. */
 export interface AgentChatState {
@@ -85,7 +85,7 @@ export interface PlanEntry {
   readonly priority?: string
 }
 
-export interface PermissionOption {
+interface PermissionOption {
   readonly optionId: string
   readonly label: string
   readonly refuses?: true

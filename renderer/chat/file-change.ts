@@ -4,7 +4,7 @@ export interface FileChange {
   readonly lines: readonly ChangedLine[]
 }
 
-export interface ChangedLine {
+interface ChangedLine {
   /** `gap` stands for lines that are left out. */
   readonly kind: 'same' | 'removed' | 'added' | 'gap'
   readonly text: string

@@ -31,7 +31,7 @@ export type DocOp =
       readonly on: boolean
     }
 
-export type ActOp =
+type ActOp =
   | { readonly kind: 'select'; readonly nodeIds: readonly string[] }
   | { readonly kind: 'herdr'; readonly command: DemoCommand }
   | {

@@ -8,6 +8,7 @@ export const PREWARM_THROTTLE_MS = 30_000
 
 export const MONO_CELL = { fontSizePx: 13, widthRatio: 0.6 } as const
 
+/** No caller yet: for cards that are as wide as a number of characters. */
 export const monoCellWidthPx = (fontSizePx: number = MONO_CELL.fontSizePx): number =>
   fontSizePx * MONO_CELL.widthRatio
 

@@ -6,7 +6,7 @@ import type { PortSet } from './ports.ts'
 import { groupMembers, isGroup } from './regions.ts'
 import type { CanvasDoc, CanvasEdge, CanvasNode } from './types.ts'
 
-export interface NodeMeta {
+interface NodeMeta {
   readonly kind?: string
   readonly isGroup: boolean
 }

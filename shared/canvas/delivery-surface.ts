@@ -31,4 +31,5 @@ export function actorDeliverySurfaceOf(node: CanvasNode): ActorDeliverySurface |
   }
 }
 
+/** No caller yet: for whoever writes to a seat and need not know where it runs. */
 export const deliveryTargetFromSurface = ({ bindingId }: ActorDeliverySurface) => ({ bindingId })

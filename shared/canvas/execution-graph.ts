@@ -71,5 +71,6 @@ export const hasBlockerFlag = (node: CanvasNode): boolean => node.devev?.flags?.
 export const isBlockableNode = (node: CanvasNode | undefined): boolean =>
   node !== undefined && roleOfNode(node) === 'actor'
 
+/** No caller yet: for whoever knows the kind of a card, but has not the card. */
 export const seatMayBeBlocked = (seat: { readonly isGroup: boolean; readonly kind?: string }): boolean =>
   resolveSpec(seat)._tag === 'Actor'

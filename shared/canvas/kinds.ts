@@ -19,7 +19,7 @@ export const KindSpecs = {
   timer: { role: 'scheduler', offers: portSet() },
 } as const satisfies { readonly [kind: string]: { readonly role: FactoryRole; readonly offers: PortSet } }
 
-export type WellKnownKind = keyof typeof KindSpecs
+type WellKnownKind = keyof typeof KindSpecs
 type KindOf<Role extends FactoryRole> = {
   [Kind in WellKnownKind]: (typeof KindSpecs)[Kind]['role'] extends Role ? Kind : never
 }[WellKnownKind]
@@ -59,6 +59,7 @@ export const specOfNode = (node: CanvasNode): NodeSpec =>
 
 export const roleOfNode = (node: CanvasNode): FactoryRole => roleOf(specOfNode(node))
 
+/** No caller yet: for whoever takes cards that another program has made. */
 export const isWellKnownKind = (kind: string): kind is WellKnownKind => SPECS.has(kind)
 
 /** Kinds that run on a station host. */

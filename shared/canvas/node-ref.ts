@@ -8,7 +8,7 @@ export const MAX_NODE_ID_BYTES = 512
 
 const NODE_QUERY = 'node='
 
-export type NodeRefErrorCode =
+type NodeRefErrorCode =
   | 'shape'
   | 'scheme'
   | 'authority'

@@ -41,6 +41,7 @@ export function rankStoppageSeeds(doc: CanvasDoc, graph: ExecutionGraph): readon
     .sort((a, b) => b.stops - a.stops || byCodeUnits(a.seedNodeId, b.seedNodeId))
 }
 
+/** No caller yet: for a page that marks what holds others up, without saying how much. */
 export const collectStoppageSeedIds = (doc: CanvasDoc, graph: ExecutionGraph): readonly string[] =>
   sourcesIn(stoppageFlow(doc, graph)).map(({ id }) => id)
 
@@ -70,7 +71,7 @@ const waitingItemsOn = (node: CanvasNode): readonly Task[] =>
       : isAttentionState(state) && claimedBy !== undefined,
   )
 
-export type LeadStaffing = 'unknown' | 'unstaffed' | 'staffed'
+type LeadStaffing = 'unknown' | 'unstaffed' | 'staffed'
 
 export function leadStaffing(
   nodeId: string,

@@ -47,7 +47,7 @@ export interface GroupNode extends NodeBase {
 }
 
 export type NodeSide = 'top' | 'right' | 'bottom' | 'left'
-export type EdgeEnd = 'none' | 'arrow'
+type EdgeEnd = 'none' | 'arrow'
 
 export interface CanvasEdge {
   readonly id: string

@@ -28,7 +28,7 @@ export const portForWorkOp = (op: TargetWorkOp): Port => PortForWorkOp[op]
 export const isTargetWorkOp = (op: string): op is TargetWorkOp => Object.hasOwn(PortForWorkOp, op)
 export const opsForSink = (kind: SinkKind): readonly TargetWorkOp[] => OPS_BY_SINK[kind]
 
-/** Operations without a target need no connection. */
+/** Operations without a target need none. No caller yet: for help that says what an agent can do before it is connected. */
 export const requiresConnection = (op: WorkOpName): boolean => isTargetWorkOp(op)
 
 /** What a node of this kind can be asked to do. */

@@ -115,7 +115,7 @@ export function regionCoMemberIds(doc: CanvasDoc, nodeId: string): readonly stri
   return [...new Set(regions.flat())].filter((id) => id !== nodeId)
 }
 
-export type Visibility = 'connected' | 'region' | 'none'
+type Visibility = 'connected' | 'region' | 'none'
 
 export function visibilityOf(doc: CanvasDoc, callerId: string, targetId: string): Visibility {
   if (areConnected(doc, callerId, targetId)) return 'connected'
@@ -154,6 +154,7 @@ export function summarizeNode(node: CanvasNode): NodeSummary {
   return { id: node.id, ...(kind !== undefined && { kind }), title: summaryTitle(node) }
 }
 
+/** No caller yet: for a page that shows what one agent may do with one card. */
 export const heldGrantsOnEdge = (doc: CanvasDoc, callerId: string, targetId: string): readonly Port[] =>
   heldGrants(canvasDocToCapabilityView(doc), callerId, targetId)
 

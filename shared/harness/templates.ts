@@ -28,7 +28,7 @@ export interface ManagedTerminalTemplate {
 export type InjectionTier = 'A' | 'B'
 
 /** An option that the tool lacks is absent. */
-export interface ArgvSpec {
+interface ArgvSpec {
   readonly binary: string
   /** Words after the program's name, except where a subcommand resumes a session. */
   readonly prefix: readonly string[]
@@ -45,7 +45,7 @@ export interface ArgvSpec {
   readonly profileFlag?: string
 }
 
-export interface CapabilityBadges {
+interface CapabilityBadges {
   readonly effortAtSpawn: boolean
   /** `pin`: the session's id is chosen before the start. */
   readonly sessionId: 'pin' | 'unavailable'
@@ -172,6 +172,7 @@ export function templateFor(harness: HarnessId): ManagedTerminalTemplate {
   return MANAGED_TERMINAL_TEMPLATES[harness]
 }
 
+/** No caller yet: for a page that shows all tools side by side. */
 export function allTemplates(): readonly ManagedTerminalTemplate[] {
   return HARNESS_IDS.map(templateFor)
 }

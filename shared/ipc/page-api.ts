@@ -256,7 +256,7 @@ export interface PauseApi {
 }
 
 /** The page and the window that it stands in. */
-export interface WindowApi {
+interface WindowApi {
   /** The operating system: "darwin" or "linux". */
   readonly platform: string
   /** Says that the page's interface stands. */

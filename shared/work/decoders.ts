@@ -48,14 +48,14 @@ export function storedText(longest: number): Decoder<string> {
 }
 
 export const boundedWorkId = storedText(WORK_PROTOCOL_MAX_ID_CHARS)
-export const workCanvasName = storedText(WORK_PROTOCOL_MAX_CANVAS_NAME_CHARS)
-export const workNodeId = storedText(WORK_PROTOCOL_MAX_NODE_ID_CHARS)
+const workCanvasName = storedText(WORK_PROTOCOL_MAX_CANVAS_NAME_CHARS)
+const workNodeId = storedText(WORK_PROTOCOL_MAX_NODE_ID_CHARS)
 /** A point in time as text to show, never parsed. */
 export const displayTimestamp = storedText(WORK_PROTOCOL_MAX_TIMESTAMP_CHARS)
 
 export const workMetadata = map(json)
-export const workItemKind = oneOf('task', 'request', 'message', 'artifact', 'delivery')
-export const messageRole = oneOf('user', 'agent')
+const workItemKind = oneOf('task', 'request', 'message', 'artifact', 'delivery')
+const messageRole = oneOf('user', 'agent')
 export const taskState = oneOf(
   'submitted',
   'working',
@@ -77,7 +77,7 @@ export const actorRef = record<ActorRef>({
 
 export const workItemRef = record<WorkItemRef>({ kind: workItemKind, itemId: boundedWorkId, sink: sinkRef })
 
-export const taskRef = record<TaskRef>({ kind: oneOf('task'), itemId: boundedWorkId, sink: sinkRef })
+const taskRef = record<TaskRef>({ kind: oneOf('task'), itemId: boundedWorkId, sink: sinkRef })
 
 type PartOf<Kind> = Extract<Part, { kind: Kind }>
 

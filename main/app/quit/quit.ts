@@ -34,8 +34,6 @@ interface Options {
   readonly isQuiescedFailure: (error: unknown) => boolean
 }
 
-export type Quit = ReturnType<typeof createQuit>
-
 /** The ordinary quit, with its question, and the quit by signal, without one. */
 export function createQuit(options: Options) {
   const { arbiter, signalState, teardown, authoring } = options

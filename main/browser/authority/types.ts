@@ -98,11 +98,13 @@ export interface BrowserCapabilityRegistry {
   /** Answers the pages that were really taken. */
   readonly dropTargets: (handle: CapabilityHandle, refs: readonly string[]) => readonly CapabilityTarget[]
   readonly revokeByProfile: (profile: string, reason: 'profile_wipe') => number
+  /** No caller yet: for whoever takes a program all its rights at once. */
   readonly revokePrincipal: (principal: CapabilityPrincipal, reason?: RevocationReason) => number
   readonly reapExpired: () => number
   /** Timers stand still while the machine sleeps. */
   readonly reapAfterResume: () => number
   readonly close: () => number
+  // These two have no caller yet: they are for whoever looks into what agents were allowed.
   readonly stats: () => CapabilityStats
   readonly auditSnapshot: () => readonly CapabilityAuditEvent[]
 }
@@ -153,7 +155,7 @@ export interface IssuedCapability extends CapabilityHandle {
   readonly maxInFlight: number
 }
 
-export type CapabilityPreflight =
+type CapabilityPreflight =
   | { readonly ok: true }
   | { readonly ok: false; readonly denial: 'unauthorized' | 'forbidden' }
 
@@ -162,7 +164,7 @@ export interface CapabilityUse {
   readonly target?: CapabilityUseTarget
 }
 
-export interface CapabilityUseContext {
+interface CapabilityUseContext {
   readonly requestId: string
   readonly expectedPrincipal?: CapabilityPrincipal
 }
@@ -193,7 +195,7 @@ export interface BrowserLease extends CapabilityHandle {
 
 export type LeaseOutcome = 'success' | 'failed' | 'cancelled'
 
-export type RevocationReason = 'operator' | 'job_complete' | 'principal_closed' | 'superseded'
+type RevocationReason = 'operator' | 'job_complete' | 'principal_closed' | 'superseded'
 
 export type CapabilityEnd =
   | 'expired'
@@ -206,7 +208,7 @@ export interface CapabilityTermination extends CapabilityHandle {
   readonly revocationGeneration: number
 }
 
-export interface CapabilityStats {
+interface CapabilityStats {
   readonly closed: boolean
   readonly activeCapabilities: number
   readonly activeLeases: number

@@ -16,7 +16,7 @@ export interface StationFacts {
   readonly installedProjection?: ProjectionReference & { readonly scope: string }
 }
 
-export interface ProjectionReference {
+interface ProjectionReference {
   readonly generation: string
   readonly contentSha256: string
   readonly receivedAt: string

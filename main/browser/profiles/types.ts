@@ -35,6 +35,7 @@ export interface BrowserProfileGate {
   /** Closes the profile for whoever holds the block. */
   readonly begin: (profile: string) => BrowserProfileBlockResult
   readonly commitDeleted: (block: BrowserProfileBlock) => boolean
+  /** No caller yet: for a wipe that is given up before it has begun. */
   readonly cancelBeforeMutation: (block: BrowserProfileBlock) => boolean
   readonly markCreated: (profile: string) => BrowserProfileCreatedResult
 }
@@ -49,11 +50,11 @@ export interface BrowserProfileSnapshot {
 /** Holds a profile closed. Only the very object that the gate gave counts, not a copy. */
 export type BrowserProfileBlock = BrowserProfileSnapshot
 
-export type BrowserProfileBlockResult =
+type BrowserProfileBlockResult =
   | { readonly ok: true; readonly data: BrowserProfileBlock }
   | { readonly ok: false; readonly code: 'invalid' | 'busy' | 'deleted' }
 
-export type BrowserProfileCreatedResult =
+type BrowserProfileCreatedResult =
   | { readonly ok: true; readonly data: BrowserProfileSnapshot }
   | { readonly ok: false; readonly code: 'invalid' | 'busy' }
 
@@ -68,7 +69,7 @@ export interface ProfileSessions {
     | { readonly ok: false; readonly code: BrowserErrorCode }
 }
 
-export interface ProfileQuiescence {
+interface ProfileQuiescence {
   readonly block: BrowserProfileBlock
   /** Settles when the pages are really gone. */
   readonly completion: Promise<

@@ -6,7 +6,7 @@ import type { StationIdentity } from '../profiles/types.ts'
 import type { BrowserViewAdapter } from '../types.ts'
 import { PageTrial } from './page-trial.ts'
 
-export type ComponentState = 'ready' | 'failed' | 'unsupported'
+type ComponentState = 'ready' | 'failed' | 'unsupported'
 
 /** Whether agents could drive a page on this machine, part by part. */
 export interface BrowserReadinessReceipt {

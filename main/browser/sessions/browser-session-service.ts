@@ -39,7 +39,7 @@ import { Stops } from './stops.ts'
 import { shuttingDown, UiAdmission, type UiOperation } from './ui-admission.ts'
 import { ViewTeardowns, type ViewWitness, whenViewsAreGone } from './view-teardowns.ts'
 
-export interface QuiescenceSummary {
+interface QuiescenceSummary {
   readonly pendingOpensInvalidated: number
   readonly sessionsDestroyed: number
   readonly viewsDestroyed: number

@@ -23,7 +23,7 @@ export const refuse = (code: BrowserErrorCode, message: string): BrowserFailure 
   message,
 })
 
-export function refusalOf(error: unknown): BrowserFailure {
+function refusalOf(error: unknown): BrowserFailure {
   if (error instanceof BrowserOperationFailure) return refuse(error.code, error.message)
   return refusalOf(new BrowserOperationFailure('failed', messageOf(error)))
 }

@@ -5,7 +5,7 @@ import type { BrowserExactOriginGrant } from '../types.ts'
 import { isUtf8WithinLimit } from '../utf8.ts'
 import { isAllowedByBrowserExactOriginGrant } from './origins.ts'
 
-export type BlockedNavigation = BrowserTargetDenial | 'origin_mismatch'
+type BlockedNavigation = BrowserTargetDenial | 'origin_mismatch'
 
 const hardened = new WeakSet<Partition>()
 

@@ -12,7 +12,7 @@ import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import { isVersion } from '../version.ts'
 
 export const LINUX_RELEASE_MAX_FILES = 64
-export const LINUX_RELEASE_MAX_FILE_BYTES = 2 * 1024 ** 3
+const LINUX_RELEASE_MAX_FILE_BYTES = 2 * 1024 ** 3
 export const LINUX_RELEASE_MAX_TOTAL_BYTES = 3 * 1024 ** 3
 
 export interface ReleaseTarget {

@@ -50,7 +50,7 @@ export type StationApiPeer =
   | { readonly kind: 'command-center-route' }
   | { readonly kind: 'enrolled-remote'; readonly installationId: InstallationId }
 
-export interface ReportIntegration {
+interface ReportIntegration {
   readonly accepted: number
   readonly idempotent: number
   readonly rejected: number

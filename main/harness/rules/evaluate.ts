@@ -18,7 +18,7 @@ export interface SeatEvaluation {
   readonly field?: string
 }
 
-export const UNREAD_SCREEN = 'unread_screen'
+const UNREAD_SCREEN = 'unread_screen'
 export const UNKNOWN_HARNESS_REASON = 'unknown_harness'
 
 export const PACKS: { readonly [Id in HarnessId]: ScreenRulePack } = {

@@ -7,7 +7,7 @@ import { Subscribers } from '../../base/subscribers.ts'
 import { questionOn } from './question.ts'
 
 /** An agent that goes on waiting for the operator says so again, but not more often than this. */
-export const REPEAT_MS = 800
+const REPEAT_MS = 800
 /** A screen that nobody can read and that does not change for so long needs the operator. Some tools start slowly. */
 export const STANDS_STILL_MS = 30_000
 /** So does text that somebody has left in the field for prompts. */

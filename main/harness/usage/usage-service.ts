@@ -6,7 +6,7 @@ import { UsageCache } from './usage-cache.ts'
 import { hasQuotas } from './usage-source.ts'
 import type { UsageSource } from './usage-source.ts'
 
-export const USAGE_POLL_INTERVAL_MS = 300_000
+const USAGE_POLL_INTERVAL_MS = 300_000
 
 export interface UsageDoctorItem {
   readonly id: 'usage'

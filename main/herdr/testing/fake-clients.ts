@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream'
 import type { AppProcessExit } from '../../process/leases.ts'
 import type { HerdrCloseReceipt, HerdrSpawner } from '../types.ts'
 
-export type FakeClient = ReturnType<typeof fakeClient>
+type FakeClient = ReturnType<typeof fakeClient>
 
 /** Clients that end when they are told to, unless they are stubborn. */
 export function fakeClients() {

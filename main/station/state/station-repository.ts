@@ -91,14 +91,14 @@ export interface StationFacts {
   readonly peerAcknowledgedThrough: readonly PeerAcknowledgement[]
 }
 
-export interface PeerCursors {
+interface PeerCursors {
   /** The routes of the peer. */
   readonly received: readonly RouteCursor[]
   /** The routes of this installation. */
   readonly acknowledged: readonly RouteCursor[]
 }
 
-export interface PeerAcknowledgement {
+interface PeerAcknowledgement {
   readonly peerInstallationId: InstallationId
   readonly acknowledgement: RouteCursor
 }

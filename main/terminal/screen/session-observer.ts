@@ -26,7 +26,7 @@ export interface ObserverOptions {
 
 export type SnapshotListener = (snapshot: ScreenSnapshot) => void
 
-export const DEFAULT_SCROLLBACK = 50_000
+const DEFAULT_SCROLLBACK = 50_000
 /** The page's terminals keep that many scrolled lines. */
 const DRAWN_SCROLLBACK = 10_000
 export const DEFAULT_UNICODE = '6'

@@ -49,6 +49,7 @@ export class TerminalObserverPlane {
     return this.#listeners.add(listener)
   }
 
+  /** No caller yet: for a process that goes on without terminals. */
   disposeAll(): void {
     for (const observer of this.#observers.values()) observer.dispose()
     this.#observers.clear()

@@ -7,7 +7,7 @@ import type { CanvasNode, DevevHerdr, DevevTerminalLaunch, HarnessId } from '../
 /** The live terminal that a node stands for. */
 export type TerminalBinding = HerdrBinding | NativeBinding
 
-export interface HerdrBinding {
+interface HerdrBinding {
   readonly kind: 'herdr'
   readonly hostId: string
   readonly herdr: DevevHerdr

@@ -32,7 +32,7 @@ function focusNearest(gone: CanvasNode): void {
 }
 
 /** A region only where there is no card. */
-export function nearestNode(to: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
+function nearestNode(to: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
   const cards = nodes.filter(({ type }) => type !== 'group')
   const distance = (node: CanvasNode) =>
     Math.hypot(node.x + node.width / 2 - to.x - to.width / 2, node.y + node.height / 2 - to.y - to.height / 2)

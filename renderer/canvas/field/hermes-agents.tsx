@@ -14,7 +14,7 @@ const NAMES_SHOWN = 4
 /** What the entry of the palette is going to add, as far as the agents are known. */
 export const HermesAgentsToAdd = () => usePageState(({ doc, snapshots }) => agentsToAdd(doc, snapshots))
 
-export function agentsToAdd(doc: CanvasDoc, snapshots: SnapshotState): string {
+function agentsToAdd(doc: CanvasDoc, snapshots: SnapshotState): string {
   const added = mergePortfolioInto(doc, snapshots).nodes.slice(doc.nodes.length)
   if (added.length > 0) {
     const names = added.slice(0, NAMES_SHOWN).map((node) => nodeTitle(node).replace(' · ', ' on '))

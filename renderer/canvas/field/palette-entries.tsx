@@ -66,7 +66,7 @@ const entry = (
   kind: string | undefined = key,
 ): PaletteEntry => ({ key, label, sub, icon, name, group: paletteGroupFor(kind, key === 'group'), add })
 
-export const PALETTE_ENTRIES: readonly PaletteEntry[] = [
+const PALETTE_ENTRIES: readonly PaletteEntry[] = [
   ...agents,
   {
     ...entry(

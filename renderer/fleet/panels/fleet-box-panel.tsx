@@ -147,7 +147,7 @@ function Progress({ box }: { box: BoxResourceRow | undefined }) {
   )
 }
 
-export function stepOf(box: BoxResourceRow | undefined): string {
+function stepOf(box: BoxResourceRow | undefined): string {
   if (!box) return 'Asking Box for a machine…'
   const { boxId, state, sshPreparedAt } = box
   if (state === 'provisioning') return `${boxId} is created. Waiting until it runs…`

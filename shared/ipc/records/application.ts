@@ -34,7 +34,7 @@ export interface SelectedFolder {
   readonly entries: readonly DirectoryEntry[]
 }
 
-export interface LoginItemState {
+interface LoginItemState {
   readonly openAtLogin: boolean
   readonly openAsHidden: boolean
   readonly wasOpenedAtLogin: boolean

@@ -9,7 +9,7 @@ export interface CanvasSummary {
   readonly damaged?: 'whole before' | 'in parts'
 }
 
-export interface CanvasVersion {
+interface CanvasVersion {
   /** SHA-256 of the stored document. It does not move when only work changes. */
   readonly revision: string
   /** Count of the canvas's work events, in decimal. */

@@ -48,7 +48,7 @@ export function Connectivity({ hostId, probe }: { hostId: string; probe: FleetPr
   )
 }
 
-export function protocolFacts(protocol: StationProtocolObservation): readonly Fact[] {
+function protocolFacts(protocol: StationProtocolObservation): readonly Fact[] {
   const { compatibility, negotiatedProtocol, legacy, local, peer } = protocol
   const agreed = `${negotiatedProtocol} · ${compatibility}${legacy ? ' · legacy' : ''}`
   return [
