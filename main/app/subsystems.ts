@@ -29,7 +29,10 @@ import { CHECK_ORDER, END_ORDER, inOrder, START_ORDER } from '../base/order.ts'
 import { assessLiveWork } from './quit/live-work.ts'
 import { type OpenSubsystem, type Shell, TheApplication } from '../base/subsystem.ts'
 
-/** All parts of the application. In which order they start and end is said in `order.ts`. */
+/**
+ * All parts of the application, each below those that stand on its services. In which order their steps run at the start
+ * and at the end is said in `base/order.ts`.
+ */
 const subsystems = [
   state,
   processes,
