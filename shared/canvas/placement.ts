@@ -9,7 +9,7 @@ export interface NodePlacement {
   readonly assignment: string
 }
 
-export interface PlacementTopology {
+interface PlacementTopology {
   /** The host that counts as the Ruvoded Center. */
   readonly commandCenterHostId: string
 }

@@ -120,7 +120,7 @@ export function deriveMember(
   }
 }
 
-export interface SurfaceContribution {
+interface SurfaceContribution {
   readonly blocked: boolean
   readonly attention: boolean
   readonly working: boolean

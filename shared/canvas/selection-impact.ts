@@ -84,7 +84,7 @@ export interface WaitingOnPath {
   readonly seedNodeId?: string
 }
 
-export interface WaitingOnHop {
+interface WaitingOnHop {
   readonly nodeId: string
   readonly reasons: readonly BlockReason[]
   readonly role: 'blocked' | 'seed' | 'generator' | 'apex'

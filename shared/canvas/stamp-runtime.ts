@@ -10,7 +10,10 @@ import type {
 /** Of one sink: an agent may publish without end. */
 const MOST_STAMPS = 100
 
-/** The stamps and approvals of all canvases, for as long as the process lives. */
+/**
+ * The stamps and approvals of all canvases, for as long as the process lives. Only stamps are recorded so far: approvals
+ * and the views are for a page where the operator approves a step and sees what is proved.
+ */
 export class StampRuntime {
   readonly #stamps = new Map<string, Map<string, readonly ProofStamp[]>>()
   readonly #approvals = new Map<string, Map<string, Approval>>()

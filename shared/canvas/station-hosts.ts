@@ -2,6 +2,7 @@ import { STATION_ROLES } from '../settings/types.ts'
 import { isExecutableNode, nodeKind } from './kinds.ts'
 import type { CanvasDoc, CanvasNode, StationRole } from './types.ts'
 
+/** No caller yet: for whoever gets a role as text. */
 export const isStationRole = (value: unknown): value is StationRole =>
   (STATION_ROLES as readonly unknown[]).includes(value)
 
