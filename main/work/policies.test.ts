@@ -211,3 +211,24 @@ it('lets an agent ask again only when some of its hundred questions are answered
   expect(ask(asked[0]!, 'tester').task.state).toBe('input-required')
   expect(ask(task('0', 'completed', 'coder')).task.state).toBe('input-required')
 })
+
+it('lets an agent ask and add no more once its open questions are longer than anybody reads', () => {
+  const parts = [{ kind: 'text', text: 'x'.repeat(200_000) }] as const
+  const long = (index: number): Task => {
+    const question = task(`${index}`, 'input-required', 'coder')
+    return { ...question, history: [{ ...question.history[0]!, parts }] }
+  }
+  const ask = (count: number, raiser = 'coder') => {
+    const doc = canvas([
+      inbox(
+        'requests',
+        Array.from({ length: count }, (_, index) => long(index)),
+      ),
+    ])
+    const place = [doc, 'factory', 'requests'] as const
+    policies.workMessageAppend(...place, '0', later('m'))
+    return policies.workRequestCreate(...place, 'May I?', undefined, counting(), seatOf(raiser))
+  }
+  expect(ask(4).task.state).toBe('input-required')
+  expect(() => ask(5)).toThrow(expect.objectContaining({ code: 'too_many_questions' }))
+})

@@ -11,7 +11,15 @@ import {
   isAttentionState,
   isTerminalTaskState,
 } from '../../shared/work/task-states.ts'
-import type { ActorRef, Artifact, Message, WorkMetadata, Task, TaskState } from '../../shared/work/types.ts'
+import type {
+  ActorRef,
+  ActorSeatId,
+  Artifact,
+  Message,
+  WorkMetadata,
+  Task,
+  TaskState,
+} from '../../shared/work/types.ts'
 
 // Each operation on work is first tried against the canvas as it stands: a policy builds the item that the
 // operation adds or changes, or says what is wrong. It changes nothing.
@@ -131,7 +139,12 @@ export function workMessageAppend(
   const node = requireNode(doc, nodeId)
   if (taskId) {
     const kind = requireSink(node, ['task', 'requests'])
-    patchTaskInList(kind === 'task' ? tasksOf(node) : requestsOf(node), taskId, (current) => current)
+    const { claimedBy } = patchTaskInList(
+      kind === 'task' ? tasksOf(node) : requestsOf(node),
+      taskId,
+      (current) => current,
+    )
+    if (kind === 'requests') requireReadable(openQuestionsOf(doc, claimedBy))
   } else {
     requireMessageInbox(node)
   }
@@ -141,6 +154,16 @@ export function workMessageAppend(
 
 /** The operator answers no more in a day, and an agent that asks in a loop would fill the canvas. */
 const MOST_OPEN_QUESTIONS = 100
+const MOST_OPEN_CHARACTERS = 1_000_000
+
+const openQuestionsOf = (doc: CanvasDoc, seatId: ActorSeatId | undefined): readonly Task[] =>
+  doc.nodes.flatMap(requestsOf).filter((one) => one.claimedBy === seatId && isAttentionState(one.state))
+
+/** Canvases hold open questions in full. */
+function requireReadable(open: readonly Task[]): void {
+  if (JSON.stringify(open).length <= MOST_OPEN_CHARACTERS) return
+  refuse('too_many_questions', 'your questions that wait for the operator are longer than he can read')
+}
 
 export function workRequestCreate(
   doc: CanvasDoc,
@@ -156,12 +179,11 @@ export function workRequestCreate(
   const text = requireText(brief, 'brief')
   rejectRetiredClaimMetadata(metadata)
   const claimedBy = raisedBy.seatId
-  const open = doc.nodes
-    .flatMap(requestsOf)
-    .filter((request) => request.claimedBy === claimedBy && isAttentionState(request.state))
+  const open = openQuestionsOf(doc, claimedBy)
   if (open.length >= MOST_OPEN_QUESTIONS) {
     refuse('too_many_questions', `${open.length} of your questions wait for the operator already`)
   }
+  requireReadable(open)
   const id = ids.id()
   const message = makeUserMessage(threadMessage(doc, canvasName, nodeId, id, text, ids))
   return { task: { id, state: 'input-required', claimedBy, history: [message], ...notes(metadata, reason) } }
