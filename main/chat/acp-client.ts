@@ -1,5 +1,6 @@
 import { finished } from 'node:stream/promises'
 import { parseForeignJson } from '../../shared/foreign-json.ts'
+import { ByteLines } from '../base/byte-lines.ts'
 import { inTime, within } from '../base/deadlines.ts'
 import { refusalText } from './acp-answers.ts'
 import type { AppProcessExit } from '../process/index.ts'
@@ -76,7 +77,7 @@ export class AcpClient {
   #isClosed = false
   #hasEnded = false
   #isHeld = false
-  #rest = ''
+  #lines = new ByteLines()
   /** What it wrote last beside the protocol. */
   #complaint = ''
   #teardown: Promise<TeardownReceipt> | undefined
@@ -87,7 +88,7 @@ export class AcpClient {
     const { stdin, stdout, stderr, onError, onExit, onClose } = child.io
     const outputEnd = finished(stdout, { writable: false })
     outputEnd.catch(() => {})
-    stdout.setEncoding('utf8').on('data', (text: string) => this.#read(text))
+    stdout.on('data', (chunk: Buffer) => this.#read(chunk))
     stderr.setEncoding('utf8').on('data', (text: string) => {
       for (const line of text.split('\n')) {
         if (line.trim() === '') continue
@@ -178,21 +179,16 @@ export class AcpClient {
     }
   }
 
-  #read(text: string): void {
+  #read(chunk: Buffer): void {
     if (this.#isClosed) return
-    const lines = text.split('\n')
-    lines[0] = this.#rest + lines[0]!
-    this.#rest = lines.pop()!
-    for (const line of lines) {
+    for (const bytes of this.#lines.take(chunk)) {
       if (this.#isClosed) return
-      // No character takes more than three bytes for each of its units.
-      const isShort = line.length * 3 <= MAX_INBOUND_FRAME_BYTES
-      if (!isShort && Buffer.byteLength(line) > MAX_INBOUND_FRAME_BYTES) return this.#fail(TOO_LONG)
+      if (bytes.length > MAX_INBOUND_FRAME_BYTES) return this.#fail(TOO_LONG)
+      const line = bytes.toString()
       const message = parseMessage(line)
       if (message) this.#take(message, line.length)
     }
-    // Counted anew for each piece, its bytes would take longer than the message.
-    if (this.#rest.length > MAX_INBOUND_FRAME_BYTES) this.#fail(TOO_LONG)
+    if (this.#lines.openBytes > MAX_INBOUND_FRAME_BYTES) this.#fail(TOO_LONG)
   }
 
   #take({ id, method, params, result, error }: RpcMessage, length: number): void {
@@ -241,7 +237,7 @@ export class AcpClient {
     // A program whose output nobody reads may never end.
     this.hold(false)
     this.#isClosed = true
-    this.#rest = ''
+    this.#lines = new ByteLines()
     for (const { reject } of this.#pending.values()) reject(new Error(reason))
     this.#pending.clear()
     return (this.#teardown ??= this.#tearDown())

@@ -1,4 +1,4 @@
-/** Cuts what arrives over a socket into lines. */
+/** Cuts text into lines. Its limit is one of characters, as the two sides have agreed, and not of bytes. */
 export class LineReader {
   readonly #limit: number
   #rest = ''
