@@ -64,7 +64,7 @@ test('an agent opens its page, works in it, and follows it wherever it goes', as
   expect(view!.isDestroyed).toBe(true)
 })
 
-test('an agent that calls twice at once is asked to call again', async () => {
+test('an agent that calls many times at once is asked to call again', async () => {
   const { browser, refused, views } = await openSeat()
   await browser('open', '--target', 'shop')
   const answer = Promise.withResolvers<{ __orlendEval: 1; status: 'ok'; json: string }>()
@@ -73,11 +73,13 @@ test('an agent that calls twice at once is asked to call again', async () => {
   const code = ['--target', 'shop', '--code', 'x']
   const first = browser('eval', ...code)
   await expect.poll(() => evaluate).toHaveBeenCalled()
-  expect(await refused('eval', ...code)).toEqual({
+  const others = await Promise.all(Array.from({ length: 40 }, () => refused('eval', ...code)))
+  const busy = {
     type: 'PageError',
     message: 'the page is busy with another call',
     next_step: 'call again in a moment',
-  })
+  }
+  expect(others).toEqual(others.map(() => busy))
   answer.resolve({ __orlendEval: 1, status: 'ok', json: '1' })
   expect(await first).toEqual({ result: 1 })
 })
