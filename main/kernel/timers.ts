@@ -1,21 +1,14 @@
 import { Effect } from 'effect'
 import { isNodeEligibleOnStation, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { type Factory, namespacedKey } from './factory.ts'
 import { intervalMillisecondsOf } from './interval-timer.ts'
-import type { PulseKind } from './pulses.ts'
+import type { Pulses } from './pulses.ts'
 import type { SchedulerRepository } from './scheduler.ts'
 
 interface Options {
   readonly factory: Factory
   readonly scheduler: SchedulerRepository['Service']
-  readonly fire: (
-    canvasName: string,
-    doc: CanvasDoc,
-    nodeId: string,
-    kind: PulseKind,
-    summary: string,
-  ) => void
+  readonly fire: Pulses['fire']
 }
 
 /** Fire in their interval, also over restarts and while the machine slept: then once for all that was missed. */

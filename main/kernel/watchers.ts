@@ -1,10 +1,10 @@
 import { findFreshEntity } from '../../shared/canvas/snapshots.ts'
 import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
-import type { CanvasDoc, DevevWatch } from '../../shared/canvas/types.ts'
+import type { DevevWatch } from '../../shared/canvas/types.ts'
 import type { SnapshotState, WatcherRuntime } from '../../shared/ipc/records/factory.ts'
 import { type Factory, namespacedKey } from './factory.ts'
 import { evaluateGlyphsDone, evaluateGlyphsEnteredState, type Glyph, type GlyphIndex } from './glyphs.ts'
-import type { PulseKind } from './pulses.ts'
+import type { Pulses } from './pulses.ts'
 
 export type WatcherEvaluation = Pick<WatcherRuntime, 'status' | 'detail'>
 
@@ -13,13 +13,7 @@ const MAX_CONCURRENT_GLYPH_FETCHES = 4
 
 interface Options {
   readonly factory: Factory
-  readonly fire: (
-    canvasName: string,
-    doc: CanvasDoc,
-    nodeId: string,
-    kind: PulseKind,
-    summary: string,
-  ) => void
+  readonly fire: Pulses['fire']
   /** Answers nothing for a project that it does not know. */
   readonly fetchGlyphs?: (project: string) => Promise<readonly Glyph[] | undefined>
 }
