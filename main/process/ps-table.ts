@@ -8,6 +8,8 @@ const PS_CANDIDATES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
 }
 const PS_ARGS = ['-axo', 'pid=,pgid=,sess=,lstart=']
 const PS_TIMEOUT_MS = 500
+/** Nobody waits for this one but a quit, which would leave running what it does not know. */
+const PS_ASIDE_TIMEOUT_MS = 2000
 const PS_MAX_BUFFER = 16 * 1024 * 1024
 
 const NUMBER = '(0|[1-9]\\d*)'
@@ -74,16 +76,16 @@ function runPsAside(args: readonly string[]): Promise<PsAnswer> {
   const command = resolveSystemPs()
   return new Promise((resolve) => {
     if (!command) return resolve(NO_ANSWER)
-    execFile(command, args, psOptions(), (error, stdout, stderr) =>
+    execFile(command, args, psOptions(PS_ASIDE_TIMEOUT_MS), (error, stdout, stderr) =>
       resolve(error ? NO_ANSWER : { status: 0, stdout, stderr }),
     )
   })
 }
 
 /** A fixed time zone and language: a change of the user's must not make a live process look like a new one. */
-function psOptions() {
+function psOptions(timeout = PS_TIMEOUT_MS) {
   const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' }
-  return { env, timeout: PS_TIMEOUT_MS, maxBuffer: PS_MAX_BUFFER, encoding: 'utf8' } as const
+  return { env, timeout, maxBuffer: PS_MAX_BUFFER, encoding: 'utf8' } as const
 }
 
 /** Never looked up in PATH, where anybody could put another one. */
