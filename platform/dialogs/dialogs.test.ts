@@ -165,7 +165,7 @@ test('on macOS every text is an argument, and the answer is the index of its lab
     input: 'written',
   })
   expect(calls[0]).toEqual(['warning', '" & quit & "', 'It stops.', 'Cancel', 'Quit'])
-  expect(calls.at(-1)).toEqual(['Work is under way.', 'It stops.', 'first', 'Cancel', 'Quit'])
+  expect(calls.at(-1)).toEqual(['warning', 'Work is under way.', 'It stops.', 'first', 'Cancel', 'Quit'])
 })
 
 test('a test run’s answers are read anew for each dialog, and what was asked is kept', async () => {

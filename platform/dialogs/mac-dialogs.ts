@@ -17,8 +17,8 @@ end run`
 /** An alert has no line to write in. The first line of the answer is the button, the rest what was written. */
 const INPUT = `on run argv
   activate
-  set labels to items 4 thru -1 of argv
-  set answer to display dialog item 1 of argv & return & return & item 2 of argv default answer item 3 of argv buttons labels default button LABEL
+  set labels to items 5 thru -1 of argv
+  set answer to display dialog item 2 of argv & return & return & item 3 of argv default answer item 4 of argv buttons labels default button LABEL
   return button returned of answer & linefeed & text returned of answer
 end run`
 
@@ -46,13 +46,10 @@ end run`
 export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
   return {
     async messageBox(_, { type, message, detail = '', input, buttons, defaultId, cancelId }, signal) {
-      const [script, args] =
-        input === undefined ? [MESSAGE, [type, message, detail]] : [INPUT, [message, detail, input]]
-      const answer = await run(
-        script.replaceAll('LABEL', String(defaultId + 1)),
-        [...args, ...buttons],
-        signal,
-      )
+      const script = input === undefined ? MESSAGE : INPUT
+      // A word of our own comes first: a site's name may begin with "-", and would be taken for an option.
+      const args = [type, message, detail, ...(input === undefined ? [] : [input]), ...buttons]
+      const answer = await run(script.replaceAll('LABEL', String(defaultId + 1)), args, signal)
       if (answer === undefined) return { response: cancelId }
       const [label, ...written] = answer.split('\n')
       const response = Math.max(buttons.indexOf(label!), 0)
