@@ -4,6 +4,7 @@ import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { killWithHelpers } from '../browser/profile.ts'
 import { isAlive } from '../testing/desktop.ts'
 
 async function start(folder: string, ...args: string[]) {
@@ -32,7 +33,10 @@ function openFolder(): string {
 }
 
 /** It ends by itself when its application does, unless its page keeps it busy. */
-const hang = (browser: number) => process.kill(browser, 'SIGSTOP')
+function hang(browser: number): void {
+  process.kill(browser, 'SIGSTOP')
+  onTestFinished(() => killWithHelpers(browser))
+}
 
 test('a browser that hangs ends with its application, also when that is forced to', async () => {
   const folder = openFolder()
@@ -54,5 +58,4 @@ test('the next start ends what a killed application has left, and nothing of ano
   await start(folder, '--empty')
   await expect.poll(() => isAlive(browser), { timeout: 20_000 }).toBe(false)
   expect(isAlive(foreign)).toBe(true)
-  process.kill(foreign, 'SIGKILL')
 })
