@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import { SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
+import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/idle-reasons.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
@@ -431,6 +431,19 @@ describe('a service that fails', () => {
     await done(plant.work.workTaskTransition('factory', 'todo', id, 'completed'))
     await pass(1000)
     expect(plant.prompts()).toHaveLength(3)
+  })
+
+  test('is tried as planned although the operator has typed something, and taken it away again', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await fail()
+    await plant.turn('b-w1', 'attention', UNSENT_TEXT)
+    await pass(20)
+    expect(plant.prompts()).toHaveLength(1)
+    await fail()
+    await pass(10)
+    expect(plant.prompts()).toHaveLength(2)
   })
 
   test('leaves new tasks to other agents, as long as there are free ones', async () => {

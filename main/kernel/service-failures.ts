@@ -1,4 +1,4 @@
-import { SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
+import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/idle-reasons.ts'
 import type { SeatNow } from '../../shared/ipc/records/terminal.ts'
 
 const FIRST_WAIT_MS = 30_000
@@ -31,9 +31,11 @@ export class ServiceFailures {
   }
 
   hear({ bindingId, state, reason }: Pick<SeatNow, 'bindingId' | 'state' | 'reason'>): void {
+    // Text in the field covers the failure.
+    if (reason === UNSENT_TEXT) return
     const last = this.#failures.get(bindingId)
     if (state === 'idle' && reason === SERVICE_FAILED) {
-      // Text in the field covers the failure for a moment. It is a new one only after another turn.
+      // It is a new one only after another turn.
       if (!last || last.turnAt !== undefined) this.#add(bindingId, last)
     } else if (state === 'idle') {
       // The line that tells of the failure may still come.

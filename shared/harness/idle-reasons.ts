@@ -4,3 +4,5 @@
 export const SERVICE_FAILED = 'rule:service_failed'
 /** A command runs in the background, and the agent goes on by itself when that ends. */
 export const AWAITS_COMMAND = 'rule:awaits_command'
+/** This one waits for the operator: his text stands in its field, whatever it was at before. */
+export const UNSENT_TEXT = 'unsent_text'

@@ -1,4 +1,4 @@
-import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/idle-reasons.ts'
 import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { evaluate } from '../rules/evaluate.ts'
 import type { SeatEvaluation } from '../rules/evaluate.ts'
@@ -107,7 +107,7 @@ export class SeatStateMachine {
     slot.unreadSince = undefined
     if (field && slot.standing?.text === field) return
     this.#publishChange(bindingId, slot, { state, reason, confidence: 'high', field }, wasCovered)
-    if (field) return this.#watch(bindingId, slot, field, 'unsent_text', LEFT_TEXT_MS)
+    if (field) return this.#watch(bindingId, slot, field, UNSENT_TEXT, LEFT_TEXT_MS)
     clearTimeout(slot.standing?.timer)
     slot.standing = undefined
   }

@@ -1,5 +1,5 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
-import { SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
+import { SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/idle-reasons.ts'
 import { findHostById } from '../../hosts/index.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
 import { agentsOn, seatsWithWork } from './canvas-work.ts'
@@ -88,7 +88,7 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
     what: 'gets no answer from its service',
     todo: `${LOOK} Key or credit may be gone.`,
   },
-  unsent_text: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
+  [UNSENT_TEXT]: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
   stands_still: { what: 'shows something that only you can read', todo: LOOK },
   'prompt-stalled': { what: 'did not take what it was told', todo: LOOK },
   'write-failed': { what: 'did not take what it was told', todo: LOOK },
