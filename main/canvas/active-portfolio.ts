@@ -7,7 +7,7 @@ import { installationId } from '../../shared/work/decoders.ts'
 import { decode, matching } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
-import { selectStationConfiguration } from '../state/index.ts'
+import { selectInstallationId, selectStationConfiguration } from '../state/index.ts'
 import type { StateReader } from '../state/index.ts'
 import { actorRefsFromSeats } from './actor-seats.ts'
 import type { Topology } from './actor-seats.ts'
@@ -53,7 +53,6 @@ export function intentWitnessFromSnapshot({
   return { generation, contentSha256: intentSha256 }
 }
 
-const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'
 const SELECT_TARGETS = `SELECT host_id AS hostId, station_installation_id AS id
   FROM station_fleet_targets WHERE retired_at IS NULL ORDER BY host_id`
 const SELECT_PROJECTION_HEAD = `SELECT generation, content_sha256 AS contentSha256
@@ -80,11 +79,11 @@ export function readCommandCenterTopology(db: StateReader): Topology {
 
   const configuration = stationConfiguration(db)
   if (configuration?.role === 'command-center') {
-    const installation = db.get<{ id: string }>(SELECT_INSTALLATION)
+    const installation = selectInstallationId(db)
     if (!installation) {
       throw new CanvasError('Ruvoded Center configuration exists without a local installation identity')
     }
-    bind(configuration.hostId, decoded(installationId, installation.id))
+    bind(configuration.hostId, decoded(installationId, installation))
   }
   for (const target of db.all<{ hostId: string; id: string }>(SELECT_TARGETS)) {
     bind(decoded(hostId, target.hostId), decoded(installationId, target.id))

@@ -1,3 +1,4 @@
+import { STATION_HOST_ID_PATTERN } from '../../shared/canvas/station-hosts.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
 
 /** An agent's key is its host and its profile there, joined by a colon. */
@@ -6,14 +7,13 @@ export interface AgentTarget {
   readonly profile: string
 }
 
-const HOST = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
 const PROFILE = /^[A-Za-z0-9_-]+$/
 
 /** Nothing for a text that is no agent key. */
 export function parseAgentKey(key: string): AgentTarget | undefined {
   const colon = key.indexOf(':')
   const target = { host: key.slice(0, Math.max(colon, 0)), profile: key.slice(colon + 1) }
-  return HOST.test(target.host) && isHermesProfileName(target.profile) ? target : undefined
+  return STATION_HOST_ID_PATTERN.test(target.host) && isHermesProfileName(target.profile) ? target : undefined
 }
 
 export const isHermesProfileName = (value: string): boolean => PROFILE.test(value)

@@ -15,7 +15,11 @@ export type { SettingsServiceShape } from './settings-service.ts'
 export { StateEngine, StateEngineError, makeStateEngineLive } from './state-engine.ts'
 export type { StateEngineShape, StateReader, StateRow, StateValue, StateWriter } from './state-engine.ts'
 export { relocateStateDatabase, stateDatabasePath } from './state-path.ts'
-export { selectStationConfiguration, writeStationConfiguration } from './station-configuration.ts'
+export {
+  selectInstallationId,
+  selectStationConfiguration,
+  writeStationConfiguration,
+} from './station-configuration.ts'
 export type {
   RemoteConfiguration,
   StationConfiguration,

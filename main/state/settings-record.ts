@@ -3,18 +3,15 @@ import {
   BROWSER_MAX_VISIBLE_SURFACES_HARD,
   BROWSER_MAX_WARM_SESSIONS_HARD,
   isCanvasPreference,
-  isStationHostId,
   PULSE_LOG_RETENTION,
 } from '../../shared/settings/bounds.ts'
 import { SETTINGS_VERSION, STATION_ROLES } from '../../shared/settings/types.ts'
 import type { Settings, SettingsErrorCode, SettingsPatch, StationPatch } from '../../shared/settings/types.ts'
 import { SettingsError } from './settings-error.ts'
+import { hostId } from './station-configuration.ts'
 
 const between = (minimum: number, maximum: number) => Schema.Int.check(Schema.isBetween({ minimum, maximum }))
 const volume = Schema.Finite.check(Schema.isBetween({ minimum: 0, maximum: 1 }))
-const hostId = Schema.String.check(
-  Schema.makeFilter(isStationHostId, { expected: 'letters, digits, “.”, “_” and “-”, at most 64' }),
-)
 
 const AppearanceSettings = Schema.Struct({
   theme: Schema.Literals(['deep-field', 'system']),

@@ -28,7 +28,7 @@ export interface StoredStationConfiguration {
   readonly configuredAt: string
 }
 
-const hostId = Schema.String.check(
+export const hostId = Schema.String.check(
   Schema.makeFilter(isStationHostId, { expected: 'letters, digits, “.”, “_” and “-”, at most 64' }),
 )
 const decode = Schema.decodeUnknownResult(
@@ -47,6 +47,12 @@ const decode = Schema.decodeUnknownResult(
     }),
   ]),
 )
+
+/** Nothing before the first start has given this installation its id. */
+export const selectInstallationId = (db: StateReader): InstallationId | undefined =>
+  db.get<{ readonly id: InstallationId }>(
+    'SELECT installation_id AS id FROM station_installation WHERE singleton = 1',
+  )?.id
 
 export function selectStationConfiguration(db: StateReader): StoredStationConfiguration | undefined {
   const row = db.get<{ readonly supervised: number; readonly configuredAt: string }>(

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
-import { StateEngine } from '../state/index.ts'
+import { StateEngine, selectInstallationId } from '../state/index.ts'
 
 /** Gives this installation the identity under which other stations know it: once, and for good. */
 export const ensureInstallation = Effect.flatMap(StateEngine, (state) =>
   state
     .transaction('station.ensure-installation', (db) => {
-      const known = db.get<{ readonly id: string }>(SELECT_INSTALLATION)
-      if (known !== undefined) return known.id
+      const known = selectInstallationId(db)
+      if (known !== undefined) return known
       const [id, now] = [randomUUID(), new Date().toISOString()]
       db.run('INSERT INTO station_known_installations (installation_id, registered_at) VALUES (?, ?)', [
         id,
@@ -21,5 +21,3 @@ export const ensureInstallation = Effect.flatMap(StateEngine, (state) =>
     })
     .pipe(Effect.tap(state.flush)),
 )
-
-const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'

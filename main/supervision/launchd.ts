@@ -1,12 +1,12 @@
+import { BUNDLE_LABEL } from '../base/product.ts'
 import { runTool } from './run-tool.ts'
 import type { StationSupervisorObservation, StationSupervisor } from './supervisor.ts'
 
 const LAUNCHCTL = '/bin/launchctl'
-const LABEL = 'brannoc.orlendcommand'
 const NO_SUCH_SERVICE = 113
 
 export function createDarwinStationSupervisor(run = runTool, uid = process.getuid!()): StationSupervisor {
-  const target = `gui/${uid}/${LABEL}`
+  const target = `gui/${uid}/${BUNDLE_LABEL}`
   return {
     name: 'launchd',
     observe: async () => {

@@ -2,7 +2,7 @@ import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { readCommandCenterTopology } from '../canvas/index.ts'
-import { selectStationConfiguration } from '../state/index.ts'
+import { selectInstallationId, selectStationConfiguration } from '../state/index.ts'
 import type { StateReader, StationConfiguration } from '../state/index.ts'
 import { refuse } from './work-refusals.ts'
 
@@ -18,7 +18,7 @@ export interface WorkStation {
 
 export function stationContext(db: StateReader): WorkStation {
   const configuration = selectStationConfiguration(db)?.configuration
-  const installationId = db.get<{ readonly id: InstallationId }>(SELECT_INSTALLATION)?.id
+  const installationId = selectInstallationId(db)
   if (configuration === undefined || installationId === undefined) {
     throw new Error('station role is not configured; choose Ruvoded Center or Remote before mutating work')
   }
@@ -55,5 +55,3 @@ export function requireRoutableRemote(
     refuse('invalid', `Station installation ${JSON.stringify(target)} is not an active fleet target`)
   }
 }
-
-const SELECT_INSTALLATION = 'SELECT installation_id AS id FROM station_installation WHERE singleton = 1'

@@ -1,6 +1,6 @@
 import type { NodeProps } from '@xyflow/react'
 import type { ComponentType, ReactNode } from 'react'
-import type { CanvasNode, HarnessId, NodeSide } from '../../shared/canvas/types.ts'
+import type { CanvasNode, HarnessId } from '../../shared/canvas/types.ts'
 import type { FlowNode } from '../app/document/flow.ts'
 import type { OccupancyClue } from './occupancy.ts'
 
@@ -25,8 +25,6 @@ import type { OccupancyClue } from './occupancy.ts'
  * Inside a card, controls carry the classes `nodrag nopan` and what scrolls `nowheel`.
  */
 export type CardProps = Pick<NodeProps<FlowNode>, 'id' | 'data' | 'selected'>
-
-export const HANDLE_SIDES: readonly NodeSide[] = ['top', 'right', 'bottom', 'left']
 
 /** Each type of node has its own in `renderer/canvas/cards`. */
 export type Card = ComponentType<CardProps>

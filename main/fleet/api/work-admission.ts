@@ -14,6 +14,7 @@ import type {
 } from '../../../shared/work/types.ts'
 import { managedTaskDeliveryId } from '../../kernel/index.ts'
 import type { CanvasDocuments, ProjectedActorSeatRegistry, Topology } from '../../canvas/index.ts'
+import { quoted } from '../../records/index.ts'
 import type { WorkCommand, WorkFact, WorkRejectionReason } from '../../records/index.ts'
 
 /** The canvases that two stations share, and what runs where: by these the work of the peer is judged. */
@@ -347,5 +348,4 @@ function judge(assertAdmissible: () => Admitted | void): WorkAdmission {
   }
 }
 
-const quoted = (text: string): string => JSON.stringify(text)
 const placeOf = ({ canvasName, nodeId }: SinkRef): string => quoted(`${canvasName}/${nodeId}`)

@@ -1,6 +1,6 @@
 import { Handle, useConnection, useNodeId, useReactFlowStoreApi } from '@xyflow/react'
 import { useDeferredValue, useLayoutEffect } from 'react'
-import { HANDLE_SIDES } from '../../cards/card-contract.ts'
+import { SIDES } from '../../app/document/edges.ts'
 import { POSITIONS } from '../field/handles.ts'
 import css from './connection-handles.module.css'
 
@@ -31,7 +31,7 @@ function Handles() {
 
 // Made once, so that no card draws its handles again.
 const HANDLES = (['source', 'target'] as const).flatMap((type) =>
-  HANDLE_SIDES.map((side) => (
+  SIDES.map((side) => (
     <Handle
       key={`${type} ${side}`}
       id={`${type[0]}-${side}`}

@@ -2,7 +2,7 @@ import { Position } from '@xyflow/react'
 import type { InternalNode, NodeHandle } from '@xyflow/react'
 import type { NodeSide } from '../../../shared/canvas/types.ts'
 import type { Point, Rectangle, Size } from '../../app/document/placement.ts'
-import { HANDLE_SIDES } from '../../cards/card-contract.ts'
+import { SIDES } from '../../app/document/edges.ts'
 
 const HANDLE_SIZE = 9
 
@@ -16,7 +16,7 @@ export const POSITIONS = {
 /** Where the handles of a card of this size stand, for the editor, which learns it only from cards in sight. */
 export function handlesOf(size: Size): NodeHandle[] {
   return (['source', 'target'] as const).flatMap((type) =>
-    HANDLE_SIDES.map((side) => {
+    SIDES.map((side) => {
       const { x, y } = middleOf(side, size)
       return {
         id: `${type[0]}-${side}`,

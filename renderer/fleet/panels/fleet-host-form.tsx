@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { FormEvent } from 'react'
+import { HOST_CAPABILITIES } from '../../../shared/ipc/records/hosts.ts'
 import type { HostCapability } from '../../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { plainReason } from '../../app/document/values.ts'
@@ -12,8 +13,6 @@ import { FocusSurface } from '../../ui/focus-surface.tsx'
 import { activateOnPointerUp } from '../activate.ts'
 import { slugifyHostId } from '../catalog.ts'
 import css from './fleet-host-form.module.css'
-
-const CAPABILITIES: readonly HostCapability[] = ['terminal', 'browser', 'herdr', 'hermes']
 
 interface FleetHostFormProps {
   initialLabel?: string
@@ -76,7 +75,7 @@ export function FleetHostForm({ initialLabel = '', initialEndpoint = '', onClose
         <div className={css.capabilities}>
           <Eyebrow>capabilities</Eyebrow>
           <div role="group" aria-label="Host capabilities">
-            {CAPABILITIES.map((capability) => {
+            {HOST_CAPABILITIES.map((capability) => {
               const isChosen = chosen.includes(capability)
               return (
                 <Button

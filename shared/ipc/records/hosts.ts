@@ -1,6 +1,8 @@
 import type { StationRole, StationSettings } from '../../settings/types.ts'
 
-export type HostCapability = 'terminal' | 'browser' | 'herdr' | 'hermes'
+/** In the order in which they are listed. */
+export const HOST_CAPABILITIES = ['terminal', 'browser', 'herdr', 'hermes'] as const
+export type HostCapability = (typeof HOST_CAPABILITIES)[number]
 
 export interface RemoteHost {
   readonly id: string

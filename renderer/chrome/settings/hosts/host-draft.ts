@@ -1,8 +1,6 @@
 import { DEFAULT_STATION_HOST_ID } from '../../../../shared/canvas/station-hosts.ts'
+import { HOST_CAPABILITIES } from '../../../../shared/ipc/records/hosts.ts'
 import type { HostCapability, RemoteHost } from '../../../../shared/ipc/records/hosts.ts'
-
-/** In the order in which a host lists them. */
-export const CAPABILITIES: readonly HostCapability[] = ['terminal', 'browser', 'herdr', 'hermes']
 
 /** What stands in the fields of the host editor. */
 export interface HostDraft extends Readonly<Record<HostCapability, boolean>> {
@@ -46,7 +44,7 @@ export function hostFrom(
   const id = draft.id.trim()
   const sshEndpoint = draft.endpoint.trim()
   const hermesId = draft.hermesId.trim()
-  const capabilities = CAPABILITIES.filter((capability) => draft[capability])
+  const capabilities = HOST_CAPABILITIES.filter((capability) => draft[capability])
   if (!id || !sshEndpoint) return 'Host id and SSH endpoint are required.'
   if (capabilities.length === 0) return 'Enable at least one host capability.'
   if (id === DEFAULT_STATION_HOST_ID) return `Id "${id}" is reserved.`

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react'
 import type { FormEvent } from 'react'
+import { HOST_CAPABILITIES } from '../../../../shared/ipc/records/hosts.ts'
 import type { HostCapability } from '../../../../shared/ipc/records/hosts.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Input } from '../../../ui/fields.tsx'
 import { Toggle } from '../../../ui/toggle.tsx'
 import { FieldRow } from '../field-row.tsx'
-import { CAPABILITIES } from './host-draft.ts'
 import type { HostDraft } from './host-draft.ts'
 import css from './host-editor.module.css'
 
@@ -81,7 +81,7 @@ export function HostEditor({ draft, editingId, busy, onChange, onSave, onCancel 
       </FieldRow>
       <FieldRow label="Capabilities" hint="which product surfaces use this host">
         <span className={css.capabilities}>
-          {CAPABILITIES.map((capability) => (
+          {HOST_CAPABILITIES.map((capability) => (
             <label key={capability}>
               <Toggle
                 aria-label={`${NAMES[capability]} capability`}
