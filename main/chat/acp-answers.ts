@@ -1,4 +1,6 @@
-import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+import { readableJson } from '../../shared/foreign-json.ts'
+import { type ChatModel, LONGEST_MESSAGE } from '../../shared/ipc/records/chat.ts'
+import { beginningOf, contentText } from '../../shared/tool-texts.ts'
 
 // What an agent answers is read with care: it is another program, and may be of another version.
 
@@ -66,20 +68,42 @@ export function refusalText(error: unknown): string {
 export interface SessionUpdate {
   readonly kind: string
   readonly payload: Fields
+  readonly length: number
   /** When it is nothing but words. */
   readonly spoken: string | undefined
 }
 
 const SPEECH = ['agent_message_chunk', 'agent_thought_chunk', 'user_message_chunk']
+const TOOLS = ['tool_call', 'tool_call_update']
 
 /** The page hears these from us alone: an agent that says "closed" is still there. */
 const OURS = ['status', 'error', 'permission_request', 'questions_over', 'models', 'history', 'silence']
 
-export function updateOf(params: unknown): SessionUpdate | undefined {
+/** `length` is that of the whole message. */
+export function updateOf(params: unknown, length: number): SessionUpdate | undefined {
   const { update } = fieldsOf(params)
   if (typeof update !== 'object' || update === null) return undefined
   const payload = update as Fields
   const kind = textOf(payload.sessionUpdate) ?? 'update'
   if (OURS.includes(kind)) return undefined
-  return { kind, payload, spoken: SPEECH.includes(kind) ? textOf(fieldsOf(payload.content).text) : undefined }
+  if (length > LONGEST_MESSAGE && TOOLS.includes(kind)) {
+    const short = withShortOutput(payload)
+    return { kind, payload: short, length: JSON.stringify(short).length, spoken: undefined }
+  }
+  const spoken = SPEECH.includes(kind) ? textOf(fieldsOf(payload.content).text) : undefined
+  return { kind, payload, length, spoken }
+}
+
+/**
+ * A command may print megabytes. What a tool is given stays whole, and so do the files that it changes: the operator may
+ * be asked about them.
+ */
+function withShortOutput({ rawOutput, content, ...update }: Fields): Fields {
+  const printed = contentText(content, '\n')
+  const files = listOf(content).filter(({ newText }) => newText !== undefined)
+  return {
+    ...update,
+    rawOutput: rawOutput && beginningOf(textOf(rawOutput) ?? readableJson(rawOutput)),
+    content: content && [...files, ...(printed ? [{ text: beginningOf(printed) }] : [])],
+  }
 }

@@ -202,6 +202,25 @@ test('a change in a large file is asked about, and a model may be one setting am
   expect(said()).toBe('The edit has completed.')
 })
 
+test('of what a tool prints the page gets the beginning, and what was said before stays', async () => {
+  await opened()
+  await chat.prompt(KEY, 'hello')
+  expect(await chat.prompt(KEY, '/print 5000000')).toMatchObject({ ok: true })
+  const printed = payloads<Record<string, any>>('tool_call_update')
+  expect(printed.map(({ rawOutput }) => typeof rawOutput)).toEqual(['string', 'string'])
+  for (const { rawOutput, content, rawInput } of printed) {
+    for (const text of [rawOutput, content[1].text]) {
+      expect(text.length).toBeLessThanOrEqual(50_000)
+      expect(text).toMatch(/The cart.*\n⋯ [45],\d{3},\d{3} more characters$/s)
+    }
+    // About these the operator may be asked.
+    expect(rawInput.words).toHaveLength(120_000)
+    expect(content[0].newText).toHaveLength(120_000)
+  }
+  await opened()
+  expect(history()[0]).toEqual(['user_message_chunk', 'hello'])
+})
+
 test('a flood of letters reaches the page whole, in a few pieces', async () => {
   await opened()
   const reply = await chat.agentMessage(KEY, '/flood 50000')

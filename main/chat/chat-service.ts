@@ -351,7 +351,7 @@ export function createChatService({
 
   function hear(session: Session, method: string, params: unknown, length: number): void {
     noteWord(session)
-    const update = method === 'session/update' ? updateOf(params) : undefined
+    const update = method === 'session/update' ? updateOf(params, length) : undefined
     if (!update) return
     const { agentKey, said, isRecalling } = session
     const { kind, payload, spoken } = update
@@ -363,7 +363,7 @@ export function createChatService({
       session.choice = choice
       events.tell({ agentKey, kind: 'models', payload: offered(choice) })
     } else if (spoken === undefined) {
-      said.add(payload, length)
+      said.add(payload, update.length)
       if (!isRecalling) events.tell({ agentKey, kind, payload })
     } else {
       for (const words of piecesOf(spoken)) {

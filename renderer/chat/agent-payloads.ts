@@ -1,4 +1,5 @@
 import type { ChatModel } from '../../shared/ipc/records/chat.ts'
+import { contentText } from '../../shared/tool-texts.ts'
 import type { AgentChatState, PermissionItem, PlanEntry, TokenUsage, ToolItem } from './conversation.ts'
 import { CHAT_STATUS_VALUES, TOOL_STATUSES } from './conversation.ts'
 import { fileChange } from './file-change.ts'
@@ -23,16 +24,6 @@ const known = <Record extends object>(record: Record) =>
 
 export const extractChunkText = (payload: unknown): string | undefined =>
   contentText(fieldsOf(payload).content)
-
-/** Messages hold their text, and tools hold blocks that hold theirs in a content of their own. */
-function contentText(content: unknown, between = ''): string | undefined {
-  if (Array.isArray(content)) {
-    const texts = content.map((block) => contentText(block, between)).filter((text) => text !== undefined)
-    return texts.length > 0 ? texts.join(between) : undefined
-  }
-  const { text, content: inner } = fieldsOf(content)
-  return textOf(content) ?? textOf(text) ?? (inner === undefined ? undefined : contentText(inner, between))
-}
 
 function changesOf(content: unknown): readonly FileChange[] | undefined {
   const changes = listOf(content).flatMap(({ path, oldText, newText }) =>

@@ -5,6 +5,7 @@
 //   /say TEXT        answer with just this text
 //   /flood 50000     so many characters in small pieces, as fast as they go out
 //   /tool            use a tool and show its output
+//   /print 5000000   use tools that print so many characters
 //   /ask TITLE       ask for permission, then say what was answered
 //   /lapse TITLE     ask for permission, and go on without an answer
 //   /pester 10000    ask so many questions under one id, and say how many were refused
@@ -139,6 +140,18 @@ export function serveChat({ sessions, mode, log, end }) {
         await sleep(150)
         update('tool_call_update', { ...call, status: 'completed', rawOutput: 'export const total = 12' })
         await sayWords('The file has one line.')
+      },
+      print: () => {
+        const text = 'The cart keeps its totals in cents.\n'
+          .repeat(Number(rest) / 36)
+          .padEnd(Number(rest), '.')
+        const words = 'x'.repeat(120_000)
+        const diff = { type: 'diff', path: '/shop/notes.txt', oldText: '', newText: words }
+        const content = [diff, { type: 'content', content: { type: 'text', text } }]
+        const call = { toolCallId: randomUUID(), status: 'completed', rawInput: { words }, content }
+        // Some tools have it in fields, such as "stdout".
+        update('tool_call_update', { ...call, rawOutput: text })
+        update('tool_call_update', { ...call, toolCallId: randomUUID(), rawOutput: { stdout: text } })
       },
       ask: async () => {
         const { outcome } = await askToRun()

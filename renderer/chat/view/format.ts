@@ -1,4 +1,5 @@
 import { readableJson } from '../../../shared/foreign-json.ts'
+import { beginningOf } from '../../../shared/tool-texts.ts'
 import type { TokenUsage, TranscriptItem } from '../conversation.ts'
 
 export function formatUsage({ inputTokens, outputTokens, totalTokens }: TokenUsage): string | undefined {
@@ -33,12 +34,6 @@ export function activityLabel(item: TranscriptItem): string {
   }
 }
 
-/** Nobody reads more, and the page would stand still while it lays it out. */
-const LONGEST_RAW = 50_000
-
 /** What a tool was given or gave. */
-export function formatRaw(value: unknown): string {
-  const text = typeof value === 'string' ? value : readableJson(value)
-  const left = text.length - LONGEST_RAW
-  return left > 0 ? `${text.slice(0, LONGEST_RAW)}\n⋯ ${left.toLocaleString()} more characters` : text
-}
+export const formatRaw = (value: unknown): string =>
+  beginningOf(typeof value === 'string' ? value : readableJson(value))

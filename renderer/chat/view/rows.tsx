@@ -164,9 +164,13 @@ function ToolCard({ item }: { item: ToolItem }) {
   )
 }
 
+const SAME_CHARACTERS = 10_000
+
 /** All that is known of what a tool was given, did and gave. */
 function Details({ rawInput, contentText, changes = [], rawOutput }: ToolDetails) {
-  const isRepeated = typeof rawOutput === 'string' && contentText?.includes(rawOutput.trim())
+  // Of a long one both hold the beginning, and the other may have a frame around it.
+  const isRepeated =
+    typeof rawOutput === 'string' && contentText?.includes(rawOutput.slice(0, SAME_CHARACTERS).trim())
   return (
     <>
       {rawInput !== undefined && <pre>{formatRaw(rawInput)}</pre>}
