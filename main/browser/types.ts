@@ -108,7 +108,7 @@ export type BrowserEvalEnvelope =
     }
 
 /** What the end of the subsystem found still at work, and how it settled. */
-export interface BrowserDrainReceipt {
+interface BrowserDrainReceipt {
   readonly epoch: number
   readonly clean: boolean
   readonly operations: readonly string[]

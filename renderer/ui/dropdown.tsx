@@ -15,8 +15,6 @@ import type { DropdownOption, MenuBox } from './dropdown-model.ts'
 import css from './dropdown.module.css'
 import { keepInPlace } from './keep-in-place.ts'
 
-export type { DropdownOption } from './dropdown-model.ts'
-
 export interface DropdownProps {
   value: string
   options: readonly DropdownOption[]
