@@ -79,7 +79,8 @@ test('the list follows the agent until the operator reads further up', async () 
 })
 
 test('the list follows an agent that talks without end, and says that there was more', async () => {
-  const more = page.getByText('There was more before this.')
+  // Looked for in all that the agent says, it would take half a minute to find.
+  const more = transcript().locator('p', { hasText: 'There was more before this.' })
   expect(await more.count()).toBe(0)
   for (let part = 0; part < 30; part++) {
     await page.evaluate((text) => chunk(text), 'on and on\n'.repeat(6000))
