@@ -57,9 +57,10 @@ const writeBeside = (others: number): Benchmark => ({
   limit: 3,
   measure: async () => {
     const { run, service, discard } = await openCanvases()
-    const otherDocs = Array.from({ length: others }, (_, index) => bigCanvas(1000 + index))
-    for (const [index, doc] of otherDocs.entries()) await run(service.write(`other-${index}`, doc))
-    const bare = openBareStore(otherDocs.map(serializeCanvas))
+    for (let index = 0; index < others; index++)
+      await run(service.write(`other-${index}`, bigCanvas(1000 + index)))
+    // With a year of work come canvases of its own.
+    const bare = openBareStore((await run(service.liveDocuments)).map(({ doc }) => serializeCanvas(doc)))
     const ours: number[] = []
     const yardstick: number[] = []
     const time = async (times: number[], write: () => unknown) => {
