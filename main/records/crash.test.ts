@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { isTerminalTaskState } from '../../shared/work/task-states.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { isWhole, openWork, storedRecords } from './work.fixture.ts'
 
@@ -24,9 +25,14 @@ test('a kill in the middle of a write leaves whole records, without a gap', asyn
     expect(records.length).toBeGreaterThanOrEqual(acknowledged)
     expect(records.map(({ id }) => Number(id.seq))).toEqual(records.map((_, index) => index + 1))
     expect(records.every(isWhole)).toBe(true)
-    // The rows say what the last fact of each task says.
+    // The rows say what the last fact of each task says, and when it ended.
     const told = records.flatMap(({ body }) => ('task' in body ? [[body.task!.id, body.task] as const] : []))
-    expect(tasks.items).toEqual([...new Map(told).values()])
+    const latest = [...new Map(told).values()]
+    expect(tasks.items).toEqual(
+      latest.map((task) =>
+        isTerminalTaskState(task.state) ? { ...task, endedAt: expect.any(String) } : task,
+      ),
+    )
   }
 })
 

@@ -60,8 +60,6 @@ export async function openDevPage({
     viewport: viewport ?? { width: 1320, height: 900 },
     reducedMotion: reducedMotion ?? 'no-preference',
   })
-  // As long as the tests wait for everything else.
-  page.setDefaultTimeout(60_000)
   await page.route(`${ORIGIN}/**`, async (route) => {
     const path = new URL(route.request().url()).pathname.slice(1)
     const body = files.get(path)
