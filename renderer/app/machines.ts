@@ -1,5 +1,9 @@
 import { useShallow } from 'zustand/shallow'
-import { DEFAULT_STATION_HOST_ID, resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
+import {
+  DEFAULT_STATION_HOST_ID,
+  resolveNodeHostId,
+  runsElsewhere,
+} from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { MachineLink } from '../../shared/ipc/records/hosts.ts'
 import { timeOf } from '../ui/time.ts'
@@ -23,6 +27,8 @@ export interface Place {
   /** In short and in full, why nothing that is sent there arrives for now. */
   readonly trouble?: string
   readonly why?: string
+  /** Nothing is kept for it until it comes back: it has no place in the fleet. */
+  readonly isOutside?: true
 }
 
 type Known = Pick<PageState, 'machineLinks' | 'settings'>
@@ -38,15 +44,34 @@ export function placeOf({ machineLinks, settings }: Known, node: CanvasNode): Pl
     return machineLinks.length > 0 ? { machine: 'this machine', isHere: true } : undefined
   }
   // A Remote hears nothing of the others.
-  const trouble = isRemote ? {} : { trouble: 'not in your fleet' }
+  const trouble = isRemote ? {} : ({ trouble: 'not in your fleet', isOutside: true } as const)
   return { machine: hostId, isHere: false, ...trouble }
 }
 
 export const usePlace = (node: CanvasNode): Place | undefined =>
   usePageState(useShallow((state) => placeOf(state, node)))
 
-function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why'> {
-  if (state === 'not-set-up') return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.' }
+/** Whoever is waiting for a machine asks it again as soon as its line has changed. */
+export const useIsConnected = (hostId: string): boolean =>
+  usePageState(({ machineLinks }) =>
+    machineLinks.some((link) => link.hostId === hostId && link.state === 'connected'),
+  )
+
+/** Whether this station does work for a Ruvoded Center, where the operator decides about all of it. */
+export const useIsRemote = (): boolean => usePageState(({ settings }) => settings.station.role === 'remote')
+
+/** For a queue, inbox or library that is kept elsewhere: a Remote hears of it only what its own agents do there. */
+export const useSeenElsewhere = (node: CanvasNode): string | undefined =>
+  usePageState(({ settings }) =>
+    runsElsewhere(resolveNodeHostId(node), settings.station)
+      ? 'all of it is seen on the Ruvoded Center'
+      : undefined,
+  )
+
+function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why' | 'isOutside'> {
+  if (state === 'not-set-up') {
+    return { trouble: 'not set up', why: 'Ruvoded Fleet sets this machine up.', isOutside: true }
+  }
   if (state === 'stopped')
     return { trouble: 'stopped', why: 'Ruvoded Fleet resumes this machine under “Box”.' }
   if (!away) return {}

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { MOST_LISTED_PARTS } from '../../../shared/work/item-text.ts'
 import type { Artifact } from '../../../shared/work/types.ts'
+import { useSeenElsewhere } from '../../app/machines.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip } from '../../ui/captions.tsx'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
@@ -17,6 +18,7 @@ const NO_ARTIFACTS: readonly Artifact[] = []
 
 export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
   const artifacts = node.devev?.artifacts?.items ?? NO_ARTIFACTS
+  const elsewhere = useSeenElsewhere(node)
   const [query, setQuery] = useState('')
   const [selectedId, setSelectedId] = useState<string | undefined>(artifacts[0]?.artifactId)
   const selected = artifacts.find(({ artifactId }) => artifactId === selectedId)
@@ -30,7 +32,7 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
       label="Artifacts"
       eyebrow="artifacts"
       title="Artifact library"
-      status={countOf(artifacts.length, 'published output')}
+      status={elsewhere ?? countOf(artifacts.length, 'published output')}
       searchLabel="Search artifacts"
       searchHint="Search artifacts"
       query={query}

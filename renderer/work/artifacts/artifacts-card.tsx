@@ -6,6 +6,7 @@ export function ArtifactsCard({ node }: EntityBodyProps) {
   const artifacts = node.devev?.artifacts?.items ?? []
   return (
     <SinkCard
+      node={node}
       caption="artifacts"
       glance={`${artifacts.length}`}
       rows={artifacts.map((artifact) => ({ id: artifact.artifactId, text: artifactName(artifact) }))}

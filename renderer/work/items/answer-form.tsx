@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import { unsentWork } from '../../app/unsent-text.ts'
+import { useIsRemote } from '../../app/machines.ts'
 import { isSaveKey } from '../../cards/card-editors.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Kbd } from '../../ui/captions.tsx'
@@ -35,7 +36,11 @@ interface Way {
 }
 
 /** The operator's word to an agent that waits for it. */
-export function AnswerForm({
+export function AnswerForm(props: AnswerFormProps) {
+  return useIsRemote() ? <p role="status">Answer on the Ruvoded Center.</p> : <Answer {...props} />
+}
+
+function Answer({
   itemId,
   about,
   question,

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react'
+import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { oneLine } from '../../../shared/one-line.ts'
+import { useSeenElsewhere } from '../../app/machines.ts'
 import { CardBody, CardLine } from '../../cards/card-body.tsx'
 import css from './sink-card.module.css'
 
@@ -14,6 +16,7 @@ interface SinkRow {
 }
 
 interface SinkCardProps {
+  node: CanvasNode
   caption: string
   captionTip?: string
   glance: string
@@ -29,6 +32,7 @@ interface SinkCardProps {
 
 /** The inside of a card that stands for a list of work. */
 export function SinkCard({
+  node,
   caption,
   captionTip = caption,
   glance,
@@ -38,13 +42,14 @@ export function SinkCard({
   nothing,
   hint,
 }: SinkCardProps) {
+  const elsewhere = useSeenElsewhere(node)
   return (
     <CardBody
       caption={caption}
       captionTip={captionTip}
       aside={
         <span className={css.glance} data-needs-you={needsYou || undefined}>
-          {glance}
+          {!elsewhere && glance}
         </span>
       }
     >
@@ -55,7 +60,7 @@ export function SinkCard({
       )}
       {rows.length > 0 && (
         <ul className={css.rows}>
-          {rows.slice(0, stoppage ? ROWS - 1 : ROWS).map(({ id, from, text, hue }) => (
+          {rows.slice(0, stoppage || elsewhere ? ROWS - 1 : ROWS).map(({ id, from, text, hue }) => (
             <li key={id}>
               {hue && <span style={{ color: hue }}>● </span>}
               {from}
@@ -64,8 +69,8 @@ export function SinkCard({
           ))}
         </ul>
       )}
-      {nothing && <CardLine dim>{nothing}</CardLine>}
-      {hint && <CardLine dim>{hint}</CardLine>}
+      {nothing && !elsewhere && <CardLine dim>{nothing}</CardLine>}
+      {(elsewhere || hint) && <CardLine dim>{elsewhere ?? hint}</CardLine>}
     </CardBody>
   )
 }

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { Task } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { useSeenElsewhere } from '../../app/machines.ts'
 import { usePageState } from '../../app/state.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
@@ -21,6 +22,7 @@ const NO_REQUESTS: readonly Task[] = []
 export function RequestInbox({ node, onClose }: WorkDetailProps) {
   const requests = node.devev?.requests?.items ?? NO_REQUESTS
   useWholeList(node.id, requests)
+  const elsewhere = useSeenElsewhere(node)
   const [query, setQuery] = useState('')
   const [selectedId, setSelectedId] = useState(() => requests.find(isPending)?.id)
   const [resolvingId, setResolvingId] = useState<string>()
@@ -67,7 +69,7 @@ export function RequestInbox({ node, onClose }: WorkDetailProps) {
       label="Input requests"
       eyebrow="requests"
       title="Input requests"
-      status={`${pending} need you · ${requests.length - pending} resolved`}
+      status={elsewhere ?? `${pending} need you · ${requests.length - pending} resolved`}
       searchLabel="Search input requests"
       searchHint="Search requests"
       query={query}

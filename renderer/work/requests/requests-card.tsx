@@ -13,6 +13,7 @@ export function RequestsCard({ node }: EntityBodyProps) {
   const settled = requests.filter((request) => !isPending(request))
   return (
     <SinkCard
+      node={node}
       caption="requests"
       captionTip={WHAT_COMES}
       glance={`${unanswered} pending`}

@@ -2,8 +2,11 @@ import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { StoreApi } from 'zustand/vanilla'
+import { findNode } from '../../../shared/canvas/work-target.ts'
 import { questionId } from '../../../shared/work/questions.ts'
 import type { Task, TaskState } from '../../../shared/work/types.ts'
+import { placeOf } from '../../app/machines.ts'
+import { usePageState } from '../../app/state.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import type { PageBridge } from '../../app/bridge.ts'
 import { currentTitle } from '../items/item-text.ts'
@@ -62,6 +65,19 @@ export const useBoardState = <Selected>(select: (state: BoardState) => Selected)
 export function useIsPending(taskId: string): boolean {
   const isBegun = useBoardState(({ pendingTaskId }) => pendingTaskId === taskId)
   return useOnItsWay(taskId) !== undefined || isBegun
+}
+
+/** Why no task can be written on this board. */
+export function useNoNewTasks(): string | undefined {
+  const { nodeId } = useBoard()
+  return usePageState((state) => {
+    if (state.settings.station.role === 'remote') {
+      return 'Tasks are written, moved and answered on the Ruvoded Center.'
+    }
+    const node = findNode(state.doc, nodeId)
+    const { machine, trouble, isOutside } = (node && placeOf(state, node)) ?? {}
+    return isOutside && `New tasks cannot be written here: ${machine}, which keeps them, is ${trouble}.`
+  })
 }
 
 /** A hand that has just come to rest may be about to press. */

@@ -7,6 +7,7 @@ import { openDevPage } from '../../dev/open-page.ts'
 declare const openWorkDetail: (nodeId: string) => void
 declare const agentDoes: (edit: (tasks: readonly Task[]) => readonly Task[]) => void
 declare const said: (role: 'agent', text: string) => Task['history'][number]
+declare const state$: typeof import('../../app/state.ts').state$
 declare const station: { readonly failures: Map<string, string> }
 
 let page: Page
@@ -348,4 +349,37 @@ test('the search finds titles, words of the description, roles and workers', asy
   expect(await lane('Closed').count()).toBe(0)
   await page.keyboard.press('Escape')
   expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a board whose machine has left the fleet offers no new task', async () => {
+  await page.evaluate(() => {
+    const { doc, docVersion } = state$.getState()
+    const nodes = doc.nodes.map((node) => ({ ...node, devev: { ...node.devev, host: 'attic' } }))
+    state$.setState({ doc: { ...doc, nodes }, docVersion: docVersion + 1 })
+  })
+  const why = 'New tasks cannot be written here: attic, which keeps them, is not in your fleet.'
+  await page.getByText(why).waitFor()
+  expect(await page.getByRole('button', { name: /new task|create/i }).count()).toBe(0)
+  // What it has left open can still be settled.
+  expect(await page.getByRole('button', { name: /actions for/i }).count()).toBeGreaterThan(0)
+})
+
+test('the board of a Remote offers nothing that is refused there, and says where it can be done', async () => {
+  await page.evaluate(() => {
+    const { settings } = state$.getState()
+    state$.setState({
+      settings: { ...settings, station: { ...settings.station, role: 'remote', hostId: 'box' } },
+    })
+  })
+  const board = page.getByRole('dialog', { name: 'Task flow' })
+  await board.getByText('Tasks are written, moved and answered on the Ruvoded Center.').waitFor()
+  // Only what its own agents do there is known to it.
+  await board.getByText('all of it is seen on the Ruvoded Center').waitFor()
+  expect(await board.textContent()).not.toContain('in flight')
+  await card(REFUNDS).click()
+  await board.getByText('Answer on the Ruvoded Center.').waitFor()
+  await board.getByText('Which one do refunds follow?').last().waitFor()
+  const offers = board.getByRole('button', { name: /new task|create|actions for|send|save/i })
+  expect(await offers.count()).toBe(0)
+  expect(await board.locator('textarea, input:not([readonly])').count()).toBe(0)
 })

@@ -5,7 +5,7 @@ import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { MAX_WORK_ROLE_LENGTH, setNodeWorkRole } from '../../app/document/setters.ts'
 import { useTypedEdit } from '../../app/use-typed-edit.ts'
-import { usePlace } from '../../app/machines.ts'
+import { useIsRemote, usePlace, useSeenElsewhere } from '../../app/machines.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
@@ -16,7 +16,7 @@ import { useWholeList } from '../items/finished.ts'
 import { LANES } from '../items/lanes.ts'
 import { Refusal } from '../items/refusal.tsx'
 import { useGlance, useTasksOf } from '../../app/sent-work.ts'
-import { BoardContext, makeTaskBoard, useBoard, useBoardState } from './board.ts'
+import { BoardContext, makeTaskBoard, useBoard, useBoardState, useNoNewTasks } from './board.ts'
 import { CardDrag } from './card-drag.tsx'
 import { moveBetweenCards } from './card-keys.ts'
 import css from './task-board.module.css'
@@ -44,11 +44,17 @@ function Board({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Tas
   const creating = useBoardState((board) => board.creating)
   const error = useBoardState((board) => board.error)
   const selectedTaskId = useBoardState((board) => board.selectedTaskId)
+  const noNewTasks = useNoNewTasks()
   const selected = tasks.find(({ id }) => id === selectedTaskId)
   return (
     // Escape first lets go of a card.
     <FocusSurface label="Task flow" onClose={onClose} closeOnEscape={!isDragging} panelClassName={css.panel}>
       <Header node={node} tasks={tasks} onClose={onClose} />
+      {noNewTasks && (
+        <p role="status" className={css.elsewhere}>
+          {noNewTasks}
+        </p>
+      )}
       {searchOpen && <SearchRow />}
       {!creating && <Refusal text={error} onDismiss={() => state$.setState({ error: '' })} />}
       <div className={css.body}>
@@ -67,13 +73,16 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
   const hideClosed = useBoardState((board) => board.hideClosed)
   const { inFlight, needsInput } = useGlance(tasks)
   const place = usePlace(node)
+  const noNewTasks = useNoNewTasks()
+  const elsewhere = useSeenElsewhere(node)
   return (
     <OverlayHeader
       eyebrow="tasks"
       title="Task flow"
       status={
         <>
-          {inFlight} in flight{needsInput > 0 && <b className={css.needs}> · {needsInput} need you</b>}
+          {elsewhere ?? `${inFlight} in flight`}
+          {needsInput > 0 && <b className={css.needs}> · {needsInput} need you</b>}
           {place?.isHere === false &&
             ` · kept on ${[place.machine, place.trouble].filter(Boolean).join(', ')}`}
         </>
@@ -96,9 +105,11 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
           >
             {hideClosed ? <EyeOff /> : <Eye />}
           </IconButton>
-          <Button variant="primary" onClick={() => state$.setState({ creating: true })}>
-            New task
-          </Button>
+          {!noNewTasks && (
+            <Button variant="primary" onClick={() => state$.setState({ creating: true })}>
+              New task
+            </Button>
+          )}
           <IconButton aria-label="Close task flow" data-tooltip="Close" onClick={onClose}>
             ×
           </IconButton>
@@ -110,6 +121,7 @@ function Header({ node, tasks, onClose }: WorkDetailProps & { tasks: readonly Ta
 
 /** Only agents of that role are given the tasks of the queue. */
 function WorkRole({ node }: { node: CanvasNode }) {
+  const isRemote = useIsRemote()
   const [draft, setDraft] = useState<string>()
   const keep = () => {
     if (draft !== undefined) setNodeWorkRole(node.id, draft)
@@ -121,6 +133,7 @@ function WorkRole({ node }: { node: CanvasNode }) {
       Work role
       <Input
         aria-label="Queue work role"
+        readOnly={isRemote}
         placeholder="Any role"
         maxLength={MAX_WORK_ROLE_LENGTH}
         value={draft ?? workRoleOf(node) ?? ''}

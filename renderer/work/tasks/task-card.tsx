@@ -6,6 +6,7 @@ import { questionOf, textOfMessage } from '../../../shared/work/questions.ts'
 import { isAttentionState, isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { updatesOf } from '../../../shared/work/without-thread.ts'
+import { useIsRemote } from '../../app/machines.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { oneLine } from '../../../shared/one-line.ts'
@@ -37,12 +38,13 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
   const isEditing = useBoardState(({ editingTaskId }) => editingTaskId === task.id)
   const isRetired = useClaimantRetired(task)
   const isClosed = isTerminalTaskState(task.state)
+  const isRemote = useIsRemote()
   const data: CardInHand = { kind: 'task', taskId: task.id, laneId }
   const { ref, isDragSource } = useDraggable({
     id: task.id,
     type: 'task',
     data,
-    disabled: isClosed || isPending || isEditing,
+    disabled: isClosed || isPending || isEditing || isRemote,
   })
 
   // A moment after the board has opened, finished tasks get their titles.
@@ -69,6 +71,7 @@ export const TaskCard = memo(function TaskCard({ task, laneId }: { task: Task; l
       data-glides={task.id}
       data-in-hand={isDragSource || undefined}
       data-closed={isClosed || undefined}
+      data-fixed={isClosed || isRemote || undefined}
       onClick={select}
       onKeyDown={onKeyDown}
       {...{ [WAITS]: isAttentionState(task.state) || undefined }}
@@ -85,6 +88,7 @@ export function useClaimantRetired({ state, claimedBy }: Task): boolean {
 
 function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRetired: boolean }) {
   const role = taskRole(task)
+  const isRemote = useIsRemote()
   const asks = isAttentionState(task.state)
   const workerId = usePageState((state) => (asks ? nodeOfSeat(state, task.claimedBy) : undefined))
   const asked = asks && questionOf(task, workerId).map(textOfMessage).join(' ')
@@ -92,7 +96,7 @@ function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRet
   return (
     <>
       <strong className={css.title}>{oneLine(title)}</strong>
-      <TaskActionsMenu task={task} title={title} />
+      {!isRemote && <TaskActionsMenu task={task} title={title} />}
       <p className={css.worker}>
         <StatusDot
           tone={isRetired ? 'crimson' : toneForState(task.state)}

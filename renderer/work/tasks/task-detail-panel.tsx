@@ -4,6 +4,7 @@ import type { FormEvent } from 'react'
 import { isOperator, questionOf, textOfMessage } from '../../../shared/work/questions.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { Message, Task, TaskState } from '../../../shared/work/types.ts'
+import { useIsRemote } from '../../app/machines.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { Button } from '../../ui/button.tsx'
@@ -29,6 +30,7 @@ import css from './task-detail-panel.module.css'
 export function TaskDetailPanel({ task }: { task: Task }) {
   const { state$ } = useBoard()
   const isRetired = useClaimantRetired(task)
+  const isRemote = useIsRemote()
   const title = currentTitle(task)
   return (
     <SidePanel
@@ -51,10 +53,10 @@ export function TaskDetailPanel({ task }: { task: Task }) {
           <span>{taskRole(task) ?? 'No task role'}</span>
         </>
       }
-      footer={<StatusSection task={task} />}
+      footer={!isRemote && <StatusSection task={task} />}
     >
       <ResponseSection task={task} />
-      <TitleSection task={task} title={title} />
+      {!isRemote && <TitleSection task={task} title={title} />}
       <PanelSection title="Description">
         <p className={css.description}>
           <AgentText>{taskDetails(task) ?? 'No long-form description was provided.'}</AgentText>

@@ -12,7 +12,7 @@ import { Gliding } from '../items/gliding.tsx'
 import { destinationState, laneForState } from '../items/lanes.ts'
 import type { Lane, LaneId } from '../items/lanes.ts'
 import { LongList } from '../items/long-list.tsx'
-import { useBoard, useBoardState } from './board.ts'
+import { useBoard, useBoardState, useNoNewTasks } from './board.ts'
 import { TaskCard } from './task-card.tsx'
 import css from './task-lane.module.css'
 
@@ -34,6 +34,7 @@ const LANDING = 'landing'
 export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskLaneProps) {
   const { id, label, hint, Icon, state } = lane
   const { holdLane } = useBoard()
+  const noNewTasks = useNoNewTasks()
   const isOver = useBoardState(({ activeLane }) => activeLane === id)
   const { ref, isDropTarget } = useDroppable({ id, accept: 'task', data: { kind: 'lane', laneId: id } })
   const selected = useBoardState(({ selectedTaskId }) => tasks.find((task) => task.id === selectedTaskId))
@@ -56,7 +57,7 @@ export const TaskLane = memo(function TaskLane({ lane, tasks, landingAt }: TaskL
         <span className={css.count} aria-label={`${tasks.length} tasks`}>
           {tasks.length}
         </span>
-        {id === 'queue' && <NewTaskButton />}
+        {id === 'queue' && !noNewTasks && <NewTaskButton />}
       </header>
       <p className={css.hint}>{hint}</p>
       <div className={css.scroller} onPointerMove={() => holdLane(id)}>
@@ -106,10 +107,11 @@ function PausedAdvice() {
 function EmptyLane({ lane: { id, label } }: { lane: Lane }) {
   const { state$ } = useBoard()
   const isSearch = useBoardState(({ query }) => query.trim() !== '')
+  const noNewTasks = useNoNewTasks()
   return (
     <div className={css.empty}>
       <p>{isSearch ? 'No matching tasks' : `No tasks ${label.toLowerCase()}`}</p>
-      {id === 'queue' && !isSearch && (
+      {id === 'queue' && !isSearch && !noNewTasks && (
         <Button onClick={() => state$.setState({ creating: true })}>Create the first task</Button>
       )}
     </div>

@@ -3,6 +3,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../../shared/work/task-states.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import type { EntityBodyProps } from '../../cards/card-contract.ts'
+import { useIsRemote } from '../../app/machines.ts'
 import { useGlance, useOnItsWay, useTasksOf } from '../../app/sent-work.ts'
 import { SinkCard } from '../items/sink-card.tsx'
 import { sentenceOn, useHeldUp } from '../../cards/held-up.tsx'
@@ -14,10 +15,12 @@ export function TasksCard({ node }: EntityBodyProps) {
   const role = workRoleOf(node)
   const { inFlight, needsInput } = useGlance(tasks)
   const heldUp = useHeldUp(node.id)
+  const isRemote = useIsRemote()
   const open = tasks.filter(({ state }) => !isTerminalTaskState(state))
   const hot = open.filter(({ state }) => state !== 'submitted')
   return (
     <SinkCard
+      node={node}
       caption={role ? `tasks · ${role}` : 'tasks'}
       glance={`${inFlight} in flight${needsInput > 0 ? ` · ${needsInput} need input` : ''}`}
       needsYou={needsInput > 0}
@@ -29,7 +32,7 @@ export function TasksCard({ node }: EntityBodyProps) {
         hue: stateHue(task.state),
       }))}
       nothing={tasks.length === 0 ? 'empty' : undefined}
-      hint={open.length === 0 ? hintFor(tasks) : undefined}
+      hint={open.length === 0 ? hintFor(tasks, isRemote) : undefined}
     />
   )
 }
@@ -39,8 +42,9 @@ function NotThereYet({ itemId }: { itemId: string }) {
   return sent?.isNew && <i>waits for {sent.machine}: </i>
 }
 
-function hintFor(tasks: readonly Task[]): string {
-  if (tasks.length === 0) return 'double-click to write a task'
+function hintFor(tasks: readonly Task[], isRemote: boolean): string {
+  if (tasks.length === 0)
+    return isRemote ? 'tasks are written on the Ruvoded Center' : 'double-click to write a task'
   const completed = tasks.filter(({ state }) => state === 'completed').length
   return `${completed} of ${tasks.length} completed`
 }
