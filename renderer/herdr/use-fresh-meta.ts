@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
+import { useIsConnected } from '../app/machines.ts'
 import { herdr$ } from './herdr-store.ts'
 import { refreshHerdrMetaAtRest, registerHerdrMetaPoll } from './meta-refresh.ts'
 import { subscribeHerdrMirror } from './mirror.ts'
@@ -12,6 +13,7 @@ export function useFreshMeta(nodeId: string, herdr: DevevHerdr): void {
   // Only the default session of a host is followed.
   const canBeTold = Boolean(host && paneId && !session)
   const isTold = useStore(herdr$, ({ mirrorByHost }) => canBeTold && mirrorByHost[host]?.fresh === true)
+  const isConnected = useIsConnected(host)
 
   useEffect(() => {
     subscribeHerdrMirror()
@@ -26,5 +28,5 @@ export function useFreshMeta(nodeId: string, herdr: DevevHerdr): void {
       stopWaiting()
       stopPolling?.()
     }
-  }, [isTold, nodeId, paneId, herdr])
+  }, [isTold, isConnected, nodeId, paneId, herdr])
 }

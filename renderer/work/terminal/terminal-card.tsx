@@ -8,6 +8,7 @@ import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { agentSeat$, harnessFromSeatState, subscribeAgentSeatState } from './agent-seats.ts'
 import type { AgentSeatStateEvent } from './agent-seats.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
+import { useIsConnected } from '../../app/machines.ts'
 import { usePageState } from '../../app/state.ts'
 import { resolveTerminalBinding } from '../../app/document/terminal-binding.ts'
 import type { NativeBinding } from '../../app/document/terminal-binding.ts'
@@ -112,6 +113,7 @@ const OUT_OF_REACH_DOT = { tone: 'dim', pulse: false, title: 'its host does not 
  */
 function useTerminalSession(bindingId: string, hostId: string, running: boolean): boolean {
   const [isInReach, setIsInReach] = useState(true)
+  const isConnected = useIsConnected(hostId)
   useEffect(() => {
     const api = getOrlendApi()
     let current = true
@@ -135,6 +137,6 @@ function useTerminalSession(bindingId: string, hostId: string, running: boolean)
       unsubscribe?.()
       clearInterval(timer)
     }
-  }, [bindingId, hostId, running, isInReach])
+  }, [bindingId, hostId, running, isInReach, isConnected])
   return isInReach
 }
