@@ -28,6 +28,8 @@ export class Factory {
   snapshots: SnapshotState = { bundles: [] }
   station = UNCONFIGURED
   actors = new ActiveActorRegistry([])
+  /** Items that wait for their machine to hear what the operator has decided: he has done his part. */
+  decided: ReadonlySet<string> = new Set()
   readonly pauseOf: (canvasName: string) => PauseState
   readonly #graphs = new WeakMap<
     CanvasDoc,

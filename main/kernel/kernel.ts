@@ -73,7 +73,13 @@ export interface KernelServices {
   readonly work: Pick<WorkService['Service'], 'workTaskClaim' | 'workTaskTransition'>
   readonly repository: Pick<
     WorkRepository['Service'],
-    'pendingClaims' | 'tasksInWork' | 'cancelLeftBehind' | 'deliveriesTo' | 'acceptDelivery' | 'itemHome'
+    | 'decidedItems'
+    | 'pendingClaims'
+    | 'tasksInWork'
+    | 'cancelLeftBehind'
+    | 'deliveriesTo'
+    | 'acceptDelivery'
+    | 'itemHome'
   >
   readonly seats: KernelSeats['Service']
   readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'onActivated'>
@@ -256,7 +262,7 @@ export class Kernel {
   }
 
   async #runCycle(): Promise<void> {
-    const { canvases, snapshots, state } = this.#services
+    const { canvases, repository, snapshots, state } = this.#services
     const factory = this.#factory
     const scope = await Effect.runPromise(
       state.read('kernel.station-scope', readStationScope).pipe(Effect.orElseSucceed(() => undefined)),
@@ -277,6 +283,7 @@ export class Kernel {
       await this.#readChanged()
       await this.#deliveries.deliver()
     }
+    factory.decided = await Effect.runPromise(repository.decidedItems)
     this.#heldUp.look()
     this.#publish()
   }

@@ -105,6 +105,10 @@ export const sentCommands = (db: StateReader, refusedSince?: string): readonly S
   })
 }
 
+/** What has been decided about, while its owner has not heard of it yet. */
+export const decidedItems = (db: StateReader): ReadonlySet<string> =>
+  new Set(db.all<{ readonly id: string }>(SELECT_DECIDED).map(({ id }) => id))
+
 const resolutionOf = (row: StateRow) =>
   ({
     status: row['resolution_status'],
@@ -168,6 +172,8 @@ const BY_OPERATOR = `operation IN ('task.create', 'task.describe', 'task.transit
 const SELECT_UNANSWERED = `SELECT event_home, entity_home, seq FROM work_pending_commands
   WHERE resolution_event_home IS NULL AND (${BY_OPERATOR} OR operation = 'task.claim')
   ORDER BY created_at, length(seq), seq`
+const SELECT_DECIDED = `SELECT item_id AS id FROM work_pending_commands
+  WHERE resolution_event_home IS NULL AND operation IN ('task.transition', 'request.resolve')`
 const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq, resolved_at AS at,
     rejection_reason AS reason, rejection_message AS message
   FROM work_pending_commands AS sent JOIN work_dispositions AS answer

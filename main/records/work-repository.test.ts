@@ -405,6 +405,7 @@ it('remembers what it asked other installations', () => {
     { seatId: ada.seatId, home: 'remote', sink: queue, taskId: 'ours' },
   ])
   expect(run(work.sentCommands())).toEqual([{ command: claim }, { command: change }])
+  expect(run(work.decidedItems)).toEqual(new Set(['theirs']))
   expect(storedRecords(installation).every(isWhole)).toBe(true)
 })
 

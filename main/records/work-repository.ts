@@ -88,6 +88,8 @@ export interface WorkRepositoryShape {
   readonly pendingCommands: Read<readonly PendingCommand[]>
   readonly commandStatus: Read<CommandStatus>
   readonly sentCommands: (refusedSince?: string) => Read<readonly SentCommand[]>
+  /** The items of other installations about which the operator has decided, and which do not know it yet. */
+  readonly decidedItems: Read<ReadonlySet<string>>
   /** The seats and tasks that wait for the answer to a claim. */
   readonly pendingClaims: Read<readonly TaskInWork[]>
   /** Which task each seat has, as far as any installation has told. */
@@ -232,6 +234,7 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     pendingCommands: read('work.pendingCommands', reads.pendingCommands),
     commandStatus: read('work.commandStatus', reads.commandStatus),
     sentCommands: (refusedSince) => read('work.sentCommands', (db) => reads.sentCommands(db, refusedSince)),
+    decidedItems: read('work.decidedItems', reads.decidedItems),
     pendingClaims: read('work.pendingClaims', reads.pendingClaims),
     tasksInWork: read('work.tasksInWork', reads.tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => reads.deliveriesTo(db, seatId)),

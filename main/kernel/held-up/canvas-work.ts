@@ -5,6 +5,7 @@ import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { findNode } from '../../../shared/canvas/work-target.ts'
 import { claimedByOf, isClaimedState } from '../../../shared/work/task-states.ts'
 import type { ActorSeatId, Task } from '../../../shared/work/types.ts'
+import { boardOf } from '../claims.ts'
 import type { Factory } from '../factory.ts'
 
 // Looked for after every cycle, in canvases that are nearly always the same as before.
@@ -43,6 +44,10 @@ export function itemsInWork({ devev }: CanvasNode): readonly Task[] {
 }
 
 const NONE: readonly Task[] = []
+
+/** The tasks of a queue that wait for an agent. */
+export const waitingTasks = ({ decided }: Factory, queue: CanvasNode): readonly Task[] =>
+  boardOf(queue).open.filter(({ id }) => !decided.has(id))
 
 /** The seats of all agents that hold a task or have asked something. */
 export const seatsWithWork = ({ docs }: Factory): ReadonlySet<ActorSeatId | undefined> =>

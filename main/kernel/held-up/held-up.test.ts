@@ -23,10 +23,12 @@ interface Case {
   readonly reasons?: Readonly<Record<string, string>>
   readonly live?: readonly string[]
   readonly unread?: ReadonlySet<string>
+  /** What the operator has settled, without its machine knowing. */
+  readonly decided?: readonly string[]
 }
 
 function open(
-  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set() }: Case,
+  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set(), decided = [] }: Case,
   onNews = () => {},
 ) {
   const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
@@ -37,6 +39,7 @@ function open(
   ])
   setHostsSnapshot([{ id: 'box', label: 'box', kind: 'remote', capabilities: ['terminal'] }])
   factory.station = { installationId: 'center-1', hostId: 'local', role: 'command-center', homes }
+  factory.decided = new Set(decided)
   for (const [name, doc] of Object.entries(docs)) factory.docs.set(name, doc)
   const refs = Object.entries(docs).flatMap(([name, { nodes }]) => nodes.map(({ id }) => seatOf(id, name)))
   factory.actors = new ActiveActorRegistry(refs)
@@ -69,7 +72,7 @@ const seat = (id: string, devev: DevevNodeExtension = {}) =>
   agent(id, { host: 'local', terminal: { bindingId: id, harness: 'claude' }, ...devev })
 const waiting = task('1', 'submitted')
 
-const onBox = (node: TextNode): TextNode => ({ ...node, devev: { ...node.devev, host: 'box' } })
+const on = (host: string, node: TextNode): TextNode => ({ ...node, devev: { ...node.devev, host } })
 /** One busy agent silences nobody else. */
 const besides = {
   nodes: [seat('busy'), queue('other', [task('0', 'working', 'busy')])],
@@ -142,6 +145,22 @@ test.each<[string, Case, readonly string[]]>([
     'is on a machine that does not answer',
     { docs: { factory: beside([seat('Scout', { host: 'box' }), seat('Miner', { host: 'box' })]) } },
     ['box does not answer: Scout and 1 more cannot go on · See the fleet for the reason.'],
+  ],
+  [
+    'is on a machine that was removed',
+    {
+      docs: { factory: canvas([on('attic', queue('q', [waiting, task('2', 'submitted')]))]) },
+      decided: ['2'],
+    },
+    [
+      'attic is not enrolled: its tasks cannot go on · Enrol it in the fleet, or place them elsewhere.',
+      '1 task waits: no agent is connected · Connect an agent.',
+    ],
+  ],
+  [
+    'was settled after its machine had been removed',
+    { docs: { factory: canvas([on('attic', queue('q', [waiting]))]) }, decided: [waiting.id] },
+    [],
   ],
   ['is on a machine that answers', { docs: { factory: served({ host: 'box' }) }, live: ['box'] }, []],
   [
@@ -219,7 +238,7 @@ test.each<[string, Case, readonly string[]]>([
   [
     'is on a machine where no agent is connected',
     {
-      docs: { factory: beside([seat('Scout'), onBox(queue('q', [waiting]))], [edge('Scout', 'q')]) },
+      docs: { factory: beside([seat('Scout'), on('box', queue('q', [waiting]))], [edge('Scout', 'q')]) },
       live: ['box'],
     },
     ['1 task waits: no agent on box is connected · Connect an agent that runs on box.'],

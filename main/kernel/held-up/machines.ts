@@ -1,8 +1,7 @@
 import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { findHostById } from '../../hosts/index.ts'
-import { boardOf } from '../claims.ts'
-import { agentsOn } from './canvas-work.ts'
+import { agentsOn, waitingTasks } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 const UNKNOWN = ['is not enrolled', 'Enrol it in the fleet, or place them elsewhere.'] as const
@@ -26,7 +25,7 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
       hostId,
     }))
     const queues = doc.nodes
-      .filter((node) => boardOf(node).open.length > 0)
+      .filter((node) => waitingTasks(factory, node).length > 0)
       .map((node) => ({ nodeId: node.id, name: 'its tasks', hostId: resolveNodeHostId(node) }))
     return [...agents, ...queues].map((one) => ({ ...one, canvasName }))
   })

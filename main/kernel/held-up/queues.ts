@@ -6,8 +6,8 @@ import { workRoleOf } from '../../../shared/canvas/work-roles.ts'
 import { areConnected } from '../../../shared/canvas/work-target.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { findHostById } from '../../hosts/index.ts'
-import { boardOf, fitsRole, isClaimableTaskSink, mayClaim } from '../claims.ts'
-import { type Agent, agentsOn, seatsWithWork } from './canvas-work.ts'
+import { fitsRole, isClaimableTaskSink, mayClaim } from '../claims.ts'
+import { type Agent, agentsOn, seatsWithWork, waitingTasks } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 /** Tasks that no agent may take. */
@@ -99,7 +99,7 @@ function waitingQueues({ factory }: Known): readonly Queue[] {
   return [...factory.docs].flatMap(([canvasName, doc]) => {
     const pause = factory.pauseOf(canvasName)
     return doc.nodes.flatMap((sink) => {
-      const count = isClaimableTaskSink(sink) ? boardOf(sink).open.length : 0
+      const count = isClaimableTaskSink(sink) ? waitingTasks(factory, sink).length : 0
       const sinkHost = resolveNodeHostId(sink)
       const farHost = sinkHost === hostId ? undefined : sinkHost
       if (count === 0 || (farHost && role === 'remote')) return []
