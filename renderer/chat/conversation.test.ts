@@ -333,11 +333,11 @@ test('an agent that talks without end leaves its latest words, and what it asks'
   expect(lines().map((line) => line.trim())).toEqual(['permission', ...pages])
   expect(chat().isCut).toBe(true)
   // Empty messages come to an end as well.
-  for (let count = 0; count < 15_000; count++) {
+  for (let count = 0; count < 7000; count++) {
     push({ agentKey: key, kind: 'plan', payload: { entries: [{ content: '' }] } })
   }
   expect(lines().slice(0, 2)).toEqual(['permission', 'plan'])
-  expect(lines().length).toBeLessThan(10_000)
+  expect(lines().length).toBeLessThan(5000)
 })
 
 test('an agent that asks two things at once waits until both are answered', async () => {
