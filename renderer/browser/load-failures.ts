@@ -12,6 +12,10 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/^navigation blocked by browser policy/, 'The page wanted to go where pages may not go.'],
   [/^navigation timed out/, 'The site takes too long to answer.'],
   [
+    /^page host does not declare browser capability/,
+    'This machine may open no web pages. On the Ruvoded Center, switch on “Browser” for it under Settings → Hosts, then choose “Configure Remote” in the fleet.',
+  ],
+  [
     /^warm browser session capacity/,
     'No more pages can be open at once. Close one of them, or allow more in the settings.',
   ],
