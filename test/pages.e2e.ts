@@ -54,6 +54,13 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   await page.keyboard.press('Enter')
   await card(page).getByText('Hello Ada').waitFor()
 
+  // The page stays in its place when the keyboard leaves.
+  const place = () => page.locator('[data-embedded-view]').boundingBox()
+  const before = await place()
+  await page.keyboard.press('Control+F6')
+  await page.getByText('leaves the page').waitFor({ state: 'hidden' })
+  expect(await place()).toEqual(before)
+
   await button(page, 'Close').click()
   await card(page).dblclick({ position: { x: 100, y: 10 } })
   await card(page).getByText('Hello Ada').waitFor()
