@@ -25,10 +25,11 @@ interface Case {
   readonly unread?: ReadonlySet<string>
   /** What the operator has settled, without its machine knowing. */
   readonly decided?: readonly string[]
+  readonly role?: 'remote'
 }
 
 function open(
-  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set(), decided = [] }: Case,
+  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set(), decided = [], role }: Case,
   onNews = () => {},
 ) {
   const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
@@ -38,7 +39,7 @@ function open(
     ['rented', 'rented-1'],
   ])
   setHostsSnapshot([{ id: 'box', label: 'box', kind: 'remote', capabilities: ['terminal'] }])
-  factory.station = { installationId: 'center-1', hostId: 'local', role: 'command-center', homes }
+  factory.station = { installationId: 'center-1', hostId: 'local', role: role ?? 'command-center', homes }
   factory.decided = new Set(decided)
   for (const [name, doc] of Object.entries(docs)) factory.docs.set(name, doc)
   const refs = Object.entries(docs).flatMap(([name, { nodes }]) => nodes.map(({ id }) => seatOf(id, name)))
@@ -167,6 +168,13 @@ test.each<[string, Case, readonly string[]]>([
     'is a task that its agent has left',
     { docs: { factory: served({}, task('1', 'working', 'Scout')) } },
     ['Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task.'],
+  ],
+  [
+    'is a task that its agent on a Remote has left',
+    { docs: { factory: served({}, task('1', 'working', 'Scout')) }, role: 'remote' },
+    [
+      'Scout has stopped, and “Do 1” is not done · Tell it to go on, or settle the task on the Ruvoded Center.',
+    ],
   ],
   [
     'is a task whose agent has lost its service',

@@ -72,12 +72,13 @@ function whyAlone(
 ): HeldUp | undefined {
   const brief = `“${oneLine(taskBrief(task))}”`
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
+  const place = factory.station.role === 'remote' ? ' on the Ruvoded Center' : ''
   if (!agent) {
     // An agent that has left the canvas may not change its tasks any more.
-    const place = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
-    const where = place ? `on “${place.canvasName}” now` : 'gone'
+    const seat = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
+    const where = seat ? `on “${seat.canvasName}” now` : 'gone'
     const what = `is in work, and its agent is ${where}`
-    return { ...common, nodeId: sink.id, itemId: task.id, who: brief, what, todo: 'Settle the task.' }
+    return { ...common, nodeId: sink.id, itemId: task.id, who: brief, what, todo: `Settle the task${place}.` }
   }
   const about = { ...common, nodeId: agent.id, agentId: agent.id, who: cardTitle(agent) }
   const surface = actorDeliverySurfaceOf(agent)
@@ -105,6 +106,6 @@ function whyAlone(
   return {
     ...about,
     what: `has stopped, and ${brief} is not done`,
-    todo: 'Tell it to go on, or settle the task.',
+    todo: `Tell it to go on, or settle the task${place}.`,
   }
 }
