@@ -163,6 +163,21 @@ it('answers one agent while another one sends thousands of requests at once', as
   for (let answer = 0; answer < 5000; answer++) expect(await eager.next()).toMatchObject({ ok: true })
 })
 
+it('leaves room between large requests, each of which is there before the next one', async () => {
+  const { context } = openControlServices()
+  const run = vi.fn(context.run)
+  await restart({ run: run as typeof context.run })
+  const { socket } = await connect()
+  socket.write(request('onboard', { args: 'x'.repeat(70_000) }).repeat(50))
+  /** How often the services were called between two rounds of the event loop. */
+  const inRound: number[] = []
+  for (let done = 0; done < 100; done = run.mock.calls.length) {
+    await new Promise(setImmediate)
+    inRound.push(run.mock.calls.length - done)
+  }
+  expect(Math.max(...inRound)).toBeLessThan(5)
+})
+
 describe('refuses', () => {
   const error = (type: string, retryable: boolean, more: object = {}) => ({
     ok: false,

@@ -102,7 +102,8 @@ export async function startWorkControlServer(
     let underWay = 0
     const peer: WorkPeer = {
       identify: async () => {
-        if (underWay > 1) await setImmediate()
+        // Also when it is the only one: the next large request may be read before the page has had its turn.
+        await setImmediate()
         const identity = await identify(socket)
         // An agent may think before it asks again.
         if (identity.ok) socket.setTimeout(0)
