@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { agent, canvas, note, region } from '../shared/canvas/fixtures.ts'
+import { agent, canvas, note, queue, region } from '../shared/canvas/fixtures.ts'
 import type { CanvasNode } from '../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
@@ -23,6 +23,8 @@ function cardsOn(host: 'local' | 'box', x: number, pane: Pane): readonly CanvasN
   const launch = { kind: 'command', argv: ['/bin/sh', '-c', `touch ${host}-ran; exec cat`] } as const
   const herdr = { host, paneId: pane.pane_id, terminalId: pane.terminal_id }
   const page = { id: `page of ${host}`, type: 'link', url: 'https://example.com/', ...place(4) } as const
+  // Beside the others: in a higher view the cards are too small to be read.
+  const tasks = queue(`tasks of ${host}`, [], { ...place(0), x: 2 * x - (host === 'local' ? 300 : 0) })
   return [
     region(`region of ${host}`, { x: x - 10, y: -10, width: 280, height: 660 }),
     note(
@@ -33,6 +35,7 @@ function cardsOn(host: 'local' | 'box', x: number, pane: Pane): readonly CanvasN
     note(`pane of ${host}`, { entity: { kind: 'herdr' }, host, herdr }, place(1)),
     agent(`seat of ${host}`, { host, terminal: { bindingId: `seat-${host}`, harness: 'claude' } }, place(2)),
     agent(`chat of ${host}`, { entity: { kind: 'agent', name: `${host}:default` }, host }, place(3)),
+    { ...tasks, devev: { ...tasks.devev, host } },
     { ...page, devev: { entity: { kind: 'page' }, browser: { profile: 'personal' }, host } },
   ]
 }
@@ -70,6 +73,9 @@ test('the window of a Remote opens what runs there, and says of the rest where i
     await card(`${kind} of local`).getByText(elsewhere).waitFor()
     expect(await card(`${kind} of box`).getByText(elsewhere).count()).toBe(0)
   }
+  // Its own agents' tasks are all that a Remote knows of a queue elsewhere.
+  await card('tasks of local').getByText('all of it is seen on the Ruvoded Center').waitFor()
+  await card('tasks of box').getByText('0 in flight').waitFor()
   const states = async () =>
     (await page.evaluate(() => orlend.regionRollups('factory'))).map(({ severity }) => severity)
   await expect.poll(states).toEqual(['idle', 'working'])
