@@ -229,7 +229,8 @@ it('closes the door to the one too many, and to a client that follows but never 
 })
 
 it('gives a client that cannot keep up the present screen in place of all that waits', async () => {
-  // In long lines, which cost the terminal less: a client that takes nothing for half a minute is sent away.
+  // Beside much other work the flood takes longer than such a client has.
+  await restart({ silenceMs: 600_000 })
   open('read x; yes "$(printf %01000d 0)" | head -c 12000000; echo THE END; cat')
   const slow = await speak()
   await slow.ask('attach', { bindingId: 'b', mode: 'observe' })
@@ -237,7 +238,7 @@ it('gives a client that cannot keep up the present screen in place of all that w
   host.type('b', '\r')
   const printedAll = () =>
     JSON.stringify(host.attach({ bindingId: 'b', mode: 'observe' }, 'journal')).includes('THE END')
-  await expect.poll(printedAll).toBe(true)
+  await expect.poll(printedAll, { interval: 500, timeout: 300_000 }).toBe(true)
   slow.socket.resume()
   const printed = () => slow.frames.map(({ payload }) => payload?.data ?? '').join('')
   await expect.poll(printed).toContain('THE END')
