@@ -186,6 +186,7 @@ const ARTIFACTS: Artifact[] = [
     ],
   },
   { artifactId: '01K7C3', name: '  ', parts: [{ kind: 'data', data: { orders: [1042, 1077], ok: false } }] },
+  { artifactId: '01K7C5', name: 'totals.csv', parts: [{ kind: 'raw', bytesBase64: 'YSxiCg==' }] },
 ]
 
 const listed = (artifact: Artifact): Artifact => ({

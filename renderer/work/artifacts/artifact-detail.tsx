@@ -36,7 +36,12 @@ export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
       <PanelSection title="Contents">
         {whole === null && <p className={css.missing}>The contents cannot be read.</p>}
         {whole?.parts.map((part, index) => (
-          <PartView key={index} part={part} filename={`${name}-${index + 1}`} />
+          // A number after “totals.csv” would hide from all programs what the file is.
+          <PartView
+            key={index}
+            part={part}
+            filename={whole.parts.length === 1 ? name : `${name}-${index + 1}`}
+          />
         ))}
       </PanelSection>
       {metadata.length > 0 && (

@@ -15,7 +15,7 @@ test('what agents hand in is shown, saved and never run', async () => {
     const rows = page.getByRole('region', { name: 'Published' }).getByRole('button')
     await expect
       .poll(() => rows.locator('strong').allTextContents())
-      .toEqual(['Why totals drift', 'Basket page', 'Sketches', '01K7C3'])
+      .toEqual(['Why totals drift', 'Basket page', 'Sketches', '01K7C3', 'totals.csv'])
     expect(await rows.first().textContent()).toContain('Task #01K5A7 · factory/tasks · 1 part')
     const panel = page.getByRole('complementary')
     expect(await panel.locator('dl').textContent()).toBe('commit4f2a91ctests212flags["slow"]')
@@ -25,11 +25,17 @@ test('what agents hand in is shown, saved and never run', async () => {
     expect(await panel.textContent()).toContain('javascript:document.title="hurt"')
     expect(await panel.getByRole('img', { name: 'Basket page-1' }).count()).toBe(1)
     expect(await panel.textContent()).toContain('application/zip3 bytes')
-    const saved = page.waitForEvent('download')
-    await panel.getByRole('button', { name: 'Save' }).click()
-    const download = await saved
+    const save = async () => {
+      const saved = page.waitForEvent('download')
+      await panel.getByRole('button', { name: 'Save' }).click()
+      return saved
+    }
+    const download = await save()
     expect(download.suggestedFilename()).toMatch(/^Basket page-2/)
     expect([...(await readFile(await download.path()))]).toEqual([0, 1, 2])
+    await rows.last().click()
+    await panel.getByText('Binary data').waitFor()
+    expect((await save()).suggestedFilename()).toBe('totals.csv')
 
     await rows.nth(2).click()
     expect(await panel.textContent()).toContain('image/svg+xml')
