@@ -215,18 +215,6 @@ test('the keys reach what is in sight', async () => {
   expect(reached).not.toContain('g')
 })
 
-test('an edge strikes out no card on its way, unless it is picked', async () => {
-  const { x, y, width, height } = (await card('two').boundingBox())!
-  const clip = { x: x + 10, y: y + 10, width: width - 20, height: height - 20 }
-  const look = async () => (await page.screenshot({ clip })).toString('base64')
-  const plain = await look()
-  await writeAside(page, { ...START, edges: [{ id: 'over', fromNode: 'one', toNode: 'three' }] })
-  await edges().waitFor()
-  expect(await look()).toBe(plain)
-  await edges().press('Enter')
-  await expect.poll(look).not.toBe(plain)
-})
-
 test('several edges are picked one by one and deleted together', async () => {
   home.answerDialogs(OK)
   const next = [

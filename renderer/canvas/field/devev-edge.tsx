@@ -14,10 +14,8 @@ const STRAIGHT_END = 20
 const ARROW = 'url(#edge-arrow)'
 
 export interface EdgeLayers {
-  /** Under the cards, so that a press on a card is never one on an edge that runs behind it. */
+  /** Under the cards, so that a press on a card is never one on an edge that runs over it. */
   readonly presses: Element
-  /** Above the cards: the whole way of an edge that is picked can be seen. */
-  readonly selection: Element
   /** Above all edges. */
   readonly buttons: Element
 }
@@ -74,7 +72,7 @@ const Line = memo(function Line({ edge, layers, path, x, y }: LineProps) {
     else if (selected) unselectNodesAndEdges({ nodes: [], edges: [edge] })
     else addSelectedEdges([id])
   }
-  const line = (
+  return (
     <g className={classNames('react-flow__edge', className, selected && 'selected')}>
       <path
         d={path}
@@ -83,11 +81,6 @@ const Line = memo(function Line({ edge, layers, path, x, y }: LineProps) {
         className={classNames('react-flow__edge-path', look.rippling && css.rippling)}
         style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
       />
-    </g>
-  )
-  return (
-    <>
-      {selected ? createPortal(line, layers.selection) : line}
       {createPortal(
         <path
           d={path}
@@ -110,7 +103,7 @@ const Line = memo(function Line({ edge, layers, path, x, y }: LineProps) {
         />,
         layers.buttons,
       )}
-    </>
+    </g>
   )
 })
 

@@ -13,17 +13,16 @@ const READABLE_ZOOM = 0.4
  */
 export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly FlowEdge[] }) {
   const [presses, setPresses] = useState<Element | null>(null)
-  const [selection, setSelection] = useState<Element | null>(null)
   const [buttons, setButtons] = useState<Element | null>(null)
-  const layers = useMemo(
-    () => presses && selection && buttons && { presses, selection, buttons },
-    [presses, selection, buttons],
-  )
+  const layers = useMemo(() => presses && buttons && { presses, buttons }, [presses, buttons])
   useMarkedFar(presses)
   useMarkedFar(buttons)
+  const selected = edges.filter((edge) => edge.selected)
+  // What comes last lies on top.
+  const ordered = selected.length > 0 ? [...edges.filter((edge) => !edge.selected), ...selected] : edges
   return (
     <ViewportPortal>
-      {/* React listens on these three, which would make them stops of the Tab key. */}
+      {/* React listens on these two, which would make them stops of the Tab key. */}
       <svg ref={setPresses} tabIndex={-1} className={css.presses} />
       <svg className={css.layer}>
         <defs>
@@ -38,13 +37,10 @@ export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly Fl
           </marker>
         </defs>
         {layers &&
-          edges.map((edge) => {
+          ordered.map((edge) => {
             const Edge = edgeTypes[edge.type!]
             return <Edge key={edge.id} edge={edge} layers={layers} />
           })}
-      </svg>
-      <svg className={css.front}>
-        <g ref={setSelection} tabIndex={-1} />
         <g ref={setButtons} tabIndex={-1} />
       </svg>
     </ViewportPortal>
