@@ -467,8 +467,10 @@ test('the operator hears what a page on the window says and asks, until he silen
     await closed
     return told
   }
+  /** The dialog may be gone before it is known that the key was pressed. What the page was told shows whether it was. */
+  const pressed = (pressing: Promise<void>) => pressing.catch(() => {})
   const press = (name: string) => (dialog: Page) =>
-    dialog.getByRole('button', { name }).click({ noWaitAfter: true })
+    pressed(dialog.getByRole('button', { name }).click({ noWaitAfter: true }))
 
   expect(await answerTo('confirm("Delete order 7?")', press('OK'))).toBe(true)
   expect(await answerTo('confirm("Delete order 7?")', press('Cancel'))).toBe(false)
@@ -476,7 +478,7 @@ test('the operator hears what a page on the window says and asks, until he silen
     const line = dialog.getByRole('textbox')
     expect(await line.inputValue()).toBe('Ada')
     await line.fill('Grace')
-    await line.press('Enter', { noWaitAfter: true })
+    await pressed(line.press('Enter', { noWaitAfter: true }))
   }
   expect(await answerTo('prompt("Your name?", "Ada")', write)).toBe('Grace')
   const long = async (dialog: Page) => {

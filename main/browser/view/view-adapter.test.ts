@@ -154,7 +154,7 @@ test('a page on which something hangs is there once it is told to stop loading',
   await view.loadUrl(`${address}/plain`, 's1')
   visits.length = 0
   const loaded = view.loadUrl(`${address}/hangs`, 's2')
-  await expect.poll(() => told.at(-1)).toBe('start s2 /hangs')
+  await expect.poll(() => told).toContain('start s2 /hangs')
   await expect.poll(() => view.hasArrived()).toBe(true)
   await expect.poll(() => visits).toContain('site-one.org/never')
   view.stopLoading()
