@@ -37,7 +37,7 @@ test('an agent that loses its queue in the middle of a task gets other work', as
   await add('q', 'do something else')
   home.answerDialogs(1)
   await showAll(page)
-  await page.getByRole('group', { name: /^do what nobody/ }).click()
+  await page.locator('[data-id="old"]').click()
   await page.keyboard.press('Delete')
   await expect.poll(() => states('q')).toEqual(['completed'])
   await expect.poll(() => states('old')).toBeUndefined()
