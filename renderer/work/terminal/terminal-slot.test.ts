@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import type { FakeTerminals } from '../../dev/fake-terminals.ts'
 import { openDevPage } from '../../dev/open-page.ts'
@@ -116,7 +116,11 @@ test('on a Mac, Option selects text while a program has the mouse', async () => 
   await drag()
   expect(await selected.count()).toBe(0)
   await page.keyboard.down('Alt')
-  await drag()
-  await selected.first().waitFor({ state: 'attached' })
-  await page.keyboard.up('Alt')
+  onTestFinished(() => page.keyboard.up('Alt'))
+  // What the terminal draws at that moment takes the selection away again.
+  const select = async () => {
+    await drag()
+    return selected.count()
+  }
+  await expect.poll(select).toBeGreaterThan(0)
 })
