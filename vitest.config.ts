@@ -6,7 +6,7 @@ export default defineConfig({
     testTimeout: 600_000,
     hookTimeout: 600_000,
     expect: { poll: { timeout: 60_000 } },
-    setupFiles: ['test/harness/patience.ts'],
+    setupFiles: ['test/harness/home.ts', 'test/harness/patience.ts'],
     // Such a machine may be late for once; a fault shows again. Who works on the tests wants to see both.
     retry: process.env.CI ? 1 : 0,
     projects: [

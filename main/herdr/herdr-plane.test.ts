@@ -10,6 +10,7 @@ import { remoteHerdrCli } from '../ssh/remote-commands.ts'
 import { parseSshRoute } from '../ssh/route.ts'
 import { SshTransport } from '../ssh/ssh-transport.ts'
 import { createHerdrPlane } from './herdr-plane.ts'
+import { listHerdrHosts } from './known-hosts.ts'
 import { herdrOverSsh } from './over-ssh.ts'
 
 const standIns = join(import.meta.dirname, '../../test/stand-ins')
@@ -37,9 +38,8 @@ test('panes on another machine are followed, taken over, and live on', async () 
   setHostsSnapshot([...hosts, host])
 
   const events: HerdrStreamEvent[] = []
-  const { service, mirrors, observePool, sessions, serviceMap, start, drainOnQuit } = createHerdrPlane(
-    herdrOverSsh(async () => ssh),
-  )
+  const { service, mirrors, observePool, sessions, serviceMap, serveCatalog, start, drainOnQuit } =
+    createHerdrPlane(herdrOverSsh(async () => ssh))
   sessions.setFrameSink((event) => events.push(event))
   expect(await service.ensureServer('far', null)).toEqual({
     ok: true,
@@ -86,6 +86,8 @@ test('panes on another machine are followed, taken over, and live on', async () 
   // The listing's exit code says that nobody listens.
   await expect.poll(() => serviceMap.get('far', null, paneId)?.health).toBe('dead')
 
+  // A quit waits two seconds for what was begun, and a busy machine may need more to log in over ssh.
+  await Promise.all(listHerdrHosts().map(({ id }) => serveCatalog.refresh(id)))
   expect(await drainOnQuit()).toMatchObject({ clean: true, causes: [] })
   expect(events.at(-1)).toMatchObject({ type: 'closed', reason: 'app_quit' })
   expect(() => process.kill(pid, 0)).not.toThrow()

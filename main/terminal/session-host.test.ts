@@ -14,8 +14,6 @@ import { LocalSessionHost } from './session-host.ts'
 import type { SessionOpenInput } from './session-host.ts'
 
 const home = mkdtempSync('/tmp/th-')
-// What somebody's own shell does when it starts takes its time, and may not bear to be ended in the middle.
-vi.stubEnv('HOME', home)
 const processes = createAppProcessPlane({ termGraceMs: 300 })
 let host: LocalSessionHost
 let events: TermHostEvent[]
