@@ -2,25 +2,18 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/idle-reasons.ts'
 import { findHostById } from '../../hosts/index.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
-import { agentsOn, seatsWithWork } from './canvas-work.ts'
+import { type Agent, agentsOn, seatsWithWork } from './canvas-work.ts'
 import type { Known } from './held-up.ts'
 
 /** Agents that do not start, or stand at something that only the operator can deal with. */
 export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
   return [...factory.docs].flatMap(([canvasName, doc]) =>
-    agentsOn(doc).flatMap(({ node, name, surface: { bindingId } }) => {
-      const trouble = seats.troubleOf(bindingId)
-      const isStarted = trouble?.kind === 'needs-operator' || !factory.isPaused(canvasName, node.id)
+    agentsOn(doc).flatMap((agent) => {
+      const trouble = seats.troubleOf(agent.surface.bindingId)
+      const isStarted = trouble?.kind === 'needs-operator' || !factory.isPaused(canvasName, agent.node.id)
       if (!trouble || !isStarted) return []
-      return {
-        id: `agent:${bindingId}`,
-        kind: trouble.kind === 'needs-operator' ? 'asks' : 'stands',
-        canvasName,
-        nodeId: node.id,
-        agentId: node.id,
-        who: name,
-        ...sentencesFor(trouble),
-      }
+      const kind = trouble.kind === 'needs-operator' ? 'asks' : 'stands'
+      return { ...placeOf(canvasName, agent), kind, ...sentencesFor(trouble) }
     }),
   )
 }
@@ -35,13 +28,9 @@ export function agentsCutOff({ factory, seats }: Known): readonly HeldUp[] {
           seats.reasonOf(bindingId) === SERVICE_FAILED &&
           !busy.has(factory.actors.resolve({ canvasName, nodeId: node.id })?.seatId),
       )
-      .map(({ node, name, surface: { bindingId } }) => ({
-        id: `agent:${bindingId}`,
+      .map((agent) => ({
+        ...placeOf(canvasName, agent),
         kind: 'stands',
-        canvasName,
-        nodeId: node.id,
-        agentId: node.id,
-        who: name,
         what: 'got no answer from its service',
         todo: 'Tell it again what it was to do.',
       })),
@@ -53,25 +42,30 @@ export function agentsNotRunning({ factory, seats, remotes }: Known): readonly H
   const { role, hostId: own, homes } = factory.station
   if (role !== 'command-center') return []
   return [...factory.docs].flatMap(([canvasName, doc]) =>
-    agentsOn(doc).flatMap(({ node, name, surface: { bindingId, hostId } }) => {
+    agentsOn(doc).flatMap((agent) => {
+      const { bindingId, hostId } = agent.surface
       const home = hostId === own ? undefined : homes.get(hostId)
       const isRunning = ['idle', 'working', 'attention'].includes(seats.stateOf(bindingId) ?? '')
-      if (!home || !remotes.isLive(hostId, home) || isRunning || factory.isPaused(canvasName, node.id))
+      if (!home || !remotes.isLive(hostId, home) || isRunning || factory.isPaused(canvasName, agent.node.id))
         return []
       const machine = findHostById(hostId)?.label ?? hostId
       return {
-        id: `agent:${bindingId}`,
+        ...placeOf(canvasName, agent),
         kind: 'stands',
-        canvasName,
-        nodeId: node.id,
-        agentId: node.id,
-        who: name,
         what: `does not run on ${machine}`,
         todo: `${LOOK} It may be paused there, or not come up.`,
       }
     }),
   )
 }
+
+const placeOf = (canvasName: string, { node, name, surface }: Agent) => ({
+  id: `agent:${surface.bindingId}`,
+  canvasName,
+  nodeId: node.id,
+  agentId: node.id,
+  who: name,
+})
 
 type Sentences = Pick<HeldUp, 'what' | 'todo'>
 
