@@ -10,6 +10,7 @@ import { initialWorkbenchState } from '../app/workbench.ts'
 import { browser$, browserSessionIdForRef, cacheBrowserSession } from './browser-sessions.ts'
 import {
   closeWithCards,
+  forgetWithAddresses,
   openDockBrowser,
   reconcileDockFromLiveSessions,
   stopDockBrowser,
@@ -99,6 +100,20 @@ test('a page that cannot open now says why, and its surface waits for the next t
   expect(dock$.getState().stopErrorByRef[REF]).toBe('no answer')
   replaceOrlendApi({ browserOpen: async () => ({ ok: true, data: session('s1') }) })
   await openDockBrowser(REF, payload)
+  expect(dock$.getState().stopErrorByRef[REF]).toBeUndefined()
+})
+
+test('why a page did not open is forgotten once its card has another address', async () => {
+  const refusal = { ok: false, code: 'forbidden', message: 'not there' } as const
+  replaceOrlendApi({ browserOpen: async () => refusal })
+  const show = (url: string, x = 0) =>
+    state$.setState({ doc: { nodes: [{ id: 'page-1', type: 'link', url, x } as CanvasNode], edges: [] } })
+  show('http://a.test')
+  onTestFinished(forgetWithAddresses())
+  await openDockBrowser(REF, payload)
+  show('http://a.test', 100)
+  expect(dock$.getState().stopErrorByRef[REF]).toBe('not there')
+  show('http://b.test')
   expect(dock$.getState().stopErrorByRef[REF]).toBeUndefined()
 })
 

@@ -1,4 +1,5 @@
 import { parseNodeRef } from '../../shared/canvas/node-ref.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
 import { getOrlendApi } from '../app/bridge.ts'
 import { flushPendingCanvasSave } from '../app/document/saving.ts'
@@ -47,6 +48,21 @@ function closeOrphans(): void {
     .getState()
     .registry.surfaces.filter(({ kind, id }) => kind === 'browser' && sessionByRef[id]?.state === 'destroyed')
   for (const { id } of ended) if (!hasCard(id)) closeWorkbenchSurface(id)
+}
+
+/** What kept a page from opening is no longer true once its card has another address. Answers how to stop. */
+export const forgetWithAddresses = (): (() => void) =>
+  state$.subscribe(({ canvasName, doc }, before) => {
+    if (doc === before.doc || canvasName !== before.canvasName) return
+    for (const ref of Object.keys(dock$.getState().stopErrorByRef)) {
+      if (addressOf(ref, doc) !== addressOf(ref, before.doc)) setStopError(ref)
+    }
+  })
+
+function addressOf(ref: string, doc: CanvasDoc): string | undefined {
+  const card = parseNodeRef(ref)
+  const node = card.ok && doc.nodes.find(({ id }) => id === card.value.nodeId)
+  return node && node.type === 'link' ? node.url : undefined
 }
 
 function hasCard(ref: string): boolean {

@@ -6,7 +6,12 @@ import { withoutKey } from '../app/without-key.ts'
 import { browser$, browserSessionIdForRef, subscribeBrowserSessionEvents } from './browser-sessions.ts'
 import { openPage, PageCard } from './page-card.tsx'
 import { BrowserSurfaceSlot } from './page-slot.tsx'
-import { closeWithCards, reconcileDockFromLiveSessions, stopDockBrowser } from './page-surfaces.ts'
+import {
+  closeWithCards,
+  forgetWithAddresses,
+  reconcileDockFromLiveSessions,
+  stopDockBrowser,
+} from './page-surfaces.ts'
 
 const LABEL_CHARS = 24
 
@@ -15,7 +20,7 @@ export const webPages: PageSubsystem = {
   name: 'web pages',
   start() {
     void reconcileDockFromLiveSessions()
-    const stops = [subscribeBrowserSessionEvents(), closeWithCards()]
+    const stops = [subscribeBrowserSessionEvents(), closeWithCards(), forgetWithAddresses()]
     return () => stops.forEach((stop) => stop())
   },
   nodes: {
