@@ -30,6 +30,11 @@ beforeEach(async () => {
 
 const field = () => page.getByRole('textbox', { name: 'Message' })
 const transcript = () => page.getByRole('log')
+const markLatest = () =>
+  transcript()
+    .locator('article')
+    .last()
+    .evaluate((item) => getSelection()!.selectAllChildren(item.lastElementChild!))
 const belowView = () =>
   transcript().evaluate((list) => Math.round(list.scrollHeight - list.scrollTop - list.clientHeight))
 
@@ -37,9 +42,7 @@ test('text stays marked while more of it arrives, and is copied as it came', asy
   const text = Array.from({ length: 300 }, (_, at) => `line ${at}${at % 9 === 0 ? '\n' : ''}`).join('\n')
   await page.evaluate((first) => chunk(first), text.slice(0, 1000))
   await transcript().getByText('line 20').waitFor()
-  await transcript().evaluate((list) =>
-    getSelection()!.selectAllChildren(list.querySelector('article:last-child > :last-child')!),
-  )
+  await markLatest()
   const marked = () => page.evaluate(() => String(getSelection()))
   expect(await marked()).toBe(text.slice(0, 1000))
   await page.evaluate(
@@ -49,9 +52,7 @@ test('text stays marked while more of it arrives, and is copied as it came', asy
   await transcript().getByText('line 299').waitFor()
   expect(text.startsWith(await marked())).toBe(true)
   expect((await marked()).length).toBeGreaterThanOrEqual(1000)
-  await transcript().evaluate((list) =>
-    getSelection()!.selectAllChildren(list.querySelector('article:last-child > :last-child')!),
-  )
+  await markLatest()
   expect(await marked()).toBe(text)
 })
 
