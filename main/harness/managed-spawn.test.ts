@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { CanvasDoc, DevevTerminal, DevevTerminalLaunch } from '../../shared/canvas/types.ts'
 import { deriveActorSeatId } from '../canvas/actor-seats.ts'
+import { TerminalAdmitError } from '../terminal/index.ts'
 import {
   ensureManagedSeatRunning,
   launchForManagedSpawn,
@@ -145,14 +146,17 @@ describe('a seat that is needed', () => {
     expect(host.createAgentSeat).not.toHaveBeenCalled()
   })
 
-  it('answers false when it cannot start', () => {
+  it.each([
+    ['complains', new Error('no terminals left'), 1],
+    ['is silent while the application ends', new TerminalAdmitError({ message: 'shutting down' }), 0],
+  ])('answers false when it cannot start, and %s', (_, error, complaints) => {
     const complain = vi.spyOn(console, 'error').mockImplementation(() => {})
     const host = hostWith()
     host.createAgentSeat.mockImplementation(() => {
-      throw new Error('no terminals left')
+      throw error
     })
     expect(ensureManagedSeatRunning('main', doc, node, authority, host)).toBe(false)
-    expect(complain).toHaveBeenCalledOnce()
+    expect(complain).toHaveBeenCalledTimes(complaints)
     complain.mockRestore()
   })
 })

@@ -10,6 +10,7 @@ import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef } from '../../shared/work/types.ts'
 import { fromHome } from '../base/from-home.ts'
 import { deriveActorSeatId } from '../canvas/index.ts'
+import { TerminalAdmitError } from '../terminal/index.ts'
 import type { AgentSeatOpenInput } from '../terminal/index.ts'
 
 export interface ManagedSpawnInput {
@@ -60,6 +61,8 @@ export function ensureManagedSeatRunning(
     host.createAgentSeat(seatInputFor(seat, doc))
     return true
   } catch (error) {
+    // While the application ends, no terminal opens any more. That is no failure of the seat.
+    if (error instanceof TerminalAdmitError) return false
     console.error(`[term] ensureManagedSeatRunning failed for ${bindingId}:`, error)
     return false
   }
