@@ -37,6 +37,9 @@ afterEach(async () => {
   await page.keyboard.press('Escape')
 })
 
+/** Of the field, under the wheel. */
+const PAN_SPEED = 1.2
+
 /** The field frames the canvas when it opens, and the page counts the time that this takes. */
 const viewAtRest = () => page.evaluate(() => new Promise((done) => setTimeout(done, 500)))
 const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
@@ -228,6 +231,28 @@ describe('the toolbar', () => {
     await page.keyboard.press('Control+z')
     expect(await node('file')).toMatchObject({ file: 'half.md' })
     await page.keyboard.press('Control+z')
+  })
+
+  test.each([
+    ['under the upper edge', { x: 300, y: 10 }, 900],
+    ['in a corner', { x: -150, y: -40 }, 900],
+    ['that is as high as the field', { x: 300, y: 10 }, 340],
+  ])('can be reached at a card %s', async (_, place, height) => {
+    await page.setViewportSize({ width: 1320, height })
+    await select('note')
+    const from = (await card('note').boundingBox())!
+    await page.mouse.move(5, 5)
+    await page.mouse.wheel((from.x - place.x) / PAN_SPEED, (from.y - place.y) / PAN_SPEED)
+    await rest(page)
+    expect((await card('note').boundingBox())!.y).toBeCloseTo(place.y, 0)
+    const buttons = await page.locator('.react-flow__node-toolbar button').evaluateAll((all) =>
+      all.map((one) => {
+        const { x, y, width, height } = one.getBoundingClientRect()
+        return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+      }),
+    )
+    await page.setViewportSize({ width: 1320, height: 900 })
+    expect(buttons).toEqual([true, true, true, true])
   })
 
   test('arming one action of a pane disarms the other', async () => {

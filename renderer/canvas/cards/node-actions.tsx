@@ -1,4 +1,3 @@
-import { NodeToolbar } from '@xyflow/react'
 import { Flag, Maximize2, Pause, Pencil, Play, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isExecutableNode } from '../../../shared/canvas/kinds.ts'
@@ -6,10 +5,10 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { deleteNode } from '../../app/document/delete-nodes.ts'
 import { commitCanvasEditorDrafts } from '../../app/document/flush-edits.ts'
 import { toggleFlag } from '../../app/document/setters.ts'
-import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
 import css from '../../cards/node-actions.module.css'
 import { setScopePaused, useNodePaused } from '../../cards/pause.ts'
 import { PressButton } from '../../cards/press-button.tsx'
+import { CardToolbar } from './card-toolbar.tsx'
 
 interface NodeActionsProps {
   node: CanvasNode
@@ -21,7 +20,6 @@ interface NodeActionsProps {
   liveHerdrBlocked: boolean
 }
 
-/** The toolbar above the selected node. */
 export function NodeActions({
   node,
   onEdit,
@@ -32,42 +30,40 @@ export function NodeActions({
 }: NodeActionsProps) {
   const blockerTip = liveHerdrBlocked ? 'herdr blocked (live) — flag to pin' : 'flag blocker'
   return (
-    <NodeToolbar offset={8}>
-      <ToolbarPill>
-        {onEdit && (
-          <PressButton label="Edit item" tooltip="edit item" onPress={onEdit}>
-            <Pencil />
-          </PressButton>
-        )}
-        {onMaximize && (
-          <PressButton label="Expand note editor" tooltip="expand editor" onPress={onMaximize}>
-            <Maximize2 />
-          </PressButton>
-        )}
-        {toolbarExtras}
-        {isExecutableNode(node) && <PauseButton nodeId={node.id} />}
-        <PressButton
-          label={flagBlocker ? 'Clear blocker flag' : 'Flag blocker'}
-          tooltip={flagBlocker ? 'clear blocker flag' : blockerTip}
-          className={(flagBlocker || liveHerdrBlocked) && css.crimson}
-          onPress={() => toggleFlag(node.id, 'blocker')}
-        >
-          <Flag />
+    <CardToolbar>
+      {onEdit && (
+        <PressButton label="Edit item" tooltip="edit item" onPress={onEdit}>
+          <Pencil />
         </PressButton>
-        <PressButton
-          label="Delete node"
-          tooltip="delete node"
-          tone="danger"
-          onPress={() => {
-            // An undo brings back what was being written too.
-            commitCanvasEditorDrafts()
-            deleteNode(node.id)
-          }}
-        >
-          <Trash2 />
+      )}
+      {onMaximize && (
+        <PressButton label="Expand note editor" tooltip="expand editor" onPress={onMaximize}>
+          <Maximize2 />
         </PressButton>
-      </ToolbarPill>
-    </NodeToolbar>
+      )}
+      {toolbarExtras}
+      {isExecutableNode(node) && <PauseButton nodeId={node.id} />}
+      <PressButton
+        label={flagBlocker ? 'Clear blocker flag' : 'Flag blocker'}
+        tooltip={flagBlocker ? 'clear blocker flag' : blockerTip}
+        className={(flagBlocker || liveHerdrBlocked) && css.crimson}
+        onPress={() => toggleFlag(node.id, 'blocker')}
+      >
+        <Flag />
+      </PressButton>
+      <PressButton
+        label="Delete node"
+        tooltip="delete node"
+        tone="danger"
+        onPress={() => {
+          // An undo brings back what was being written too.
+          commitCanvasEditorDrafts()
+          deleteNode(node.id)
+        }}
+      >
+        <Trash2 />
+      </PressButton>
+    </CardToolbar>
   )
 }
 

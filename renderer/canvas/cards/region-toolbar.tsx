@@ -1,8 +1,7 @@
-import { NodeToolbar } from '@xyflow/react'
 import { Folder, Pencil, Trash2 } from 'lucide-react'
 import { deleteNode } from '../../app/document/delete-nodes.ts'
 import { IconButton } from '../../ui/button.tsx'
-import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
+import { CardToolbar } from './card-toolbar.tsx'
 
 interface RegionToolbarProps {
   nodeId: string
@@ -13,30 +12,28 @@ interface RegionToolbarProps {
 
 export function RegionToolbar({ nodeId, hasPaths, onEdit, onPaths }: RegionToolbarProps) {
   return (
-    <NodeToolbar offset={8} onPointerDown={(event) => event.stopPropagation()}>
-      <ToolbarPill>
-        <IconButton size="sm" aria-label="Edit region" data-tooltip="edit region" onClick={onEdit}>
-          <Pencil />
-        </IconButton>
-        <IconButton
-          size="sm"
-          tone={hasPaths ? 'accent' : 'default'}
-          aria-label={`Region folder paths${hasPaths ? ' (set)' : ''}`}
-          data-tooltip={`folder paths${hasPaths ? ' (set)' : ''}`}
-          onClick={onPaths}
-        >
-          <Folder />
-        </IconButton>
-        <IconButton
-          size="sm"
-          tone="danger"
-          aria-label="Delete region"
-          data-tooltip="delete region"
-          onClick={() => deleteNode(nodeId)}
-        >
-          <Trash2 />
-        </IconButton>
-      </ToolbarPill>
-    </NodeToolbar>
+    <CardToolbar>
+      <IconButton size="sm" aria-label="Edit region" data-tooltip="edit region" onClick={onEdit}>
+        <Pencil />
+      </IconButton>
+      <IconButton
+        size="sm"
+        tone={hasPaths ? 'accent' : 'default'}
+        aria-label={`Region folder paths${hasPaths ? ' (set)' : ''}`}
+        data-tooltip={`folder paths${hasPaths ? ' (set)' : ''}`}
+        onClick={onPaths}
+      >
+        <Folder />
+      </IconButton>
+      <IconButton
+        size="sm"
+        tone="danger"
+        aria-label="Delete region"
+        data-tooltip="delete region"
+        onClick={() => deleteNode(nodeId)}
+      >
+        <Trash2 />
+      </IconButton>
+    </CardToolbar>
   )
 }

@@ -49,7 +49,7 @@ export function paddingOf(share: number): FitViewOptions['padding'] {
   const bar = globalThis.document?.querySelector('[data-field-bar]')
   const field = bar?.closest('.react-flow')
   if (!bar || !field) return `${sides}%`
-  const room = (sides / 100) * field.clientHeight
+  const room = (sides / 100) * (field.clientHeight - bar.clientHeight)
   const top = Math.max(room, coveredTop(field))
   return { x: `${sides}%`, top: `${top}px`, bottom: `${bar.clientHeight + room}px` }
 }
@@ -199,7 +199,7 @@ function shift(start: number, length: number, end: number): number | undefined {
 }
 
 /** The size of the field above the bar. */
-function freePart(): Size {
+export function freePart(): Size {
   const bar = document.querySelector('[data-field-bar]')
   const field = bar?.closest('.react-flow')
   return { width: field?.clientWidth ?? 0, height: (field?.clientHeight ?? 0) - (bar?.clientHeight ?? 0) }
