@@ -4,6 +4,7 @@ import type { HeldUp } from '../../shared/ipc/records/factory.ts'
 import { kernel$, withAdvice } from '../app/kernel.ts'
 import { usePageState } from '../app/state.ts'
 import { CardLine } from './card-body.tsx'
+import { apart } from '../ui/apart.ts'
 import { oneLine } from '../../shared/one-line.ts'
 
 /** Why an agent of the open canvas, or the work on a card, stands still. */
@@ -17,7 +18,7 @@ const isAbout = (heldUp: HeldUp, canvasName: string, cardId: string): boolean =>
 
 /** On the card itself its name goes without saying. */
 export const sentenceOn = (cardId: string, { agentId, who, what }: HeldUp): string =>
-  oneLine(agentId === cardId ? what : `${who} ${what}`)
+  oneLine(agentId === cardId ? what : `${apart(who)} ${what}`)
 
 /** The lower part of a card: what holds it up, or else what always stands there. */
 export function StatusLine({ nodeId, children }: { nodeId: string; children: ReactNode }) {

@@ -8,6 +8,7 @@ import { openDevPage } from '../dev/open-page.ts'
 import { forAllTests } from '../../test/harness/for-all-tests.ts'
 
 declare const state$: { getState(): PageState; setState(state: Partial<PageState>): void }
+declare const editText: (id: string, text: string) => void
 declare const kernel$: { getState(): KernelState; setState(state: Partial<KernelState>): void }
 
 let page: Page
@@ -269,6 +270,28 @@ describe('the fields', () => {
     const focused = () => page.evaluate(() => document.activeElement?.getAttribute('data-id'))
     await expect.poll(focused).toBe('queue')
   })
+})
+
+test('names that are read from right to left turn nothing round', async () => {
+  await page.evaluate(() => {
+    editText('working', 'שלום v2')
+    editText('idle', 'תודה')
+    const { doc } = state$.getState()
+    const edge = { id: 'rtl', fromNode: 'working', toNode: 'idle' }
+    state$.setState({ doc: { ...doc, edges: [edge] } })
+  })
+  await select([], 'rtl')
+  const title = bar().locator('strong', { hasText: '→' }).first()
+  const places = await title.evaluate((strong) => {
+    const text = strong.firstChild as Text
+    return ['v2', 'שלום', '→', 'תודה'].map((part) => {
+      const range = document.createRange()
+      range.setStart(text, text.data.indexOf(part))
+      range.setEnd(text, text.data.indexOf(part) + part.length)
+      return range.getBoundingClientRect().x
+    })
+  })
+  expect(places).toEqual(places.toSorted((a, b) => a - b))
 })
 
 test('the bar names who asks, and leads to the question', async () => {

@@ -11,6 +11,7 @@ import { state$, usePageState } from '../../app/state.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { openWorkDetail } from '../../cards/card-requests.ts'
 import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
+import { apart } from '../../ui/apart.ts'
 import { heldUp$ } from '../attention/held-up.ts'
 import css from './held-up-list.module.css'
 
@@ -54,7 +55,7 @@ function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
         type="button"
         className={css.row}
         data-kind={kind}
-        data-tooltip={withAdvice(`${who} ${what}`, heldUp)}
+        data-tooltip={withAdvice(`${apart(who)} ${what}`, heldUp)}
         onClick={() => void goTo(heldUp)}
       >
         <span>

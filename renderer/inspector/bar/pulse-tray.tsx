@@ -4,6 +4,7 @@ import type { PulseRecord } from '../../../shared/ipc/records/factory.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
+import { apart } from '../../ui/apart.ts'
 import { SOURCE_HUE } from '../../ui/palette.ts'
 import { comparePulse, freshPulses } from './pulse-changes.ts'
 import type { SnapshotChangeItem } from './pulse-changes.ts'
@@ -99,7 +100,7 @@ function pulseToast({ id, regionId, sourceNodeId, delivered, dry, missed, summar
     id: `kernel-${id}`,
     isPulse: true,
     dry,
-    text: `${target ? nodeTitle(target) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}${missed ? ` · ${missed}` : ''}`,
+    text: `${target ? apart(nodeTitle(target)) : targetId} pulsed · ${agents}${dry ? ' · dry' : ''}${missed ? ` · ${missed}` : ''}`,
     tooltip: summary,
   }
 }

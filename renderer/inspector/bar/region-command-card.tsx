@@ -10,6 +10,7 @@ import { nodeTitle } from '../../app/document/node-text.ts'
 import { armRegion, kernel$, pulseAtOnce } from '../../app/kernel.ts'
 import { focusNode } from '../../app/selection.ts'
 import { state$, usePageState } from '../../app/state.ts'
+import { apart } from '../../ui/apart.ts'
 import { signalMark, signalMarkForMember } from '../../ui/marks/signal-marks.ts'
 import { KeyRow } from '../key-row.tsx'
 import { KeyRule, KindKey } from '../kind-key.tsx'
@@ -111,7 +112,7 @@ function MemberPill({ member }: { member: MemberStatus }) {
       type="button"
       className={css.member}
       data-tone={tone}
-      data-tooltip={`${name} · ${label}`}
+      data-tooltip={`${apart(name)} · ${label}`}
       aria-label={`${name}, ${label}`}
       onClick={() => focusNode(member.nodeId)}
     >

@@ -6,6 +6,7 @@ import { state$, usePageState } from '../../app/state.ts'
 import { focusNode } from '../../app/selection.ts'
 import { ensurePauseState, pause$, regionPausedIn } from '../../cards/pause.ts'
 import type { RegionRollup } from '../../../shared/ipc/records/factory.ts'
+import { apart } from '../../ui/apart.ts'
 import { ActivityMark } from '../../ui/marks/activity-mark.tsx'
 import { SEVERITY_TONE } from '../../ui/marks/activity.ts'
 import { signalMark } from '../../ui/marks/signal-marks.ts'
@@ -88,7 +89,7 @@ function RegionChip({ index, rollup: { regionId, label, severity }, onDragStart,
       className={css.chip}
       aria-label={`Region slot ${index + 1}: ${label}, ${state}`}
       aria-pressed={selected}
-      data-tooltip={`${label} — ${state}`}
+      data-tooltip={`${apart(label)} — ${state}`}
       data-tone={paused ? 'dim' : mark.tone}
       draggable
       onDragStart={onDragStart}

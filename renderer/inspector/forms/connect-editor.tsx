@@ -7,6 +7,7 @@ import { searchText, titlesToPick } from '../../app/document/node-text.ts'
 import { focusCardOnceLost } from '../../app/selection.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
+import { apart } from '../../ui/apart.ts'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
 import { Select } from '../../ui/select.tsx'
 import css from './form.module.css'
@@ -86,7 +87,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
 
 /** Queues, inboxes and libraries are called after their kind. */
 const withKind = (title: string, node: CanvasNode): string =>
-  isWorkStoreKind(nodeKind(node)) ? title : `${title} · ${nodeKind(node) ?? node.type}`
+  isWorkStoreKind(nodeKind(node)) ? title : `${apart(title)} · ${nodeKind(node) ?? node.type}`
 
 function unlinkedNodes({ nodes, edges }: CanvasDoc, sourceId: string): readonly CanvasNode[] {
   const linked = new Set(edges.filter(({ fromNode }) => fromNode === sourceId).map(({ toNode }) => toNode))
