@@ -72,6 +72,17 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await say(page, 'go on')
   await transcript.getByText('heard: go on').waitFor()
 
+  // The page is loaded anew before the agent comes back: the conversation and the half-written text are still there.
+  await say(page, '/die 4')
+  await button('reconnect').waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).fill('half a thought')
+  await page.reload()
+  await card.dblclick()
+  expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('half a thought')
+  await button('reconnect').click()
+  await transcript.getByText('heard: go on').waitFor()
+  await transcript.getByText('agent process exited (code 4)').waitFor()
+
   // Closing the view leaves the agent alone; deleting its card ends it.
   await button('Close ACP chat').click()
   expect(agents()).toHaveLength(1)

@@ -55,10 +55,10 @@ const said = () =>
   payloads<{ content: { text?: string } }>('agent_message_chunk')
     .map(({ content }) => content.text ?? '')
     .join('')
-const history = () =>
-  payloads<ChatHistory>('history')
-    .at(-1)!
-    .updates.filter(({ update }) => update.content)
+const history = () => wordsOf(payloads<ChatHistory>('history').at(-1)!)
+const wordsOf = ({ updates }: ChatHistory) =>
+  updates
+    .filter(({ update }) => update.content)
     .map(({ update }) => [update.sessionUpdate, (update.content as { text: string }).text])
 const question = async (count: number) => {
   const questions = () => payloads<{ requestId: string }>('permission_request')
@@ -168,12 +168,29 @@ test('an agent that dies in the middle of a turn is missed, and takes up its ses
     { agentKey: KEY, kind: 'status', payload: { status: 'closed' } },
   ])
   expect(await chat.prompt(KEY, 'hello?')).toMatchObject({ ok: false })
+  const words = [
+    ['user_message_chunk', '/die 3'],
+    ['agent_message_chunk', 'I was about to say'],
+  ]
+  // A page that was loaded anew is told all of it, and why the agent has ended.
+  const recalled = chat.recall(KEY)!
+  expect(recalled.sessionId).toBe(sessionId)
+  expect(wordsOf(recalled)).toEqual(words)
+  expect(recalled.updates.at(-2)!.update.message).toBe('agent process exited (code 3)')
+
   events = []
   expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
   // What was said before comes apart from what is said from now on.
   expect(kinds()).toEqual(['history'])
-  expect(history()).toEqual([['user_message_chunk', '/die 3']])
+  expect(history()).toEqual(words)
   expect(await chat.prompt(KEY, 'go on')).toMatchObject({ ok: true })
+  expect(chat.recall(KEY)).toBeUndefined()
+  // A new session goes on in the same conversation.
+  await chat.close(KEY)
+  await opened()
+  await opened()
+  expect(history().slice(0, 2)).toEqual(words)
+  expect(history().at(-1)).toEqual(['agent_message_chunk', 'model-x heard: go on'])
 })
 
 test('nonsense is skipped, and too much at once ends the conversation', async () => {

@@ -2,6 +2,7 @@ import type { AgentActivity } from '../../shared/canvas/region-rollups.ts'
 import {
   type AgentMessageResult,
   type ChatEvent,
+  type ChatHistory,
   type ChatOpenResult,
   type ChatPromptResult,
   type ChatResult,
@@ -22,6 +23,7 @@ import {
   updateOf,
 } from './acp-answers.ts'
 import { Conversation } from './conversation.ts'
+import { type Chat, EndedChats } from './ended-chats.ts'
 import { createEventFlow } from './event-flow.ts'
 import { PermissionQuestions } from './permission-questions.ts'
 import { idleMs, remoteSessionCeiling, sweepMs } from './remote-limits.ts'
@@ -42,6 +44,8 @@ export interface ChatServiceOptions {
 
 /** At most one conversation with each agent. No call throws: a refusal says why in its answer. */
 export interface ChatService {
+  /** What was said with an agent that has ended, as long as it has not come back. */
+  readonly recall: (agentKey: string) => ChatHistory | undefined
   readonly open: (agentKey: string, resumeSessionId?: string) => Promise<ChatOpenResult>
   readonly prompt: (
     agentKey: string,
@@ -73,18 +77,15 @@ export interface ChatService {
   readonly closeAll: () => Promise<readonly TeardownReceipt[]>
 }
 
-interface Session {
-  readonly agentKey: string
+interface Session extends Chat {
   readonly host: string
   readonly client: AcpClient
   readonly questions: PermissionQuestions
   /** Until it has a session id. */
   opening?: Promise<ChatOpenResult>
-  sessionId: string
   choice: ModelChoice
-  said: Conversation
-  /** The agent takes up an earlier session, and tells what was said there. */
-  isRecalling: boolean
+  /** While the agent takes up an earlier session: what it tells of it. */
+  recalled?: Conversation
   /** While the agent works on a prompt. */
   turn?: Promise<ChatPromptResult>
   /** Runs anew with each word of the agent. */
@@ -104,6 +105,7 @@ export function createChatService({
 }: ChatServiceOptions): ChatService {
   const events = createEventFlow(tell)
   const sessions = new Map<string, Session>()
+  const ended = new EndedChats()
   const closings = new Map<string, Promise<TeardownReceipt>>()
   /** The last program of these agents was not seen to end. */
   const unclean = new Set<string>()
@@ -164,8 +166,9 @@ export function createChatService({
     return { ok: true, sessionId, resumed: false, ...offered(choice), ...(turn && { isAnswering: true }) }
   }
 
-  function tellHistory({ agentKey, said: { history } }: Session): void {
-    if (history) events.tell({ agentKey, kind: 'history', payload: history })
+  function tellHistory(session: Session): void {
+    const history = historyOf(session)
+    if (history) events.tell({ agentKey: session.agentKey, kind: 'history', payload: history })
   }
 
   function start(agentKey: string, target: AgentTarget): Session {
@@ -184,8 +187,7 @@ export function createChatService({
       questions: new PermissionQuestions(() => String(++lastRequestId)),
       sessionId: '',
       choice: { models: [] },
-      said: new Conversation(),
-      isRecalling: false,
+      said: ended.get(agentKey)?.said ?? new Conversation(),
       isSilent: false,
       usedAt: Date.now(),
     }
@@ -206,7 +208,9 @@ export function createChatService({
       use(session)
       session.sessionId = sessionId
       session.choice = modelChoiceOf(result)
+      ended.delete(session.agentKey)
       unclean.delete(session.agentKey)
+      if (resumed) tellHistory(session)
       return { ok: true, sessionId, resumed, ...offered(session.choice) }
     }
     try {
@@ -215,18 +219,19 @@ export function createChatService({
       const place = { cwd: isRemote(host) ? '.' : workingDirectory(), mcpServers: [] }
       if (resumeSessionId) {
         const params = { sessionId: resumeSessionId, ...place }
-        session.isRecalling = true
+        session.recalled = new Conversation()
         const loaded = await client.request('session/load', params).catch((error: unknown) => {
           const isLogin = error instanceof AcpRpcError && error.code === LOGIN_REQUIRED
           if (!isLogin) hint = ''
           throw new Error(`resume failed: ${messageOf(error)}`)
         })
-        session.isRecalling = false
+        const { recalled } = session
+        session.recalled = undefined
         if (loaded !== null && loaded !== undefined) {
-          if (isCurrent(session)) tellHistory(session)
+          // Who was there knows more of it: half an answer, and when each was said.
+          if (!session.said.history) session.said = recalled
           return take(resumeSessionId, loaded, true)
         }
-        session.said = new Conversation()
       }
       const made = await client.request('session/new', place)
       const sessionId = openedSessionId(made)
@@ -339,6 +344,10 @@ export function createChatService({
   function end(session: Session): Promise<TeardownReceipt> {
     const { agentKey, client } = session
     if (sessions.get(agentKey) === session) sessions.delete(agentKey)
+    if (session.sessionId !== '') {
+      session.said.add({ sessionUpdate: 'status', status: 'closed' }, 0)
+      ended.add(session)
+    }
     const closing = client.close().then((receipt) => {
       if (closings.get(agentKey) === closing) closings.delete(agentKey)
       if (receipt.kind === 'terminal') unclean.delete(agentKey)
@@ -353,10 +362,11 @@ export function createChatService({
     noteWord(session)
     const update = method === 'session/update' ? updateOf(params, length) : undefined
     if (!update) return
-    const { agentKey, said, isRecalling } = session
+    const { agentKey, recalled } = session
+    const said = recalled ?? session.said
     const { kind, payload, spoken } = update
     // What the operator says we know ourselves.
-    if (kind === 'user_message_chunk' && !isRecalling) return
+    if (kind === 'user_message_chunk' && !recalled) return
     if (kind === 'config_option_update') {
       const choice = modelChoiceOf(payload)
       if (choice.models.length === 0) return
@@ -364,11 +374,11 @@ export function createChatService({
       events.tell({ agentKey, kind: 'models', payload: offered(choice) })
     } else if (spoken === undefined) {
       said.add(payload, update.length)
-      if (!isRecalling) events.tell({ agentKey, kind, payload })
+      if (!recalled) events.tell({ agentKey, kind, payload })
     } else {
       for (const words of piecesOf(spoken)) {
         said.say(kind, words)
-        if (!isRecalling) events.say(agentKey, kind, words)
+        if (!recalled) events.say(agentKey, kind, words)
       }
       if (kind === 'agent_message_chunk') session.reply?.push(spoken)
     }
@@ -401,8 +411,9 @@ export function createChatService({
   function lose(session: Session, reason: string): void {
     // While the session opens, the reason is the answer to that call.
     if (!isCurrent(session) || session.opening) return
+    const { agentKey, said } = session
+    said.add({ sessionUpdate: 'error', message: reason }, reason.length)
     void end(session)
-    const { agentKey } = session
     events.tell({ agentKey, kind: 'error', payload: { message: reason } })
     events.tell({ agentKey, kind: 'status', payload: { status: 'closed' } })
   }
@@ -413,6 +424,7 @@ export function createChatService({
   }
 
   function dismiss(session: Session, why: string): void {
+    session.said.add({ sessionUpdate: 'status', text: why }, why.length)
     void end(session)
     events.tell({ agentKey: session.agentKey, kind: 'status', payload: { status: 'closed', text: why } })
   }
@@ -466,6 +478,7 @@ export function createChatService({
   }
 
   return {
+    recall: (agentKey) => historyOf(ended.get(agentKey)),
     open,
     prompt: (agentKey, text, contextBlocks) => prompt(agentKey, text, contextBlocks),
     turn,
@@ -480,6 +493,11 @@ export function createChatService({
     nodeDeletes,
     closeAll,
   }
+}
+
+function historyOf(chat: Chat | undefined): ChatHistory | undefined {
+  const history = chat?.said.history
+  return history && { ...history, sessionId: chat!.sessionId }
 }
 
 const offered = ({ models, currentModelId }: ModelChoice) => ({

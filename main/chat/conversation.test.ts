@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { Conversation } from './conversation.ts'
+import { EndedChats } from './ended-chats.ts'
 
 const tool = (update: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: 't', ...update })
 
@@ -36,4 +37,18 @@ test('what a tool tells again takes the place of what it told before', () => {
       { update: { toolCallId: 'other' } },
     ],
   })
+})
+
+test('of agents that have ended the latest 20 million characters are kept', () => {
+  const ended = new EndedChats()
+  const end = (agentKey: string, length: number) => {
+    const said = new Conversation()
+    for (let rest = length; rest > 0; rest -= 90_000) said.say('agent_message_chunk', 'x'.repeat(90_000))
+    ended.add({ agentKey, sessionId: 's', said })
+  }
+  for (let count = 0; count < 30; count++) end(`short ${count}`, 90_000)
+  end('short 0', 90_000)
+  for (let count = 0; count < 18; count++) end(`long ${count}`, 990_000)
+  const keys = ['long 17', 'long 0', 'short 29', 'short 0', 'short 1', 'short 2']
+  expect(keys.map((key) => ended.get(key)?.agentKey)).toEqual([...keys.slice(0, 4), undefined, undefined])
 })

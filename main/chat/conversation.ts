@@ -42,8 +42,12 @@ export class Conversation {
     this.#grow(earlier, length + MESSAGE_CHARACTERS - earlier.size)
   }
 
+  get size(): number {
+    return this.#size
+  }
+
   /** Nothing when nobody has said anything. */
-  get history(): ChatHistory | undefined {
+  get history(): Omit<ChatHistory, 'sessionId'> | undefined {
     if (this.#messages.length === 0) return undefined
     const updates = this.#messages.map(({ at, update, text }) => ({
       at,

@@ -67,6 +67,7 @@ export const chats = {
         return agentMessage(agentKey, text)
       },
       chatsRunning: async () => [...((await opened())?.activity().keys() ?? [])],
+      chatRecall: async (_page, agentKey) => (await opened())?.recall(agentKey),
       chatOpen: async (page, agentKey, ...more) => {
         const { open } = await chatWithPrograms()
         audience.join(page, agentKey)

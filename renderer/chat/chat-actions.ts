@@ -4,7 +4,7 @@ import { getOrlendApi } from '../app/bridge.ts'
 import { modelsOf } from './agent-payloads.ts'
 import { changeChat, getAgentChatState, pushStatus, receiveEvent } from './chat-state.ts'
 import { withoutPermission } from './conversation.ts'
-import { textItem, withoutAgent } from './reduce-chat-event.ts'
+import { reduceChatEvent, textItem, withoutAgent } from './reduce-chat-event.ts'
 
 // None of these fails towards its caller: what went wrong stands in the conversation.
 
@@ -40,6 +40,20 @@ export async function openChat(agentKey: string, resumeSessionId?: string): Prom
   // The agent no longer has that session; the next attempt begins a new one.
   const isGone = resumeSessionId !== undefined && error.startsWith('resume failed: ')
   changeChat(agentKey, () => ({ status: 'error', error, ...(isGone && { sessionId: undefined }) }))
+}
+
+/** An agent may have ended before this page was loaded. */
+export async function recallChat(agentKey: string): Promise<void> {
+  const isUnknown = () => getAgentChatState(agentKey).status === 'idle'
+  if (!isUnknown()) return
+  const payload = await getOrlendApi()
+    ?.chatRecall?.(agentKey)
+    .catch(() => undefined)
+  if (!payload || !isUnknown()) return
+  changeChat(agentKey, (chat) => ({
+    ...reduceChatEvent(chat, { kind: 'history', payload }),
+    status: 'closed',
+  }))
 }
 
 /** Ends an agent that hangs, and goes on from there. */

@@ -6,6 +6,7 @@ import {
   answerPermission,
   followChats,
   openChat,
+  recallChat,
   reconnectChat,
   sendPrompt,
   setModel,
@@ -171,6 +172,32 @@ test.each<[string, Events, Partial<AgentChatState>]>([
       isCut: true,
     },
   ],
+  [
+    'a conversation in which the agent has ended, and come back',
+    [
+      [
+        'history',
+        {
+          sessionId: 's',
+          updates: [
+            { at: 1000, update: { sessionUpdate: 'tool_call', toolCallId: 't', status: 'in_progress' } },
+            { at: 2000, update: { sessionUpdate: 'error', message: 'gone' } },
+            { at: 2000, update: { sessionUpdate: 'status', status: 'closed' } },
+          ],
+          isCut: false,
+        },
+      ],
+    ],
+    {
+      status: 'idle',
+      sessionId: 's',
+      error: 'gone',
+      transcript: [
+        expect.objectContaining({ kind: 'tool', status: 'failed' }),
+        expect.objectContaining({ level: 'error', text: 'gone', ts: 2000 }),
+      ],
+    },
+  ],
   ['an agent that says nothing', [['silence', undefined]], { isSilent: true }],
   [
     'an agent that speaks again',
@@ -301,6 +328,23 @@ test('a new page is told what was said while the agent works, and waits for the 
   // Who was there knows more than is told.
   await openChat(key)
   expect(lines().at(-1)).toBe('no credit left')
+})
+
+test('a new page is told what was said with an agent that has ended, unless it is on its way back', async () => {
+  const chatRecall = vi.fn(async () => ({ ...HISTORY[1], sessionId: 's' }))
+  answering('chatRecall', chatRecall)
+  const recalling = recallChat(key)
+  await openChat(key)
+  await recalling
+  expect(chat()).toMatchObject({ status: 'error', transcript: [] })
+
+  key += ' again'
+  await recallChat(key)
+  expect(chat()).toMatchObject({ status: 'closed', sessionId: 's' })
+  expect(lines().at(-1)).toBe('and one more')
+  // Who was there knows more.
+  await recallChat(key)
+  expect(chatRecall).toHaveBeenCalledTimes(2)
 })
 
 test('an agent that hangs is ended, and goes on where it was', async () => {

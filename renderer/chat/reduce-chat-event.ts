@@ -91,8 +91,10 @@ function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatS
     case 'history': {
       // Who was there knows more of it.
       if (state.sessionId !== undefined) return state
-      const { updates, isCut } = payload as ChatHistory
-      return updates.reduce(recall, { ...state, transcript: [], isCut })
+      const { sessionId, updates, isCut } = payload as ChatHistory
+      const recalled = updates.reduce(recall, { ...state, sessionId, transcript: [], isCut })
+      // The agent may have ended in it, and come back.
+      return { ...recalled, status: state.status }
     }
     default:
       return state

@@ -50,6 +50,7 @@ export const IPC_CHANNELS = {
 
   // Chat.
   chatsRunning: 'orlend:chats-running',
+  chatRecall: 'orlend:chat-recall',
   chatOpen: 'orlend:chat-open',
   chatPrompt: 'orlend:chat-prompt',
   chatTurn: 'orlend:chat-turn',

@@ -42,6 +42,7 @@ import type {
   AgentIdentity,
   AgentMessageResult,
   ChatEvent,
+  ChatHistory,
   ChatOpenResult,
   ChatPromptResult,
   ChatResult,
@@ -322,6 +323,8 @@ export interface ChatApi {
   agentMessage(key: string, text: string): Promise<AgentMessageResult>
   /** By agent key. */
   chatsRunning(): Promise<readonly string[]>
+  /** What was said with an agent that has ended, as long as it has not come back. */
+  chatRecall(agentKey: string): Promise<ChatHistory | undefined>
   chatOpen(agentKey: string, resumeSessionId?: string): Promise<ChatOpenResult>
   chatPrompt(agentKey: string, text: string, contextBlocks?: readonly string[]): Promise<ChatPromptResult>
   /** How the prompt ends that the agent works on, for a page that has not sent it. */

@@ -1,4 +1,4 @@
-import { useCallback } from 'react'
+import { useCallback, useEffect } from 'react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { SILENT_MINUTES } from '../../../shared/ipc/records/chat.ts'
@@ -8,7 +8,14 @@ import { Dropdown } from '../../ui/dropdown.tsx'
 import { chatActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
-import { answerPermission, openChat, reconnectChat, sendPrompt, setModel } from '../chat-actions.ts'
+import {
+  answerPermission,
+  openChat,
+  recallChat,
+  reconnectChat,
+  sendPrompt,
+  setModel,
+} from '../chat-actions.ts'
 import type { ContextBlock } from '../chat-actions.ts'
 import { chatState$ } from '../chat-state.ts'
 import { initialAgentChatState, isBusyTool } from '../conversation.ts'
@@ -38,6 +45,7 @@ export function ChatView({ agentKey, displayName, contextBlocks = NO_BLOCKS, act
     (requestId: string, optionId: string) => void answerPermission(agentKey, requestId, optionId),
     [agentKey],
   )
+  useEffect(() => void recallChat(agentKey), [agentKey])
   const { status, transcript, isCut, isSilent, sessionId } = chat
   const isLive = status === 'live'
   const hasBegun = isLive || transcript.length > 0

@@ -49,6 +49,8 @@ export const SILENT_MINUTES = 14
 
 /** What was said before the page came. */
 export interface ChatHistory {
+  /** In which the agent can go on. */
+  readonly sessionId: string
   readonly updates: readonly { readonly at: number; readonly update: { readonly [name: string]: unknown } }[]
   /** There was more, which nobody has kept. */
   readonly isCut: boolean
