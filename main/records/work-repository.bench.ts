@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { median } from '../../test/benchmark.ts'
+import { seatOf } from '../../shared/canvas/fixtures.ts'
+import { median, timeOf } from '../../test/benchmark.ts'
 import type { Benchmark, Measurement } from '../../test/benchmark.ts'
-import { openConnection } from '../state/connection.ts'
+import { foreignKeyViolations, openConnection } from '../state/connection.ts'
 import type { StateValue, StateWriter } from '../state/state-engine.ts'
 import { makeWorkRepository } from './work-repository.ts'
 import { newTask, openWork, sinkOf } from './work.fixture.ts'
@@ -11,6 +12,8 @@ import { newTask, openWork, sinkOf } from './work.fixture.ts'
 // Both sides take turns, each with a batch of commits: single ones cost the file system now more, now less.
 const TURNS = 120
 const BATCH = 25
+
+const LARGE_RESULTS = 500
 
 function compare(ours: () => void, yardstick: () => void): Measurement {
   const timed = (run: () => void) => {
@@ -68,10 +71,12 @@ function recordedInserts(path: string, tasks: number): readonly (readonly Statem
   return transactions
 }
 
-function inTemporaryHome(measure: (home: string) => Measurement): Promise<Measurement> {
+async function inTemporaryHome(
+  measure: (home: string) => Measurement | Promise<Measurement>,
+): Promise<Measurement> {
   const home = mkdtempSync(join(tmpdir(), 'orlend-bench-'))
   try {
-    return Promise.resolve(measure(home))
+    return await measure(home)
   } finally {
     rmSync(home, { recursive: true })
   }
@@ -102,6 +107,28 @@ export default [
         ours.close()
         bare.close()
         return result
+      }),
+  },
+  {
+    name: 'the look for missing rows among large results, which agents wait for, against that of the library',
+    limit: 0.5,
+    notAfterYear: 'a year of small tasks would hide the large results',
+    measure: () =>
+      inTemporaryHome(async (home) => {
+        const path = join(home, 'orlend.db')
+        const { work, run, basis, close } = openWork(path)
+        const at = { sink: sinkOf('library'), basis: basis(), publishedBy: seatOf('ada') }
+        const parts = [{ kind: 'text', text: 'found '.repeat(30_000) }] as const
+        for (let result = 0; result < LARGE_RESULTS; result++) {
+          run(work.publishArtifact({ ...at, artifact: { artifactId: `result-${result}`, parts } }))
+        }
+        close()
+        using database = openConnection(path, { readOnly: true })
+        return {
+          ours: await timeOf(() => foreignKeyViolations(database), 5),
+          yardstick: await timeOf(() => database.prepare('PRAGMA foreign_key_check').all(), 5),
+          unit: 'ms',
+        }
       }),
   },
 ] satisfies readonly Benchmark[]

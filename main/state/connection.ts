@@ -23,9 +23,42 @@ export function readValue(database: DatabaseSync, sql: string): unknown {
   return row && Object.values(row)[0]
 }
 
+/**
+ * How many rows name another one that is not there. The library looks for each of them by itself, and on the way reads
+ * others from end to end, which may have 256 KB. To compare all keys at once takes a tenth of the time.
+ */
 export function foreignKeyViolations(database: DatabaseSync): number {
-  return database.prepare('PRAGMA foreign_key_check').all().length
+  // The disk may be full, and the check has to run all the same.
+  database.exec('PRAGMA temp_store = MEMORY')
+  const references = database.prepare(SELECT_REFERENCES).all() as unknown as Reference[]
+  const isMissing = references.some(({ rows, columns, given, parent, key }) =>
+    database
+      .prepare(`SELECT ${columns} FROM ${rows} WHERE ${given} EXCEPT SELECT ${key} FROM ${parent}`)
+      .get(),
+  )
+  return isMissing ? database.prepare('PRAGMA foreign_key_check').all().length : 0
 }
+
+interface Reference {
+  readonly rows: string
+  readonly columns: string
+  readonly given: string
+  readonly parent: string
+  readonly key: string
+}
+
+/**
+ * The rows are read from the table itself, since another index may still hold what is damaged there. A table without row
+ * numbers is the index of its primary key.
+ */
+const SELECT_REFERENCES = `SELECT reference."table" AS parent,
+    child.name || CASE WHEN wr THEN
+      (SELECT ' INDEXED BY ' || name FROM pragma_index_list(child.name) WHERE origin = 'pk')
+    ELSE ' NOT INDEXED' END AS rows,
+    group_concat("from", ', ' ORDER BY seq) AS columns, group_concat("to", ', ' ORDER BY seq) AS key,
+    group_concat("from" || ' IS NOT NULL', ' AND ') AS given
+  FROM pragma_table_list AS child, pragma_foreign_key_list(child.name) AS reference
+  WHERE child.schema = 'main' GROUP BY child.name, id`
 
 export function passesQuickCheck(database: DatabaseSync): boolean {
   const rows = database.prepare('PRAGMA quick_check').all()

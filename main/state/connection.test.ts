@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { foreignKeyViolations, openConnection } from './connection.ts'
+import { STATE_SCHEMA_SQL } from './schema/schema.ts'
+
+test('finds the rows that name a missing one, whichever table and column it is', () => {
+  using database = openConnection(':memory:')
+  database.exec(`${STATE_SCHEMA_SQL} PRAGMA foreign_keys = OFF; PRAGMA ignore_check_constraints = ON`)
+  const all = (sql: string) => database.prepare(sql).all() as Record<string, string>[]
+  for (const { name } of all("SELECT name FROM sqlite_schema WHERE type = 'trigger'")) {
+    database.exec(`DROP TRIGGER ${name}`)
+  }
+  // One row for each table. All texts are the same, so that every reference leads to a row.
+  for (const { name } of all("SELECT name FROM sqlite_schema WHERE type = 'table'")) {
+    const values = all(`PRAGMA table_info(${name})`).map(({ type }) => (type === 'TEXT' ? "'same'" : '1'))
+    database.exec(`INSERT INTO ${name} VALUES (${values.join(', ')})`)
+  }
+  expect(foreignKeyViolations(database)).toBe(0)
+
+  const references = all(`SELECT schema.name AS "table", "from" AS "column"
+    FROM sqlite_schema AS schema, pragma_foreign_key_list(schema.name) WHERE schema.type = 'table'`)
+  expect(references.length).toBeGreaterThan(50)
+  for (const { table, column } of references) {
+    database.exec(`BEGIN; UPDATE ${table} SET ${column} = 'other'`)
+    const violations = all('PRAGMA foreign_key_check').length
+    expect(violations, `${table}.${column}`).toBeGreaterThan(0)
+    expect(foreignKeyViolations(database), `${table}.${column}`).toBe(violations)
+    database.exec('ROLLBACK')
+  }
+})
