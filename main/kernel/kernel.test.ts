@@ -606,6 +606,17 @@ describe('a region', () => {
     expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w1', 'b-w2'])
   })
 
+  test('wakes its agent each five minutes, though one pulse comes later than the next', async () => {
+    await plant.draw(() => pulsing({ entity: { kind: 'timer' }, timer: { everyMinutes: 5 } }))
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    await again()
+    await pass(5.4)
+    await pass(4.7)
+    await pass(5)
+    expect(log()).toEqual(Array(3).fill(['timer fired · every 5m', false]))
+  })
+
   test('keeps a pulse for agents that are busy, until it is disarmed', async () => {
     await plant.draw(() => timer)
     await plant.play()

@@ -15,6 +15,8 @@ export type PulseKind = (typeof PULSE_KINDS)[number]
 
 /** Agents that are woken more often only lose their thread. */
 const MIN_LIVE_PULSE_SPACING_MS = 5 * 60_000
+/** A timer of five minutes keeps its beat, but each of its pulses arrives a little late: it must not cost the next one. */
+const LATENESS_MS = 60_000
 const PULSE_LOG_DISPLAY_CAP = 200
 
 interface PulseSource {
@@ -297,7 +299,7 @@ export class Pulses {
       (record) => !record.dry && record.canvasName === canvasName && record.regionId === regionId,
     )
     // A clock that was set back would keep the region quiet until it is where it was.
-    return last !== undefined && Math.abs(this.#now() - last.at) < MIN_LIVE_PULSE_SPACING_MS
+    return last !== undefined && Math.abs(this.#now() - last.at) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
   }
 
   /** Whatever the spacing depends on stays, however much is logged. */
