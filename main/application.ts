@@ -136,6 +136,8 @@ openNodeRef(app.arguments)
 app.on('second-instance', (event, commandLine) => {
   openNodeRef(commandLine)
   if (commandLine.includes('--orlend-headless')) return
+  // Whoever opens the application while it still ends wants to have it again.
+  if (!headless && teardown.detached()) return app.relaunch()
   event.waitFor(headless ? Promise.reject(new Error(WITHOUT_WINDOW)) : windows.presentOrCreate())
 })
 app.on('activate', () => {

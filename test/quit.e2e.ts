@@ -131,6 +131,30 @@ test.each(['waits', 'goes on working'])('a quit that cannot save; the operator %
   expect(await notesAfterwards(app.home)).toEqual(then === 'waits' ? ['one'] : ['one', 'two'])
 })
 
+test('whoever opens the application while it still quits has it again', async () => {
+  const folder = mkdtempSync('/tmp/or-')
+  const mayExit = join(folder, 'may-exit')
+  const slow = `import { existsSync } from 'node:fs'
+    const { exit } = process
+    process.exit = (code) => void setInterval(() => existsSync('${mayExit}') && exit(code), 25)`
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(slow)}` }
+  await using app = await startApplication({ env })
+  await becomeCenter(app.page)
+  await addNote(app.page, 'kept')
+  const { page } = app
+  await app.closeWindow()
+  await expect.poll(() => page.isClosed()).toBe(true)
+
+  expect(await launch({ home: app.home }).exited).toEqual(CLEAN)
+  writeFileSync(mayExit, '')
+  expect(await app.exited).toEqual(CLEAN)
+  await app.connect()
+  await app.page.getByRole('group', { name: 'kept' }).waitFor()
+  await app.closeWindow()
+  await expect.poll(() => app.processes()).toEqual([])
+  rmSync(folder, { recursive: true })
+})
+
 test('an error in the middle of a quit does not keep the application', async () => {
   const breaking = `import { EventEmitter as Emitter } from 'node:events'
     const { emit } = Emitter.prototype
