@@ -116,11 +116,17 @@ test('a card is selected, moved and resized, and the document follows', async ()
 })
 
 test('Escape leads from the commands of a card back to it', async () => {
-  await card('one').click()
-  await page.getByRole('toolbar', { name: 'Node actions' }).getByRole('button', { name: 'Focus' }).focus()
-  await page.keyboard.press('Escape')
-  expect(await selected().count()).toBe(0)
-  await expect.poll(() => card('one').evaluate((element) => element.matches(':focus'))).toBe(true)
+  const commands = [
+    page.getByRole('toolbar', { name: 'Node actions' }).getByRole('button', { name: 'Focus' }),
+    page.locator('.react-flow__node-toolbar').getByRole('button', { name: 'Flag blocker' }),
+  ]
+  for (const command of commands) {
+    await card('one').click()
+    await command.focus()
+    await page.keyboard.press('Escape')
+    await expect.poll(() => selected().count()).toBe(0)
+    await expect.poll(() => card('one').evaluate((element) => element.matches(':focus'))).toBe(true)
+  }
 })
 
 test('a region takes along what it holds, and nothing else', async () => {

@@ -1,7 +1,7 @@
 import { redo, undo } from '../app/document/document.ts'
+import { focusCardOnceLost } from '../app/selection.ts'
 import { NO_SELECTION, state$ } from '../app/state.ts'
 import type { PageSubsystem } from '../app/subsystem.ts'
-import { giveFocus } from '../ui/focus-return.ts'
 import { EntityCard } from './cards/entity-card.tsx'
 import { followPauses } from '../cards/pause.ts'
 import { TimerCard, WatcherCard } from './cards/scheduler-cards.tsx'
@@ -29,15 +29,13 @@ function onKey({ key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
 }
 
 function clearSelection(): boolean {
-  const { selectedNodeId, selectedNodeIds, selectedEdgeId } = state$.getState()
+  const { doc, selectedNodeId, selectedNodeIds, selectedEdgeId } = state$.getState()
   const hasSelection = Boolean(selectedNodeId || selectedNodeIds.length > 0 || selectedEdgeId)
   if (!hasSelection) return false
   const isOnCommand = document.activeElement?.closest('[data-field-bar]')
   state$.setState(NO_SELECTION)
-  // The commands of the card go with the selection, and the focus with them.
-  if (isOnCommand) requestAnimationFrame(() => focusIsFree() && giveFocus(cardOf(selectedNodeId)))
+  // The commands go with the selection, and the focus with them.
+  const edge = doc.edges.find(({ id }) => id === selectedEdgeId)
+  if (isOnCommand) focusCardOnceLost(edge?.fromNode ?? selectedNodeIds[0] ?? selectedNodeId)
   return true
 }
-
-const focusIsFree = () => document.activeElement === document.body
-const cardOf = (id: string) => document.querySelector(`.react-flow__node[data-id="${CSS.escape(id)}"]`)

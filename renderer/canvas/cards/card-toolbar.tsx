@@ -1,6 +1,7 @@
 import { NodeToolbar, useInternalNode, useNodeId, useViewport, useViewportStore } from '@xyflow/react'
 import { useEffect, useState } from 'react'
 import type { ReactNode } from 'react'
+import { focusCardOnceLost } from '../../app/selection.ts'
 import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
 import { freePart } from '../field/camera.ts'
 import { boxOf } from '../field/handles.ts'
@@ -12,7 +13,8 @@ const DOUBLE_CLICK_MS = 500
 
 /** What can be done with the selected card. It stands above the card, or where there is room. */
 export function CardToolbar({ children }: { children: ReactNode }) {
-  const box = boxOf(useInternalNode(useNodeId()!)!)
+  const node = useInternalNode(useNodeId()!)!
+  const box = boxOf(node)
   const { x, y, zoom } = useViewport()
   const fieldWidth = useViewportStore(({ width }) => width)
   const wasSeen = useLater(DOUBLE_CLICK_MS)
@@ -34,6 +36,8 @@ export function CardToolbar({ children }: { children: ReactNode }) {
         pointerEvents: isAbove || wasSeen ? undefined : 'none',
       }}
       onPointerDown={(event) => event.stopPropagation()}
+      // It goes with the selection.
+      onKeyDown={({ key }) => key === 'Escape' && focusCardOnceLost(node.id)}
     >
       <ToolbarPill>{children}</ToolbarPill>
     </NodeToolbar>
