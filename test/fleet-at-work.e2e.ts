@@ -69,7 +69,8 @@ test('an agent of another machine works for the canvas, also when the line is cu
     .toMatchObject([{ state: 'completed' }])
   expect((await board()).tasks).toEqual([[task, 'working']])
   stations.server.line.mend()
-  await expect.poll(board).toEqual({
+  // It is looked for every half a minute, and takes up to a minute more to answer when it is busy.
+  await expect.poll(board, { timeout: 120_000 }).toEqual({
     tasks: [[task, 'completed']],
     messages: [{ kind: 'text', text: '[factory mail from far] Nearly done.' }],
     results: [{ kind: 'text', text: 'make a chair' }],
@@ -83,7 +84,7 @@ test('an agent of another machine works for the canvas, also when the line is cu
   stations.server.line.cut()
   await notice.waitFor()
   await page.keyboard.type('lost')
-  stations.server.line.mend()
+  await stations.mendLine()
   await notice.waitFor({ state: 'detached' })
   await write('It is done.')
   await expect.poll(() => promptsOf(here, '[factory mail from far] It is done.')).toHaveLength(1)
@@ -109,7 +110,7 @@ test('an agent of another machine works for the canvas, also when the line is cu
     message: expect.stringMatching(/^“box”.*Nothing was deleted/),
   })
   expect((await last())[1]).toBe('working')
-  stations.server.line.mend()
+  await stations.mendLine()
   await expect.poll(end).toEqual({ ok: true })
   expect(tasksOf(await stations.remote.canvas()).at(-1)).toMatchObject({ state: 'canceled' })
 
@@ -168,7 +169,7 @@ test('what is meant for a machine out of reach waits in sight, and arrives', asy
   // Nothing is left for the operator to do.
   await page.getByRole('list', { name: 'Held up' }).getByText('Which wood?').waitFor({ state: 'detached' })
 
-  stations.server.line.mend()
+  await stations.mendLine()
   await page.getByText('0 need you · 1 resolved').waitFor()
   await page.keyboard.press('Escape')
   await card('gates').getByText('waits for Box').waitFor({ state: 'detached' })
@@ -181,7 +182,7 @@ test('what is meant for a machine out of reach waits in sight, and arrives', asy
   stations.server.line.cut()
   await card('far').getByText('out of reach').waitFor()
   await writeAside(page, canvas([asks]))
-  stations.server.line.mend()
+  await stations.mendLine()
   await expect.poll(programs).toEqual([])
 })
 

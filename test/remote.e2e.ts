@@ -92,7 +92,7 @@ test('a Remote with a window knows what it is, and opens the first canvas that a
   await page.getByRole('button', { name: 'Open fleet manager' }).click()
   const fleet = page.getByRole('dialog', { name: 'Fleet manager' })
   await fleet.getByText('waits for its Ruvoded Center').waitFor()
-  server.line.mend()
+  await stations.mendLine()
   await fleet.getByText('connected with its Ruvoded Center').waitFor()
   expect(await fleet.getByRole('button', { name: 'Add host' }).count()).toBe(0)
   await page.keyboard.press('Escape')

@@ -78,6 +78,11 @@ export async function startTwoStations(machines: Options = {}) {
       await this.configure()
       await this.restartRemote()
     },
+    /** As an operator does who does not wait: by itself the Center looks for a lost machine every half a minute. */
+    async mendLine() {
+      server.line.mend()
+      await center.page.evaluate(() => orlend.hostsTest('box'))
+    },
     [Symbol.asyncDispose]: () => all.disposeAsync(),
   }
 }
