@@ -245,14 +245,15 @@ describe('the toolbar', () => {
     await page.mouse.wheel((from.x - place.x) / PAN_SPEED, (from.y - place.y) / PAN_SPEED)
     await rest(page)
     expect((await card('note').boundingBox())!.y).toBeCloseTo(place.y, 0)
-    const buttons = await page.locator('.react-flow__node-toolbar button').evaluateAll((all) =>
-      all.map((one) => {
-        const { x, y, width, height } = one.getBoundingClientRect()
-        return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-      }),
-    )
+    const reached = () =>
+      page.locator('.react-flow__node-toolbar button').evaluateAll((all) =>
+        all.map((one) => {
+          const { x, y, width, height } = one.getBoundingClientRect()
+          return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        }),
+      )
+    await expect.poll(reached).toEqual([true, true, true, true])
     await page.setViewportSize({ width: 1320, height: 900 })
-    expect(buttons).toEqual([true, true, true, true])
   })
 
   test('arming one action of a pane disarms the other', async () => {
