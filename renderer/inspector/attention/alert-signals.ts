@@ -28,11 +28,20 @@ export function collectAlertSignals(sources: AlertSources): readonly AlertSignal
     signals.set(id, { id, kind, ...(isShown && { nodeId }), ...(level > 1 && { level }) })
   }
 
+  // What they ask is in the list itself.
+  const asking = new Set(
+    heldUp.map(({ kind, canvasName: where, nodeId, agentId = nodeId }) =>
+      kind === 'asks' && where === canvasName ? agentId : undefined,
+    ),
+  )
   const members = rollups.flatMap((rollup) => rollup.members)
-  for (const { nodeId, severity } of members) if (severity === 'blocked') add('blocked', nodeId, nodeId)
-  // Agents outside all regions are held up as well.
   const inRegions = new Set(members.map(({ nodeId }) => nodeId))
-  for (const id of execution?.blocked ?? []) if (!inRegions.has(id)) add('blocked', id, id)
+  const blocked = [
+    ...members.flatMap(({ nodeId, severity }) => (severity === 'blocked' ? nodeId : [])),
+    // Agents outside all regions are held up as well.
+    ...(execution?.blocked ?? []).filter((id) => !inRegions.has(id)),
+  ]
+  for (const id of blocked) if (!asking.has(id)) add('blocked', id, id)
 
   for (const { kind, canvasName: where, nodeId, who } of heldUp) {
     const isHere = where === canvasName

@@ -102,11 +102,12 @@ const rollup = (regionId: string, ...members: MemberStatus[]): RegionRollup => (
 })
 
 test('every reason to call the operator is found once', () => {
-  const heldUp = (kind: HeldUp['kind'], canvasName: string, nodeId: string): HeldUp => ({
+  const heldUp = (kind: HeldUp['kind'], canvasName: string, nodeId: string, agentId = nodeId): HeldUp => ({
     id: `${kind} ${nodeId}`,
     kind,
     canvasName,
     nodeId,
+    agentId,
     who: nodeId,
     what: 'waits',
     todo: 'Go there.',
@@ -115,7 +116,7 @@ test('every reason to call the operator is found once', () => {
     doc: canvas([region('r'), agent('in'), agent('out'), agent('asks')]),
     rollups: [
       rollup('r', member('in', 'blocked')),
-      rollup('r2', member('in', 'blocked'), member('x', 'idle')),
+      rollup('r2', member('in', 'blocked'), member('x', 'idle'), member('asker', 'blocked')),
     ],
     execution: {
       blocked: ['out', 'x'],
@@ -126,7 +127,7 @@ test('every reason to call the operator is found once', () => {
     },
     canvasName: 'factory',
     heldUp: [
-      heldUp('asks', 'factory', 'asks'),
+      heldUp('asks', 'factory', 'asks', 'asker'),
       heldUp('asks', 'factory', 'asks'),
       heldUp('asks', 'shop', 'till'),
       heldUp('stands', 'factory', 'out'),
