@@ -385,14 +385,15 @@ test('things are added where the operator points', async () => {
   await card('at the pointer').waitFor()
   await showAll(page)
 
-  // Into the region, whose member it becomes.
-  await rightClick(await spotOf(card('yard'), 0.7, 0.5))
+  // Into the region, whose member it becomes, also at its edge.
+  await rightClick(await spotOf(card('yard'), 0.97, 0.5))
   await button('Add watcher').click()
   await card('watcher').waitFor()
   await saved()
   const { nodes } = await app.canvas()
   const watcher = nodes.find(({ id }) => id === nodes.at(-1)!.id)!
   expect(watcher.x).toBeGreaterThan(HOLDS.x)
+  expect(watcher.x + watcher.width).toBeLessThan(HOLDS.x + HOLDS.width)
   expect(watcher.y).toBeGreaterThan(HOLDS.y)
   expect(watcher.y + watcher.height).toBeLessThan(HOLDS.y + HOLDS.height)
 

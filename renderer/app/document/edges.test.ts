@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
-import { dragHoldMemberIds, findOpenPosition, findRoomIn } from './placement.ts'
+import { dragHoldMemberIds, findOpenPosition, findRoomIn, placeAround } from './placement.ts'
 import { canvas, note, startPage, taskQueue } from './page.fixture.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -89,6 +89,16 @@ it('fills a region row by row, until no card has room', () => {
     return at && [at.x, at.y]
   })
   expect(places).toEqual([[-108, -24], [168, -24], [-108, 102], [168, 102], undefined])
+})
+
+it.each([
+  ['in the middle of a region', { x: 200, y: 200 }, [80, 150]],
+  ['at its right edge', { x: 390, y: 200 }, [148, 150]],
+  ['in its upper left corner', { x: 5, y: 5 }, [12, 36]],
+  ['beside it', { x: 410, y: 200 }, [290, 150]],
+])('puts a card around a point %s', (_, point, place) => {
+  const { x, y } = placeAround(canvas(region), point, { width: 240, height: 100 })
+  expect([x, y]).toEqual(place)
 })
 
 it('finds room ring by ring, and the members of a region', () => {

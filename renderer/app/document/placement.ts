@@ -1,3 +1,4 @@
+import { findInnermostGroup } from '../../../shared/canvas/region-defaults.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { wholeNumber } from './values.ts'
 
@@ -68,6 +69,26 @@ export function findRoomIn(region: Rectangle, nodes: readonly CanvasNode[], size
     }
   }
   return undefined
+}
+
+/**
+ * The top left corner of a card around a point. It lies wholly in the region that is there, if that has room for it: a
+ * region counts no other cards.
+ */
+export function placeAround(doc: CanvasDoc, { x, y }: Point, { width, height }: Size): Point {
+  const corner = { x: wholeNumber(x - width / 2), y: wholeNumber(y - height / 2) }
+  const region = findInnermostGroup(
+    doc,
+    x,
+    y,
+    (group) => width + 2 * EDGE <= group.width && REGION_HEAD + height + EDGE <= group.height,
+  )
+  if (!region) return corner
+  const within = (at: number, least: number, most: number) => Math.max(least, Math.min(most, at))
+  return {
+    x: within(corner.x, region.x + EDGE, region.x + region.width - EDGE - width),
+    y: within(corner.y, region.y + REGION_HEAD, region.y + region.height - EDGE - height),
+  }
 }
 
 /** The nodes that go along when a region that holds its members is dragged. */

@@ -7,7 +7,7 @@ import { addNode } from '../../app/document/document.ts'
 import { connectAllToTarget } from '../../app/document/edges.ts'
 import { makeGroupNode } from '../../app/document/factories.ts'
 import type { FlowEdge, FlowNode } from '../../app/document/flow.ts'
-import { findRoomIn } from '../../app/document/placement.ts'
+import { findRoomIn, placeAround } from '../../app/document/placement.ts'
 import type { Point, Rectangle } from '../../app/document/placement.ts'
 import { setFlagForNodes } from '../../app/document/setters.ts'
 import { state$ } from '../../app/state.ts'
@@ -34,7 +34,7 @@ interface ContextAddMenuProps extends MenuProps {
   readonly region?: Rectangle
 }
 
-/** The add palette at the pointer. What it adds is centred there. */
+/** The add palette at the pointer. What it adds goes there. */
 export function ContextAddMenu({ at, region, onClose }: ContextAddMenuProps) {
   const rf = useReactFlow<FlowNode, FlowEdge>()
   const menu = useRef<HTMLDivElement>(null)
@@ -54,10 +54,10 @@ export function ContextAddMenu({ at, region, onClose }: ContextAddMenuProps) {
     [at],
   )
   const actions = useMemo(() => {
-    const { x, y } = rf.screenToFlowPosition(at)
+    const point = rf.screenToFlowPosition(at)
     return makeAddActions((size) => {
-      const room = region && findRoomIn(region, state$.getState().doc.nodes, size)
-      return room ?? { x: Math.round(x - size.width / 2), y: Math.round(y - size.height / 2) }
+      const { doc } = state$.getState()
+      return (region && findRoomIn(region, doc.nodes, size)) ?? placeAround(doc, point, size)
     }, onClose)
   }, [rf, at, region, onClose])
 
