@@ -1,7 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import type { CanvasNode } from '../../shared/canvas/types.ts'
-import { passesFlag, searchText } from '../app/document/node-text.ts'
+import { firstFound } from '../app/document/node-text.ts'
 import { isCovered, isTextEditing } from '../app/page-keys.ts'
 import { focusNode } from '../app/selection.ts'
 import { state$, usePageState } from '../app/state.ts'
@@ -40,7 +39,8 @@ export function SearchField({ canvasName }: { canvasName: string }) {
         onKeyDown={(event) => {
           // The key belongs to the input method.
           if (event.nativeEvent.isComposing) return
-          const isFound = event.key === 'Enter' && firstFound(query)
+          const { doc, flagFilter } = state$.getState()
+          const isFound = event.key === 'Enter' && firstFound(doc, query, flagFilter)
           if (event.key !== 'Escape' && !isFound) return
           event.preventDefault()
           search('')
@@ -59,13 +59,6 @@ export function SearchField({ canvasName }: { canvasName: string }) {
       )}
     </div>
   )
-}
-
-function firstFound(query: string) {
-  const wanted = query.trim().toLowerCase()
-  const { doc, flagFilter } = state$.getState()
-  const isShown = (node: CanvasNode) => passesFlag(node, flagFilter) && searchText(node).includes(wanted)
-  return wanted ? doc.nodes.find(isShown) : undefined
 }
 
 const search = (searchQuery: string) =>

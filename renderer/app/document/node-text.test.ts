@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { canvas, note, queue, region } from '../../../shared/canvas/fixtures.ts'
-import { completeAddress, titlesToPick } from './node-text.ts'
+import { completeAddress, firstFound, titlesToPick } from './node-text.ts'
 
 test.each([
   ['shop.example.com/cart?day=1', 'https://shop.example.com/cart?day=1'],
@@ -21,4 +21,13 @@ test('cards of one name are picked by the region around them', () => {
   const inner = region('s', { label: 'Shop', x: 1990 })
   const titles = titlesToPick(shown, canvas([yard, inner, ...shown]))
   expect(titles).toEqual(['tasks · Yard', 'tasks · Shop', 'tasks', 'plan'])
+})
+
+test('a search leads to a card of that name before one that only holds the words', () => {
+  const doc = canvas([
+    note('todo', undefined, { text: 'Today\nanswer the mail' }),
+    note('mail', undefined, { text: 'Look at the mail' }),
+  ])
+  const found = ['mail', ' The MAIL ', 'answer', 'nobody', ' '].map((query) => firstFound(doc, query, '')?.id)
+  expect(found).toEqual(['mail', 'mail', 'todo', undefined, undefined])
 })

@@ -82,3 +82,11 @@ export function completeAddress(typed: string): string {
 export function hostOf(url: string): string {
   return URL.parse(url)?.host || url.replace(/^https?:\/\//, '').split('/', 1)[0]!
 }
+
+/** Where a search leads: to a card of that name before one that only holds the words. */
+export function firstFound(doc: CanvasDoc, query: string, flag: DevevFlag | ''): CanvasNode | undefined {
+  const wanted = query.trim().toLowerCase()
+  if (!wanted) return undefined
+  const found = doc.nodes.filter((node) => passesFlag(node, flag) && searchText(node).includes(wanted))
+  return found.find((node) => nodeTitle(node).toLowerCase().includes(wanted)) ?? found[0]
+}
