@@ -3,11 +3,12 @@ import { useEffect, useState } from 'react'
 import type { ReactNode } from 'react'
 import { focusCardOnceLost } from '../../app/selection.ts'
 import { ToolbarPill } from '../../ui/toolbar-pill.tsx'
-import { freePart } from '../field/camera.ts'
 import { boxOf } from '../field/handles.ts'
 
 const GAP = 8
 const HEIGHT = 32
+/** Above and below the bar at the lower end of the field. */
+const BAR_MARGINS = 24
 
 const DOUBLE_CLICK_MS = 500
 
@@ -17,6 +18,7 @@ export function CardToolbar({ children }: { children: ReactNode }) {
   const box = boxOf(node)
   const { x, y, zoom } = useViewport()
   const fieldWidth = useViewportStore(({ width }) => width)
+  const fieldHeight = useViewportStore(({ height }) => height)
   const wasSeen = useLater(DOUBLE_CLICK_MS)
 
   const left = box.x * zoom + x
@@ -24,14 +26,15 @@ export function CardToolbar({ children }: { children: ReactNode }) {
   const top = box.y * zoom + y
   const bottom = top + box.height * zoom
   const isAbove = top >= GAP + HEIGHT
-  const place = isAbove ? top - GAP - HEIGHT : Math.min(bottom + GAP, freePart().height - HEIGHT)
+  const lowest = `${fieldHeight - BAR_MARGINS - HEIGHT}px - var(--command-bar)`
+  const down = isAbove ? `${top - GAP - HEIGHT}px` : `min(${bottom + GAP}px, ${lowest})`
   // It leaves the field together with its card.
   const [first, last] = [Math.min(GAP, right), Math.max(fieldWidth - GAP, left)]
   const across = `clamp(${first}px, ${(left + right) / 2}px - 50%, ${last}px - 100%)`
   return (
     <NodeToolbar
       style={{
-        transform: `translate(${across}, ${place}px)`,
+        transform: `translate(${across}, ${down})`,
         // On the card it would catch the second press of a double click.
         pointerEvents: isAbove || wasSeen ? undefined : 'none',
       }}

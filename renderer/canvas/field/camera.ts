@@ -199,7 +199,7 @@ function shift(start: number, length: number, end: number): number | undefined {
 }
 
 /** The size of the field above the bar. */
-export function freePart(): Size {
+function freePart(): Size {
   const bar = document.querySelector('[data-field-bar]')
   const field = bar?.closest('.react-flow')
   return { width: field?.clientWidth ?? 0, height: (field?.clientHeight ?? 0) - (bar?.clientHeight ?? 0) }
