@@ -56,6 +56,10 @@ export function startDesktop(): Desktop {
     }
   })
   let user: Promise<Browser> | undefined
+  const connect = async () => {
+    const connected = await chromium.connectOverCDP(`http://127.0.0.1:${await testPort(userDataPath)}`)
+    return connected.once('disconnected', () => (user = undefined))
+  }
   const killBrowser = () => process.kill(browserOf(userDataPath)!, 'SIGKILL')
 
   return {
@@ -70,11 +74,12 @@ export function startDesktop(): Desktop {
         ...options,
       }),
     async userAt(address) {
-      user ??= testPort(userDataPath).then((port) => chromium.connectOverCDP(`http://127.0.0.1:${port}`))
-      void user.then((connected) => connected.once('disconnected', () => (user = undefined)))
-      const [context] = (await user).contexts()
       for (;;) {
-        const page = context!.pages().find((open) => open.url().includes(address))
+        user ??= connect()
+        // The browser may just have ended, and have made room for another one.
+        const connected = await user.catch(() => (user = undefined))
+        const open = connected?.contexts()[0]?.pages() ?? []
+        const page = open.find((one) => one.url().includes(address))
         if (page) return page
         await sleep(20)
       }

@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { afterAll } from 'vitest'
 
 // Shells, agents and browsers read and write where their user lives. The tests of each file have a place of their own:
-// what somebody's shell does at its start neither changes nor delays them, and nothing of them stays in his history.
+// what somebody's shell does at its start neither changes nor delays them, and nothing of them stays behind.
 const home = mkdtempSync('/tmp/home-')
 process.env.HOME = home
+process.env.TMPDIR = home
 process.env.SHELL = '/bin/sh'
 delete process.env.XDG_CONFIG_HOME
 afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
