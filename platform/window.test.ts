@@ -294,9 +294,10 @@ test.runIf(process.platform === 'linux')(
     const window = desktop.open()
     await window.loadUrl(`${ORIGIN}/heir`)
     window.contents.on('render-process-gone', () => window.contents.reload())
-    desktop.stopNewPages()
-    const back = next(window.contents, 'did-finish-load')
     const page = await desktop.userAt('/heir')
+    const back = next(window.contents, 'did-finish-load')
+    desktop.stopNewPages()
+    // In a sandbox the page has ended with that.
     page.goto('chrome://crash').catch(() => {})
     await back
     expect(await (await desktop.userAt('/heir')).textContent('body')).toBe('heir')

@@ -1,5 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { HerdrStreamEvent } from '../../shared/ipc/records/herdr.ts'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
@@ -80,6 +80,9 @@ test('panes on another machine are followed, taken over, and live on', async () 
   if (!staged.ok) throw new Error(staged.error)
   expect(readFileSync(staged.path, 'utf8')).toBe('a picture')
   rmSync(staged.path)
+  // Another user of this machine could make no picture in it.
+  const folder = dirname(staged.path)
+  if (readdirSync(folder).length === 0) rmdirSync(folder)
   await expect.poll(screen).toContain(staged.path)
 
   serviceMap.requestProbe({ ...far, paneId })
