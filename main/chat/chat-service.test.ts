@@ -185,10 +185,10 @@ test('an agent that dies in the middle of a turn is missed, and takes up its ses
   expect(history()).toEqual(words)
   expect(await chat.prompt(KEY, 'go on')).toMatchObject({ ok: true })
   expect(chat.recall(KEY)).toBeUndefined()
-  // A new session goes on in the same conversation.
+  // A new session goes on in the same conversation, also for a page that is loaded anew while the agent comes.
   await chat.close(KEY)
-  await opened()
-  await opened()
+  events = []
+  await Promise.all([opened(), opened()])
   expect(history().slice(0, 2)).toEqual(words)
   expect(history().at(-1)).toEqual(['agent_message_chunk', 'model-x heard: go on'])
 })

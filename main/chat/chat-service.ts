@@ -141,7 +141,12 @@ export function createChatService({
       await closing
     }
     const session = sessions.get(agentKey)
-    if (session?.opening) return session.opening
+    if (session?.opening) {
+      const opened = await session.opening
+      // The page may have been loaded anew while the agent came.
+      if (opened.ok) tellHistory(session)
+      return opened
+    }
     if (session) return goOn(session)
     const target = parseAgentKey(agentKey)
     if (!target) return refused(`invalid agent key: ${agentKey}`)

@@ -44,7 +44,11 @@ export async function openChat(agentKey: string, resumeSessionId?: string): Prom
 
 /** An agent may have ended before this page was loaded. */
 export async function recallChat(agentKey: string): Promise<void> {
-  const isUnknown = () => getAgentChatState(agentKey).status === 'idle'
+  const isUnknown = () => {
+    const { status, sessionId } = getAgentChatState(agentKey)
+    // The deletion of a card closes the conversation, also when this page has never shown it.
+    return sessionId === undefined && (status === 'idle' || status === 'closed')
+  }
   if (!isUnknown()) return
   const payload = await getOrlendApi()
     ?.chatRecall?.(agentKey)

@@ -339,6 +339,8 @@ test('a new page is told what was said with an agent that has ended, unless it i
   expect(chat()).toMatchObject({ status: 'error', transcript: [] })
 
   key += ' again'
+  // One of its cards was deleted before anybody looked at the conversation.
+  await beginAgentNodeDelete([key])
   await recallChat(key)
   expect(chat()).toMatchObject({ status: 'closed', sessionId: 's' })
   expect(lines().at(-1)).toBe('and one more')
