@@ -46,6 +46,8 @@ const controlHome = resolveControlHome({
 })
 
 let productStarted = false
+/** Somebody has opened the application, perhaps by a link, while it was about to end. */
+let wantedAgain: { readonly link?: string } | undefined
 let origin: TrustedRendererOrigin | undefined
 
 const runtime = createAppRuntime(app)
@@ -77,7 +79,10 @@ const teardown = createTeardown({
   components: parts.end,
   arbiter,
   onAdmissionClosed: nodeRefs.close,
-  onDetach: parts.detach,
+  onDetach: () => {
+    startWhenWanted()
+    parts.detach()
+  },
   disposeServices: parts.endServices,
   exit: app.exit.bind(app),
   onExitBlocked: () => {
@@ -122,7 +127,11 @@ const quit = createQuit({
   },
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
   recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
-  resumeWindow: windows.resumeWindow,
+  resumeWindow: async () => {
+    const stays = wantedAgain !== undefined
+    wantedAgain = undefined
+    return (await windows.resumeWindow()) && !stays
+  },
   isUnsaved: (error) => error instanceof CanvasQuiesceAndFlushError,
   isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
 })
@@ -136,8 +145,11 @@ openNodeRef(app.arguments)
 app.on('second-instance', (event, commandLine) => {
   openNodeRef(commandLine)
   if (commandLine.includes('--orlend-headless')) return
-  // Whoever opens the application while it still ends wants to have it again.
-  if (!headless && teardown.detached()) return app.relaunch()
+  if (!headless && (arbiter.preparing() || teardown.detached())) {
+    wantedAgain = { link: latestNodeRefUri(commandLine) ?? wantedAgain?.link }
+    if (teardown.detached()) startWhenWanted()
+    return
+  }
   event.waitFor(headless ? Promise.reject(new Error(WITHOUT_WINDOW)) : windows.presentOrCreate())
 })
 app.on('activate', () => {
@@ -239,6 +251,10 @@ function startAgain(reason: string): void {
 async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
   const { dialogs } = platform
   await teardown.exitAfterDetach(await tellFailedStart({ dialogs, headless, status, error, advice }), reason)
+}
+
+function startWhenWanted(): void {
+  if (wantedAgain) app.relaunch({}, wantedAgain.link)
 }
 
 function openNodeRef(commandLine: readonly string[]): void {

@@ -88,8 +88,11 @@ export interface Application extends Emits<ApplicationEvents> {
   quit(): void
   /** Ends the process at once: no `before-quit`, no `close`. */
   exit(status?: number): void
-  /** Notes that the application starts again once this process has ended: same arguments, and these variables more. */
-  relaunch(environment?: Readonly<Record<string, string>>): void
+  /**
+   * Notes that the application starts again once this process has ended: same arguments, and these variables more. Links
+   * that it was started with are not opened again, but the one that is given is.
+   */
+  relaunch(environment?: Readonly<Record<string, string>>, link?: string): void
 }
 
 export interface SchemePrivileges {

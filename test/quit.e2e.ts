@@ -155,6 +155,29 @@ test('whoever opens the application while it still quits has it again', async ()
   rmSync(folder, { recursive: true })
 })
 
+test('whoever follows a link while the application saves for a quit has it again, at that card', async () => {
+  const quitting = `import { EventEmitter as Emitter } from 'node:events'
+    const { emit } = Emitter.prototype
+    Emitter.prototype.emit = function (name, ...rest) {
+      if (name !== 'second-instance') return emit.call(this, name, ...rest)
+      process.emit('SIGTERM')
+      setImmediate(() => emit.call(this, name, ...rest))
+    }`
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(quitting)}` }
+  await using app = await startApplication({ env })
+  await becomeCenter(app.page)
+  await addNote(app.page, 'sought')
+  await addNote(app.page, 'other')
+  await expect.poll(async () => (await app.canvas()).nodes).toHaveLength(2)
+  const link = `orlend://canvas/factory?node=${(await app.canvas()).nodes[0]!.id}`
+  expect(await launch({ home: app.home, args: [link] }).exited).toEqual(CLEAN)
+  expect(await app.exited).toEqual(CLEAN)
+  await app.connect()
+  await app.page.locator('.react-flow__node.selected', { hasText: 'sought' }).waitFor()
+  await app.closeWindow()
+  await expect.poll(() => app.processes()).toEqual([])
+})
+
 test('an error in the middle of a quit does not keep the application', async () => {
   const breaking = `import { EventEmitter as Emitter } from 'node:events'
     const { emit } = Emitter.prototype

@@ -53,8 +53,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   /** Of a refused start: the status to end with. */
   #handedOver: Promise<number> | undefined
   #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
-  /** What the next process finds in its environment, if there is to be one. */
-  #startsAgainWith: Readonly<Record<string, string>> | undefined
+  /** What the next process finds in its environment and has to open, if there is to be one. */
+  #next: Parameters<typeof startAgainAfterExit> | undefined
 
   constructor(options: PlatformOptions, shell: Shell) {
     super()
@@ -70,7 +70,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     void this.#ready.promise.then(() => this.#openUrls(this.arguments))
     process.once('exit', () => {
       this.#lock.release()
-      if (this.#startsAgainWith) startAgainAfterExit(this.#startsAgainWith)
+      if (this.#next) startAgainAfterExit(...this.#next)
     })
   }
 
@@ -179,7 +179,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     process.exit(status)
   }
 
-  relaunch(environment: Readonly<Record<string, string>> = {}): void {
-    this.#startsAgainWith = environment
+  relaunch(environment: Readonly<Record<string, string>> = {}, link?: string): void {
+    this.#next = [environment, link]
   }
 }

@@ -22,8 +22,9 @@ export function startBesideFinder(
 const isAddress = (arg: string) => /^(--open-url=)?[a-z][a-z\d+.-]*:\/\//i.test(arg)
 
 /** For the exit event: a shell waits until this process has let go of its pipe, and becomes the next one. */
-export function startAgainAfterExit(environment: Readonly<Record<string, string>>): void {
-  const command = ownCommand(process.argv.slice(2).filter((arg) => !isAddress(arg)))
+export function startAgainAfterExit(environment: Readonly<Record<string, string>>, link?: string): void {
+  const args = process.argv.slice(2).filter((arg) => !isAddress(arg))
+  const command = ownCommand(link === undefined ? args : [...args, link])
   spawn('/bin/sh', ['-c', 'read -r _; exec "$@" </dev/null', 'sh', ...command], {
     stdio: ['pipe', 'inherit', 'inherit'],
     env: { ...process.env, ...environment },
