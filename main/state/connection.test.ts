@@ -27,3 +27,9 @@ test('finds the rows that name a missing one, whichever table and column it is',
     database.exec('ROLLBACK')
   }
 })
+
+test('looks for them also within a migration that keeps rows aside', () => {
+  using database = openConnection(':memory:')
+  database.exec('BEGIN; CREATE TEMP TABLE aside (name TEXT)')
+  expect(foreignKeyViolations(database)).toBe(0)
+})

@@ -28,8 +28,8 @@ export function readValue(database: DatabaseSync, sql: string): unknown {
  * others from end to end, which may have 256 KB. To compare all keys at once takes a tenth of the time.
  */
 export function foreignKeyViolations(database: DatabaseSync): number {
-  // The disk may be full, and the check has to run all the same.
-  database.exec('PRAGMA temp_store = MEMORY')
+  // The disk may be full, and the check has to run all the same. A migration may have tables of its own there.
+  if (!database.isTransaction) database.exec('PRAGMA temp_store = MEMORY')
   const references = database.prepare(SELECT_REFERENCES).all() as unknown as Reference[]
   const isMissing = references.some(({ rows, columns, given, parent, key }) =>
     database
