@@ -9,16 +9,23 @@ interface Options {
   readonly flush: () => Promise<void>
 }
 
-/** Holds a close back until the page has saved. A window whose page cannot save stays open. */
-export function saveBeforeClose(window: DesktopWindow, { mayClose, quitPending, flush }: Options): void {
+/**
+ * Holds a close back until the page has saved. A window whose page cannot save stays open. Answers what keeps it open when
+ * the operator wants it back meanwhile.
+ */
+export function saveBeforeClose(
+  window: DesktopWindow,
+  { mayClose, quitPending, flush }: Options,
+): () => void {
   let saved = false
   let saving = false
+  let stays = false
 
   const save = async () => {
     saving = true
     try {
       await flush()
-      if (quitPending() || window.isDestroyed()) return
+      if (stays || quitPending() || window.isDestroyed()) return
       saved = true
       window.close()
     } catch (error) {
@@ -31,6 +38,8 @@ export function saveBeforeClose(window: DesktopWindow, { mayClose, quitPending, 
   window.on('close', (event) => {
     if (saved || mayClose()) return
     event.preventDefault()
+    stays = false
     if (!saving && !quitPending()) void save()
   })
+  return () => void (stays = true)
 }

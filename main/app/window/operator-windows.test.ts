@@ -111,6 +111,18 @@ describe('closing the window', () => {
     expect(app.quit).toHaveBeenCalledOnce()
   })
 
+  test('is called off when somebody opens the application meanwhile', async () => {
+    const { open, answerFlush, windows } = application()
+    const window = open()
+    window.close()
+    void windows.presentOrCreate()
+    await answerFlush(window, true)
+    expect(window.isDestroyed()).toBe(false)
+    window.close()
+    await answerFlush(window, true)
+    expect(window.isDestroyed()).toBe(true)
+  })
+
   test('is refused while the page cannot save, and can be tried again', async () => {
     const { open, answerFlush } = application()
     const window = open()

@@ -60,6 +60,7 @@ export function createOperatorWindows(options: Options) {
   let replacing = false
   /** A page that is not up yet holds no edits, and hears no request to save them. */
   let pageIsUp = () => false
+  let keepOpen = () => {}
 
   const exit = (status: number, reason: string) => void teardown.exitAfterDetach(status, reason)
 
@@ -112,7 +113,7 @@ export function createOperatorWindows(options: Options) {
     })
     mainWindow = window
     bindBrowserViews(window)
-    saveBeforeClose(window, {
+    keepOpen = saveBeforeClose(window, {
       mayClose: () => windowToSave() === undefined,
       quitPending: arbiter.preparing,
       flush: () => flushes.whenSaved(window),
@@ -307,6 +308,7 @@ export function createOperatorWindows(options: Options) {
     /** What another start of the application asks for. Fails when no window can open. */
     async presentOrCreate(): Promise<void> {
       const open = currentTrustedMainWindow()
+      keepOpen()
       if (open === undefined) crashes.forget()
       else present(open)
       await (open ?? createWindow())?.opened()
