@@ -9,6 +9,10 @@ const GAP = 8
 const HEIGHT = 32
 /** Above and below the bar at the lower end of the field. */
 const BAR_MARGINS = 24
+/** More than any toolbar has. */
+const WIDTH = 240
+/** No notice at the top of the field reaches further down. */
+const NOTICES = 100
 
 const DOUBLE_CLICK_MS = 500
 
@@ -25,9 +29,10 @@ export function CardToolbar({ children }: { children: ReactNode }) {
   const right = left + box.width * zoom
   const top = box.y * zoom + y
   const bottom = top + box.height * zoom
-  const isAbove = top >= GAP + HEIGHT
+  const above = top - GAP - HEIGHT
+  const isAbove = above >= 0 && !isUnderNotice((left + right - fieldWidth) / 2, above)
   const lowest = `${fieldHeight - BAR_MARGINS - HEIGHT}px - var(--command-bar)`
-  const down = isAbove ? `${top - GAP - HEIGHT}px` : `min(${bottom + GAP}px, ${lowest})`
+  const down = isAbove ? `${above}px` : `min(${bottom + GAP}px, ${lowest})`
   // It leaves the field together with its card.
   const [first, last] = [Math.min(GAP, right), Math.max(fieldWidth - GAP, left)]
   const across = `clamp(${first}px, ${(left + right) / 2}px - 50%, ${last}px - 100%)`
@@ -44,6 +49,16 @@ export function CardToolbar({ children }: { children: ReactNode }) {
     >
       <ToolbarPill>{children}</ToolbarPill>
     </NodeToolbar>
+  )
+}
+
+/** What is said at the top of the field would hide it. To measure the page takes time, so it is done only up there. */
+function isUnderNotice(fromMiddle: number, down: number): boolean {
+  if (down > NOTICES) return false
+  const notices = Array.from(document.querySelectorAll<HTMLElement>('[data-field-notice]'))
+  return notices.some(
+    ({ offsetTop, offsetWidth, offsetHeight }) =>
+      down < offsetTop + offsetHeight && Math.abs(fromMiddle) < (offsetWidth + WIDTH) / 2,
   )
 }
 

@@ -237,8 +237,11 @@ describe('the toolbar', () => {
     ['under the upper edge', { x: 300, y: 10 }, 900],
     ['in a corner', { x: -150, y: -40 }, 900],
     ['that is as high as the field', { x: 300, y: 10 }, 340],
+    ['under a notice', { x: 540, y: 60 }, 900],
   ])('can be reached at a card %s', async (_, place, height) => {
     await page.setViewportSize({ width: 1320, height })
+    // A filter is told of at the top of the field.
+    await page.evaluate(() => state$.setState({ edgeFilter: 'blocks' }))
     await select('note')
     const from = (await card('note').boundingBox())!
     await page.mouse.move(5, 5)
@@ -253,6 +256,7 @@ describe('the toolbar', () => {
         }),
       )
     await expect.poll(reached).toEqual([true, true, true, true])
+    await page.evaluate(() => state$.setState({ edgeFilter: '' }))
     await page.setViewportSize({ width: 1320, height: 900 })
   })
 
