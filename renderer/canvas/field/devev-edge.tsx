@@ -120,7 +120,7 @@ export function edgeLook(data: FlowEdgeData | undefined) {
     width: inImpact ? Math.max(width, 2.1) : width,
     opacity: inImpact ? 1 : soft ? 0.55 : 0.9,
     rippling,
-    label: ['Select edge', phase, data?.detail !== phase && data?.detail].filter(Boolean).join(' · '),
+    label: ['Select edge', phase, data?.detail].filter(Boolean).join(' · '),
   }
 }
 
