@@ -4,6 +4,7 @@ import { createLoginItems } from './application/login-items.ts'
 import { openExternal } from './application/open-external.ts'
 import { watchPower } from './application/power.ts'
 import { Browser, debuggingPort } from './browser/browser.ts'
+import { closePage } from './browser/close-page.ts'
 import { ConnectionLost } from './browser/connection.ts'
 import { openInOwnBrowser } from './browser/own-browser.ts'
 import { ChannelRegistrar } from './channels.ts'
@@ -124,7 +125,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url, openerId } }) => {
       // A test program may open pages of its own in a hidden browser.
       if (type !== 'page' || url.startsWith(`http://${ownHost}/`) || (hidden && !openerId)) return
-      session.post('Target.closeTarget', { targetId })
+      void closePage(session, targetId)
       if (openerId !== undefined) return
       if (process.platform === 'darwin') openInOwnBrowser(url)
       if (windows.size === 0) app.emit('activate')

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser, OpenPage } from './browser/browser.ts'
+import { closePage } from './browser/close-page.ts'
 import { CancellableEvent } from './cancellable.ts'
 import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
 import type { DesktopWindow, WindowEvents, WindowOptions } from './types.ts'
@@ -74,7 +75,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     const browser = await this.#host.browser()
     const page = await browser.openPage({ ...this.#options, address: this.#host.blankPage(this.#options) })
     if (this.isDestroyed()) {
-      browser.session.post('Target.closeTarget', { targetId: page.id })
+      void closePage(browser.session, page.id)
       return
     }
     this.#browser = browser
@@ -90,7 +91,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       if (!isCrash(error) || this.isDestroyed()) throw error
       // The page crashed before it could show anything.
       this.#page = undefined
-      browser.session.post('Target.closeTarget', { targetId: page.id })
+      void closePage(browser.session, page.id)
       return this.#open()
     }
     await sized
@@ -142,7 +143,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
 
   destroy(): void {
     if (this.isDestroyed()) return
-    if (this.#page) this.#browser?.session.post('Target.closeTarget', { targetId: this.#page.id })
+    if (this.#browser && this.#page) void closePage(this.#browser.session, this.#page.id)
     this.contents.destroy()
     this.emit('closed')
     this.#host.closed(this)

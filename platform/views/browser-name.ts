@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from '../browser/browser.ts'
+import { closePage } from '../browser/close-page.ts'
 
 export type BrowserName = Protocol.Emulation.SetUserAgentOverrideRequest
 
@@ -42,6 +43,6 @@ async function readDetails(browser: Browser): Promise<Protocol.Emulation.UserAge
     awaitPromise: true,
     returnByValue: true,
   })
-  browser.session.post('Target.closeTarget', { targetId: id })
+  void closePage(browser.session, id)
   return result.value && { ...result.value, fullVersion: result.value.uaFullVersion }
 }

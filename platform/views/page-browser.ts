@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Browser, type OpenPage } from '../browser/browser.ts'
+import { closePage } from '../browser/close-page.ts'
 import { type BrowserName, NAME_PAGE, nameInWindow } from './browser-name.ts'
 import { screen } from './screen.ts'
 import type { View } from './view.ts'
@@ -104,7 +105,7 @@ export class PageBrowser {
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page' || url === this.#blank || url === NAME_PAGE) return
       this.#unwanted.add(targetId)
-      session.post('Target.closeTarget', { targetId })
+      void closePage(session, targetId)
     })
     session.on('Target.targetCrashed', ({ targetId }) => this.#views.get(targetId)?.crashed())
     session.on('Target.targetDestroyed', ({ targetId }) => {

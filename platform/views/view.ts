@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { OpenPage } from '../browser/browser.ts'
+import { closePage } from '../browser/close-page.ts'
 import type { ProtocolSession } from '../browser/connection.ts'
 import { Navigation } from './navigation.ts'
 import type { PageBrowser } from './page-browser.ts'
@@ -13,7 +14,6 @@ import type { ContentView, EmbeddedView, ViewBounds, ViewEvents } from './types.
 
 const OWN_WORLD = 'views'
 const BINDING = 'tellViews'
-const ASK_AGAIN_MS = 1000
 
 interface Opened {
   readonly browser: PageBrowser
@@ -242,12 +242,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     this.#closing = true
     this.#holder?.remove(this)
     void this.#opened.then(
-      ({ browser, page }) => {
-        const ask = () => browser.session.post('Target.closeTarget', { targetId: page.id })
-        ask()
-        // Now and then a page outlives the first time that it is asked, and never the second.
-        const asking = setInterval(() => (this.#destroyed ? clearInterval(asking) : ask()), ASK_AGAIN_MS)
-      },
+      ({ browser, page }) => closePage(browser.session, page.id),
       () => {},
     )
   }
