@@ -75,9 +75,9 @@ export class GridFitting {
     const { host, widget, send } = this.#options
     const size = measureHost(host, widget)
     if (!size) return
-    const smaller = { cols: size.cols, rows: Math.max(FEWEST_ROWS, size.rows - 1) }
-    if (!this.#resize(smaller)) return
-    send(smaller)
+    // The widget stays as it is: it would drop what stands below the cursor, and a busy program may see no change and draw
+    // nothing anew.
+    send({ cols: size.cols, rows: Math.max(FEWEST_ROWS, size.rows - 1) })
     this.#frame = requestAnimationFrame(() => {
       if (this.#resize(size)) this.#push(size)
     })

@@ -92,6 +92,20 @@ test('a terminal keeps its height as the keyboard enters and leaves', async () =
   expect(await heightOf('button')).toBe(height)
 })
 
+test('what stands below the cursor stays when the program does not draw it again', async () => {
+  await page.reload()
+  const sizes = () => page.evaluate(() => [...terminals.sizes])
+  await page.evaluate(`openTerminal(nodes.shell)`)
+  await expect.poll(sizes).toHaveLength(1)
+  await page.evaluate(() => {
+    const [bindingId] = terminals.sessions.keys()
+    terminals.print(bindingId!, '\x1b[999;1Hlast line\x1b[H')
+  })
+  // Its program is told another size for a moment.
+  await expect.poll(sizes).toHaveLength(3)
+  expect(await page.locator('.xterm-rows > div').last().textContent()).toContain('last line')
+})
+
 test('on a Mac, Option selects text while a program has the mouse', async () => {
   const system = await page.context().newCDPSession(page)
   const userAgent = await page.evaluate(() => navigator.userAgent)
