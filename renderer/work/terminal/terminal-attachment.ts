@@ -50,6 +50,8 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   let typed = { text: '', sending: false }
   let attempt = 0
   let attaching = false
+  /** Its host does not answer. */
+  let isAway = false
   let retry: ReturnType<typeof setTimeout> | undefined
   let retryDelay = FIRST_RETRY_MS
 
@@ -76,7 +78,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
     follow: (epoch) => {
       if (attaching || lease?.epoch === epoch) return
       typed = { text: '', sending: false }
-      void attach()
+      void attach(isAway)
     },
     release: () => {
       attempt++
@@ -107,6 +109,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
         if (answer.ok) release(answer.lease)
         return
       }
+      isAway = false
       if (!answer.ok) {
         if (answer.unreachable) return waitForHost()
         onMissing()
@@ -141,6 +144,7 @@ export function attachTerminal(options: AttachmentOptions): Attachment {
   /** The session may run on there. What is typed has nowhere to go, and is not kept for a moment that nobody knows. */
   function waitForHost(): void {
     letGo()
+    isAway = true
     typed = { text: '', sending: false }
     onStatus(OUT_OF_REACH)
     retry = setTimeout(() => void attach(true), retryDelay)
