@@ -33,3 +33,13 @@ test('looks for them also within a migration that keeps rows aside', () => {
   database.exec('BEGIN; CREATE TEMP TABLE aside (name TEXT)')
   expect(foreignKeyViolations(database)).toBe(0)
 })
+
+test('takes a name in the file for nothing but a name', () => {
+  using database = openConnection(':memory:')
+  database.exec(`PRAGMA foreign_keys = OFF; CREATE TABLE "order" ("to" TEXT PRIMARY KEY);
+    CREATE TABLE "a""; b" ("from" TEXT REFERENCES "order"("to")); INSERT INTO "a""; b" VALUES (NULL);
+    CREATE TABLE short (name TEXT REFERENCES "order"); INSERT INTO "order" VALUES ('x'); INSERT INTO short VALUES ('x')`)
+  expect(foreignKeyViolations(database)).toBe(0)
+  database.exec(`INSERT INTO "a""; b" VALUES ('lost')`)
+  expect(foreignKeyViolations(database)).toBe(1)
+})

@@ -49,14 +49,16 @@ interface Reference {
 
 /**
  * The rows are read from the table itself, since another index may still hold what is damaged there. A table without row
- * numbers is the index of its primary key.
+ * numbers is the index of its primary key. A file among the backups may call its tables anything: all names are quoted.
+ * A reference that names no column leaves the answer to the library.
  */
-const SELECT_REFERENCES = `SELECT reference."table" AS parent,
-    child.name || CASE WHEN wr THEN
-      (SELECT ' INDEXED BY ' || name FROM pragma_index_list(child.name) WHERE origin = 'pk')
+const SELECT_REFERENCES = `SELECT format('"%w"', reference."table") AS parent,
+    format('"%w"', child.name) || CASE WHEN wr THEN
+      (SELECT format(' INDEXED BY "%w"', name) FROM pragma_index_list(child.name) WHERE origin = 'pk')
     ELSE ' NOT INDEXED' END AS rows,
-    group_concat("from", ', ' ORDER BY seq) AS columns, group_concat("to", ', ' ORDER BY seq) AS key,
-    group_concat("from" || ' IS NOT NULL', ' AND ') AS given
+    group_concat(format('"%w"', "from"), ', ' ORDER BY seq) AS columns,
+    group_concat(iif("to" IS NULL, 'NULL', format('"%w"', "to")), ', ' ORDER BY seq) AS key,
+    group_concat(format('"%w" IS NOT NULL', "from"), ' AND ') AS given
   FROM pragma_table_list AS child, pragma_foreign_key_list(child.name) AS reference
   WHERE child.schema = 'main' GROUP BY child.name, id`
 
