@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { artifact, installationId, sinkRef, task } from './decoders.ts'
-import { decode } from './strict-decoder.ts'
+import { decode, oneOf } from './strict-decoder.ts'
 import type { Decoder } from './strict-decoder.ts'
 
 const seat = `seat_${'a'.repeat(64)}`
 const base = { id: 't', history: [] }
 
-it.each<[what: string, decoder: Decoder<unknown>, value: unknown, refusal: string | undefined]>([
+it.each<[what: string, decoder: (value: unknown) => unknown, value: unknown, refusal: string | undefined]>([
   [
     'a retired claimant, before the claimant rules',
     task,
@@ -53,3 +53,6 @@ it.each<[what: string, decoder: Decoder<unknown>, value: unknown, refusal: strin
   if (refusal === undefined) expect(result).toEqual({ ok: true, value })
   else expect(result).toEqual({ ok: false, message: expect.stringContaining(refusal) })
 })
+
+// @ts-expect-error The type check is the test: a decoder that lacks a word of its type does not compile.
+oneOf('red') satisfies Decoder<'red' | 'green'>

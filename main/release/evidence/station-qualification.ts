@@ -42,7 +42,7 @@ export function validateStationQualificationReceipt(receipt: Fields, manifest: L
 type Decoded<D> = D extends Decoder<infer T> ? T : never
 
 /** A record whose type follows from its members. */
-const exact = <Members extends Readonly<Record<string, Decoder<unknown>>>>(members: Members) =>
+const exact = <Members extends Readonly<Record<string, (value: unknown) => unknown>>>(members: Members) =>
   record<{ readonly [Name in keyof Members]: Decoded<Members[Name]> }>(members as never)
 
 const fileName = matching(/^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,180}$/, 'a file name')
