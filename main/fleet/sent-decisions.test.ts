@@ -5,8 +5,6 @@ import { sentWorkCalls } from '../work/sent-work.ts'
 import { openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
 
-const BEFORE = '2000-01-01T00:00:00.000Z'
-
 /** A task on the Remote, in the hands of its agent, of which the Ruvoded Center knows. */
 async function openTask() {
   const pair = await openPair()
@@ -17,11 +15,15 @@ async function openTask() {
     done(work.workTaskTransition('factory', 'far', id, state, note))
   const stateIn = async ({ run, repository }: OpenStation) =>
     (await run(repository.readSnapshot('factory', 'far'))).tasks.items[0]!.state
-  const sent = async (refusedSince?: string) =>
-    (await sentWorkCalls(center.run).workSent(undefined as never, refusedSince)).map(
-      ({ hostId, isRemoved, state, refusal }) => ({ hostId, isRemoved, state, why: refusal?.why }),
-    )
-  return { ...pair, id, move, stateIn, sent }
+  const all = (told?: readonly string[]) => sentWorkCalls(center.run).workSent(undefined as never, told)
+  const sent = async (told?: readonly string[]) =>
+    (await all(told)).map(({ hostId, isRemoved, state, refusal }) => ({
+      hostId,
+      isRemoved,
+      state,
+      why: refusal?.why,
+    }))
+  return { ...pair, id, move, stateIn, all, sent }
 }
 
 it('a cancel also reaches a task that has changed meanwhile', async () => {
@@ -32,18 +34,20 @@ it('a cancel also reaches a task that has changed meanwhile', async () => {
   await connect()
   expect(await stateIn(remote)).toBe('canceled')
   expect(await stateIn(center)).toBe('canceled')
-  expect(await sent(BEFORE)).toEqual([])
+  expect(await sent([])).toEqual([])
 })
 
-it('what a machine refuses can be told, until somebody has told it', async () => {
-  const { center, remote, connect, move, stateIn, sent } = await openTask()
+it('what a machine refuses can be told, until somebody has told it, whatever the clocks say', async () => {
+  const { center, remote, connect, move, stateIn, all, sent } = await openTask()
   await move(center, 'canceled')
   await move(remote, 'completed')
   await connect()
   expect(await stateIn(center)).toBe('completed')
   const why = 'it had changed there in the meantime'
-  expect(await sent(BEFORE)).toEqual([{ hostId: 'studio', state: 'canceled', why }])
-  expect(await sent(new Date().toISOString())).toEqual([])
+  expect(await sent()).toEqual([])
+  expect(await sent([])).toEqual([{ hostId: 'studio', state: 'canceled', why }])
+  const told = (await all([])).map(({ id }) => id)
+  expect(await sent(told)).toEqual([])
 })
 
 it('what is decided about the work of a machine that was removed reaches it when it is added again', async () => {
@@ -54,5 +58,5 @@ it('what is decided about the work of a machine that was removed reaches it when
   await center.run(center.targets.bind({ hostId: 'studio', stationInstallationId: remote.id }))
   await connect()
   expect(await stateIn(remote)).toBe('canceled')
-  expect(await sent(BEFORE)).toEqual([])
+  expect(await sent([])).toEqual([])
 })

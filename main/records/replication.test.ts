@@ -87,27 +87,29 @@ it('a task moves to the machine of the agent who takes it', () => {
   expect(storedRecords(remote)).toEqual(before)
 })
 
-it('what comes too late for a task is refused with a reason, which is told for a while', () => {
+it('what comes too late for a task is refused with a reason, and told once, also when a clock was ahead', () => {
   const { center, remote } = openPair()
-  create(remote, 'dig', studioQueue)
-  exchange(remote, center)
-  const action = { operation: 'task.transition', taskId: 'dig', state: 'canceled' } as const
-  const change = center.run(
-    center.work.enqueueRemoteCommand({
-      sink: studioQueue,
-      targetInstallationId: REMOTE,
-      item: makeItemRef('task', 'dig', studioQueue),
-      action,
-    }),
-  )
-  const sent = (since?: string) => center.run(center.work.sentCommands(since))
-  expect(sent('')).toEqual([{ command: change }])
-  remote.run(remote.work.transitionTask({ ...action, sink: studioQueue, basis: remote.basis() }))
-  exchange(remote, center)
-  exchange(center, remote)
-  expect(sent('')).toMatchObject([{ command: change, refusal: { reason: 'causal-conflict' } }])
-  expect(sent()).toEqual([])
-  expect(sent('9999')).toEqual([])
+  const sent = (told?: readonly string[]) => center.run(center.work.sentCommands(told))
+  const refuseCancelOf = (taskId: string, receivedAt: string) => {
+    create(remote, taskId, studioQueue)
+    exchange(remote, center)
+    const action = { operation: 'task.transition', taskId, state: 'canceled' } as const
+    const item = makeItemRef('task', taskId, studioQueue)
+    const to = { sink: studioQueue, targetInstallationId: REMOTE }
+    const command = center.run(center.work.enqueueRemoteCommand({ ...to, item, action }))
+    expect(sent()).toMatchObject([{ command }])
+    remote.run(remote.work.transitionTask({ ...action, sink: studioQueue, basis: remote.basis() }))
+    remote.run(accept(remote, reportOf(center)))
+    center.run(accept(center, reportOf(remote), { receivedAt }))
+    expect(sent()).toEqual([])
+    return { command, refusal: { reason: 'causal-conflict' } }
+  }
+  const first = refuseCancelOf('dig', '2099-01-01T00:00:00.000Z')
+  expect(sent([])).toMatchObject([first])
+  const told = sent([]).map(({ key }) => key)
+  const second = refuseCancelOf('fill', '2026-01-01T00:00:00.000Z')
+  expect(sent(told)).toMatchObject([second])
+  expect(sent([...told, ...sent(told).map(({ key }) => key)])).toEqual([])
 })
 
 it('a seat that took other work meanwhile turns the offer down', () => {

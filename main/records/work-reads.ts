@@ -82,26 +82,26 @@ export function commandStatus(db: StateReader): CommandStatus {
 
 /** What the operator has asked of the owners of work, and what they answered when they did not do it. */
 export interface SentCommand {
+  /** Stays the same, whatever the clocks say. */
+  readonly key: string
   readonly command: WorkCommand
   readonly refusal?: Refusal
 }
 
 export interface Refusal {
-  readonly at: string
   readonly reason: WorkRejectionReason
   readonly message: string
 }
 
-/** All that have no answer yet, with those that were refused since, if asked for: to find them takes longer. */
-export const sentCommands = (db: StateReader, refusedSince?: string): readonly SentCommand[] => {
+/** All that have no answer yet, with those that were refused and not told, if asked for: to find them takes longer. */
+export const sentCommands = (db: StateReader, toldRefusals?: readonly string[]): readonly SentCommand[] => {
   const rows = db.all(SELECT_UNANSWERED)
-  if (refusedSince !== undefined) rows.push(...db.all(SELECT_REFUSED, [refusedSince]))
+  if (toldRefusals) rows.push(...db.all(SELECT_REFUSED, [JSON.stringify(toldRefusals)]))
   return rows.flatMap((row) => {
     const command = loadRecord(db, idFromRow('', row))
     if (command?.recordType !== 'command') return []
-    if (row['at'] === undefined) return { command }
-    const { at, reason, message } = row
-    return { command, refusal: { at, reason, message } as Refusal }
+    const { key, reason, message } = row as StateRow & { readonly key: string }
+    return { key, command, ...(reason !== undefined && { refusal: { reason, message } as Refusal }) }
   })
 }
 
@@ -169,17 +169,18 @@ const COUNT_COMMANDS = `SELECT count(*) - count(resolution_status) AS pending,
   count(*) FILTER (WHERE resolution_status = 'applied') AS applied,
   count(*) FILTER (WHERE resolution_status = 'rejected') AS rejected FROM work_pending_commands`
 const BY_OPERATOR = `operation IN ('task.create', 'task.describe', 'task.transition', 'request.resolve')`
-const SELECT_UNANSWERED = `SELECT event_home, entity_home, seq FROM work_pending_commands
+const SELECT_UNANSWERED = `SELECT event_home, entity_home, seq, entity_home || ' ' || seq AS key FROM work_pending_commands
   WHERE resolution_event_home IS NULL AND (${BY_OPERATOR} OR operation = 'task.claim')
   ORDER BY created_at, length(seq), seq`
 const SELECT_DECIDED = `SELECT item_id AS id FROM work_pending_commands
   WHERE resolution_event_home IS NULL AND operation IN ('task.transition', 'request.resolve')`
-const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq, resolved_at AS at,
-    rejection_reason AS reason, rejection_message AS message
+const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq,
+    sent.entity_home || ' ' || sent.seq AS key, rejection_reason AS reason, rejection_message AS message
   FROM work_pending_commands AS sent JOIN work_dispositions AS answer
     ON answer.event_home = resolution_event_home AND answer.entity_home = resolution_entity_home
     AND answer.seq = resolution_seq
-  WHERE resolution_status = 'rejected' AND resolved_at > ? AND ${BY_OPERATOR}
+  WHERE resolution_status = 'rejected' AND ${BY_OPERATOR}
+    AND sent.entity_home || ' ' || sent.seq NOT IN (SELECT value FROM json_each(?))
   ORDER BY resolved_at, length(sent.seq), sent.seq`
 const SELECT_CLAIMS = `SELECT claim_actor_seat_id AS seatId, item_canvas_name AS canvasName,
   item_node_id AS nodeId, item_id AS taskId, entity_home AS home FROM work_pending_commands

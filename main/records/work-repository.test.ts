@@ -404,7 +404,10 @@ it('remembers what it asked other installations', () => {
   expect(run(work.pendingClaims)).toEqual([
     { seatId: ada.seatId, home: 'remote', sink: queue, taskId: 'ours' },
   ])
-  expect(run(work.sentCommands())).toEqual([{ command: claim }, { command: change }])
+  expect(run(work.sentCommands())).toEqual([
+    { key: 'remote 1', command: claim },
+    { key: 'remote 2', command: change },
+  ])
   expect(run(work.decidedItems)).toEqual(new Set(['theirs']))
   expect(storedRecords(installation).every(isWhole)).toBe(true)
 })

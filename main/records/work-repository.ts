@@ -30,6 +30,8 @@ import type { AcceptedReport, IncomingReport } from './intake.ts'
 import { canonicalLocalWorkAuthority, commitLocalFact } from './local-facts.ts'
 import { lastCanvasesWith } from './left-behind.ts'
 import * as local from './local-operations.ts'
+import { takeInNoted } from './noted-facts.ts'
+import type { LateChange, NotedFacts } from './noted-facts.ts'
 import { countOnFrom } from './peer-acknowledgements.ts'
 import type { RouteCursor } from './record-ids.ts'
 import type { IntentFactBasis, WorkCommand, WorkFact, WorkRecord } from './records.ts'
@@ -87,7 +89,7 @@ export interface WorkRepositoryShape {
   /** Every command ever sent, in order. It grows for ever: do not ask for it in a loop. */
   readonly pendingCommands: Read<readonly PendingCommand[]>
   readonly commandStatus: Read<CommandStatus>
-  readonly sentCommands: (refusedSince?: string) => Read<readonly SentCommand[]>
+  readonly sentCommands: (toldRefusals?: readonly string[]) => Read<readonly SentCommand[]>
   /** The items of other installations about which the operator has decided, and which do not know it yet. */
   readonly decidedItems: Read<ReadonlySet<string>>
   /** The seats and tasks that wait for the answer to a claim. */
@@ -101,6 +103,9 @@ export interface WorkRepositoryShape {
     report: IncomingReport,
   ) => Effect.Effect<AcceptedReport, WorkReplicationError | WorkRepositoryError>
 
+  /** Takes in what another installation has told of a canvas when that did not count yet. */
+  readonly takeInNoted: (noted: NotedFacts) => Effect.Effect<void, WorkRepositoryError>
+
   readonly openItemsOf: (owner: InstallationId) => Read<readonly OpenItem[]>
   /** Ends everything that only another installation could end, which is gone for good. */
   readonly giveUpItemsOf: (gone: InstallationId) => Effect.Effect<void, WorkRepositoryError>
@@ -110,11 +115,14 @@ export interface WorkRepositoryShape {
     heldByPeer: readonly RouteCursor[],
   ) => Effect.Effect<void, WorkReplicationError | WorkRepositoryError>
 
-  /** Called after each commit, once for every sink that it touched. Answers a way out. */
+  /**
+   * Called after each commit, once for every sink that it touched, with the items that changed although nothing new was
+   * recorded. Answers a way out.
+   */
   readonly subscribeChanges: (listener: WorkChangeListener) => () => void
 }
 
-export type WorkChangeListener = (canvasName: string, nodeId: string) => void
+export type WorkChangeListener = (canvasName: string, nodeId: string, lateItems?: readonly string[]) => void
 
 type Read<A> = Effect.Effect<A, WorkRepositoryError>
 type Change<A> = Effect.Effect<A, WorkAuthorityError | WorkRepositoryError>
@@ -141,10 +149,10 @@ export interface Committed<Value> {
 export const WorkRepositoryLive = Layer.effect(WorkRepository)(Effect.map(StateEngine, makeWorkRepository))
 
 export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape {
-  const subscribers = new Subscribers<SinkRef>(
+  const subscribers = new Subscribers<SinkRef & Partial<LateChange>>(
     ({ canvasName, nodeId }) => `[work] change listener failed for ${canvasName}/${nodeId}:`,
   )
-  const announce = (sink: SinkRef) => subscribers.tell(sink)
+  const announce = (change: SinkRef | LateChange) => subscribers.tell(change)
 
   const read = <A>(operation: string, body: (db: StateReader) => A): Read<A> =>
     Effect.mapError(state.read(operation, body), (error) => toRepositoryError(operation, error))
@@ -233,12 +241,13 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
     recordsAfter: (page) => read('work.recordsAfter', (db) => reads.recordsAfter(db, page)),
     pendingCommands: read('work.pendingCommands', reads.pendingCommands),
     commandStatus: read('work.commandStatus', reads.commandStatus),
-    sentCommands: (refusedSince) => read('work.sentCommands', (db) => reads.sentCommands(db, refusedSince)),
+    sentCommands: (told) => read('work.sentCommands', (db) => reads.sentCommands(db, told)),
     decidedItems: read('work.decidedItems', reads.decidedItems),
     pendingClaims: read('work.pendingClaims', reads.pendingClaims),
     tasksInWork: read('work.tasksInWork', reads.tasksInWork),
     deliveriesTo: (seatId) => read('work.deliveriesTo', (db) => reads.deliveriesTo(db, seatId)),
     acceptRecords: (report) => acceptRecords(state, announce, report),
+    takeInNoted: (noted) => takeInNoted(state, announce, noted),
     openItemsOf: (owner) => read('work.openItemsOf', (db) => openItemsOf(db, owner)),
     giveUpItemsOf: (gone) =>
       state
@@ -256,7 +265,8 @@ export function makeWorkRepository(state: StateEngineShape): WorkRepositoryShape
           Effect.mapError((error) => unwrapStateFailure('work.countOnFrom', error, WorkReplicationError)),
         ),
 
-    subscribeChanges: (listener) => subscribers.add(({ canvasName, nodeId }) => listener(canvasName, nodeId)),
+    subscribeChanges: (listener) =>
+      subscribers.add(({ canvasName, nodeId, lateItems }) => listener(canvasName, nodeId, lateItems)),
   }
 }
 

@@ -14,9 +14,9 @@ import { StationFleetTargetRepository } from '../station/index.ts'
 export const sentWorkCalls = (
   run: Run<StationFleetTargetRepository | WorkRepository>,
 ): CallsOf<SentWorkApi> => ({
-  workSent: async (_page, refusedSince) => {
+  workSent: async (_page, toldRefusals) => {
     const { sentCommands, readTask } = await run(WorkRepository)
-    const sent = await run(sentCommands(refusedSince))
+    const sent = await run(sentCommands(toldRefusals))
     if (sent.length === 0) return []
     const { everBound, list } = await run(StationFleetTargetRepository)
     const hosts = new Map(
@@ -51,12 +51,12 @@ function stateAfter(body: WorkAction): TaskState | undefined {
   return body.operation === 'request.resolve' ? body.disposition : undefined
 }
 
-function sentWork({ command: { id, item, body }, refusal }: SentCommand, known: Task | undefined): SentWork {
+function sentWork({ key, command: { item, body }, refusal }: SentCommand, known: Task | undefined): SentWork {
   const message = 'message' in body ? body.message : undefined
   const state = stateAfter(body)
   const task = body.operation === 'task.create' ? body.task : undefined
   return {
-    id: `${id.route.entityHome} ${id.seq}`,
+    id: key,
     canvasName: item.sink.canvasName,
     nodeId: item.sink.nodeId,
     itemId: item.itemId,
@@ -67,8 +67,7 @@ function sentWork({ command: { id, item, body }, refusal }: SentCommand, known: 
   }
 }
 
-const refusalOf = ({ at, reason }: Refusal, item: Task | undefined): SentWorkRefusal => ({
-  at,
+const refusalOf = ({ reason }: Refusal, item: Task | undefined): SentWorkRefusal => ({
   title: item ? oneLine(taskBrief(item)) : 'a task',
   why: WHY[reason] ?? 'it has no place there any more',
 })

@@ -14,8 +14,7 @@ beforeEach(() => {
     setItem: (name: string, text: string) => stored.set(name, text),
   })
   replaceOrlendApi({
-    workSent: async (since) =>
-      sent.filter(({ refusal }) => !refusal || (since !== undefined && refusal.at > since)),
+    workSent: async (told) => sent.filter(({ id, refusal }) => !refusal || (told && !told.includes(id))),
   })
   state$.setState({
     error: '',
@@ -43,7 +42,7 @@ test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
   sent = [change(given)]
   await lookForSentWork()
   expect(isOnItsWay('door')).toBe(given.state !== undefined)
-  const refusal = { at: '9999', title: 'Paint the door', why: 'it had changed there in the meantime' }
+  const refusal = { title: 'Paint the door', why: 'it had changed there in the meantime' }
   sent = [change({ ...given, refusal })]
   await lookForSentWork()
   expect(isOnItsWay('door')).toBe(false)

@@ -35,45 +35,43 @@ export async function lookForSentWork(): Promise<void> {
 async function look(): Promise<void> {
   const mine = ++looks
   const known = sent$.getState()
-  const refusedSince = mayBeRefused ? toldUntil() : undefined
+  const isAsked = mayBeRefused
+  const told = toldRefusals()
   const answer = await getOrlendApi()
-    ?.workSent?.(refusedSince)
+    ?.workSent?.(isAsked ? (told ?? []) : undefined)
     .catch(() => undefined)
   if (!answer || mine !== looks) return
   const waiting = answer.filter(({ refusal }) => refusal === undefined)
   const hasNews = known.some(({ id }) => !waiting.some((one) => one.id === id))
-  if (!refusedSince && hasNews) return lookForSentWork()
+  if (!isAsked && hasNews) return lookForSentWork()
   mayBeRefused = false
-  tellRefusals(answer)
+  if (isAsked) tellRefusals(answer, told)
   if (waiting.length + known.length > 0) sent$.setState(waiting, true)
 }
 
 /** Each refusal is told once, whenever the operator is there again. */
-const TOLD_UNTIL = 'refusals told until'
+const TOLD = 'refusals told'
 
-function toldUntil(): string {
-  const known = globalThis.localStorage?.getItem(TOLD_UNTIL)
-  return known ?? setToldUntil(new Date().toISOString())
-}
-
-function setToldUntil(time: string): string {
-  globalThis.localStorage?.setItem(TOLD_UNTIL, time)
-  return time
+function toldRefusals(): readonly string[] | undefined {
+  const known = globalThis.localStorage?.getItem(TOLD)
+  return known ? JSON.parse(known) : undefined
 }
 
 const MOST_TOLD = 3
 
-function tellRefusals(sent: readonly SentWork[]): void {
-  const told = sent.flatMap(({ refusal, ...one }) => {
-    if (!refusal) return []
-    setToldUntil(refusal.at)
+function tellRefusals(sent: readonly SentWork[], known: readonly string[] | undefined): void {
+  const refused = sent.filter(({ refusal }) => refusal)
+  if (refused.length === 0 && known) return
+  globalThis.localStorage?.setItem(TOLD, JSON.stringify([...(known ?? []), ...refused.map(({ id }) => id)]))
+  // What was refused before this page remembers anything is long known.
+  if (!known) return
+  const told = refused.map(({ refusal, ...one }) => {
     const [what, isAnswer] = nameOf(one)
     if (isAnswer) unsentWork.putBack(`answer to ${one.itemId}`, textOf(one.message!.parts))
     const machine = machineName(state$.getState(), one.hostId)
     const back = isAnswer ? ' What you wrote stands in its field again.' : ''
-    return `${machine} did not take your ${what} “${refusal.title}”: ${refusal.why}.${back}`
+    return `${machine} did not take your ${what} “${refusal!.title}”: ${refusal!.why}.${back}`
   })
-  if (told.length === 0) return
   const more = told.length > MOST_TOLD ? [`There are ${told.length - MOST_TOLD} more.`] : []
   setError([...told.slice(0, MOST_TOLD), ...more].join(' '))
 }

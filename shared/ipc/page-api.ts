@@ -213,8 +213,11 @@ export interface WorkApi {
 }
 
 export interface SentWorkApi {
-  /** What the operator has asked of other machines and they have not done yet, with what they have refused since. */
-  workSent(refusedSince?: string): Promise<readonly SentWork[]>
+  /**
+   * What the operator has asked of other machines and they have not done yet, with what they have refused, if asked for:
+   * all but what was told, by the ids that it had here.
+   */
+  workSent(toldRefusals?: readonly string[]): Promise<readonly SentWork[]>
 }
 
 /** What canvases do not carry to the page: it asks when the operator opens an item. */
@@ -453,6 +456,8 @@ export interface BrowserApi {
   browserSessionList(): Promise<BrowserResult<readonly BrowserSessionInfo[]>>
   browserSetBounds(sessionId: string, bounds: BrowserBounds): Promise<BrowserResult<BrowserSessionInfo>>
   browserOverview(): Promise<BrowserOverview>
+  /** Whether an address leads to this machine or into a private network, where no page can go. */
+  browserIsPrivate(url: string): Promise<boolean>
   /** A picture of the public web, as an address that holds all of it. */
   browserPicture(url: string): Promise<string | null>
   onBrowserSessionChanged(listener: Listener<BrowserSessionInfo>): Unsubscribe
