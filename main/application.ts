@@ -23,7 +23,7 @@ import {
   resolveTrustedRendererOrigin,
   type TrustedRendererOrigin,
 } from './app/window/trusted-origin.ts'
-import { classifyBrowserTarget } from './browser/index.ts'
+import { makeLinkOpener } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { headless, installation, platform } from './desktop.ts'
 import { SettingsService, StateEngine, stateDatabasePath } from './state/index.ts'
@@ -110,7 +110,7 @@ const windows = createOperatorWindows({
   programsRun: () => hasLiveWork(parts.liveWork()),
   exitWithReason: exitFailedStart,
   browserHost: parts.browserHost,
-  classifyTarget: classifyBrowserTarget,
+  openLink: makeLinkOpener(platform),
 })
 const quit = createQuit({
   headless,
@@ -127,10 +127,10 @@ const quit = createQuit({
   },
   destroyQuiescedRenderer: windows.destroyQuiescedRenderer,
   recreateWindowIfEmpty: windows.recreateWindowIfEmpty,
-  resumeWindow: async () => {
-    const stays = wantedAgain !== undefined
+  resumeWindow: () => {
+    if (wantedAgain) quit.stay()
     wantedAgain = undefined
-    return (await windows.resumeWindow()) && !stays
+    return windows.resumeWindow()
   },
   isUnsaved: (error) => error instanceof CanvasQuiesceAndFlushError,
   isQuiescedFailure: (error) => error instanceof CanvasQuiesceAndFlushError && error.quiesced,
@@ -144,12 +144,12 @@ openNodeRef(app.arguments)
 
 app.on('second-instance', (event, commandLine) => {
   openNodeRef(commandLine)
-  if (commandLine.includes('--orlend-headless')) return
   if (!headless && (arbiter.preparing() || teardown.detached())) {
     wantedAgain = { link: latestNodeRefUri(commandLine) ?? wantedAgain?.link }
     if (teardown.detached()) startWhenWanted()
     return
   }
+  quit.stay()
   event.waitFor(headless ? Promise.reject(new Error(WITHOUT_WINDOW)) : windows.presentOrCreate())
 })
 app.on('activate', () => {

@@ -1,4 +1,5 @@
 import { createPlatform } from '../platform/index.ts'
+import { writtenOut } from '../shared/written-out.ts'
 import { locateInstallation } from './app/installation.ts'
 import { registerTrustedRendererScheme } from './app/window/page-scheme.ts'
 import { isDemoMode } from './base/demo-mode.ts'
@@ -8,16 +9,19 @@ import { BUNDLE_LABEL, PRODUCT_NAME } from './base/product.ts'
 
 export const installation = locateInstallation(import.meta.filename)
 
+export const headless = process.argv.includes('--orlend-headless')
+
 if (isDemoMode()) (await import('./demo/index.ts')).isolateDemo()
 export const platform = createPlatform({
   name: PRODUCT_NAME,
   ...installation,
+  headless,
+  writtenOut,
   ...(installation.isPackaged && { label: BUNDLE_LABEL }),
 })
 platform.app.appendSwitch('no-proxy-server')
 registerTrustedRendererScheme(platform.app)
 
-export const headless = platform.app.hasSwitch('orlend-headless')
 // A desktop session that systemd runs hands on its own id, and this run is not that one.
 if (!headless) delete process.env.INVOCATION_ID
 // The Finder starts applications without a language, and umlauts would break in shells and agents' tools. They hand it on

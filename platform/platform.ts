@@ -5,11 +5,13 @@ import { openExternal } from './application/open-external.ts'
 import { watchPower } from './application/power.ts'
 import { Browser, debuggingPort } from './browser/browser.ts'
 import { closePage } from './browser/close-page.ts'
+import { browserFolder } from './browser/find-browser.ts'
 import { ConnectionLost } from './browser/connection.ts'
 import { openInOwnBrowser } from './browser/own-browser.ts'
 import { ChannelRegistrar } from './channels.ts'
 import { createMacDialogs } from './dialogs/mac-dialogs.ts'
 import { createPageDialogs, dialogPage } from './dialogs/page-dialogs.ts'
+import { showPlainMessage } from './dialogs/plain-message.ts'
 import { createScriptedDialogs } from './dialogs/scripted-dialogs.ts'
 import type { Contents, ContentsHost } from './page/contents.ts'
 import { Permissions } from './session/permissions.ts'
@@ -26,13 +28,17 @@ export interface PlatformOptions {
   readonly appPath: string
   readonly resourcesPath?: string
   readonly isPackaged: boolean
+  /** It opens no window: whoever starts it wants its work to be done, and not to see that of another process. */
+  readonly headless?: boolean
   /** What macOS knows the installed application by. */
   readonly label?: string
   /** By default the argument "--user-data-dir=…", then the system's place for application data. */
   readonly userDataPath?: string
+  /** Makes every sign be seen in what a web page asks. */
+  readonly writtenOut?: (text: string) => string
 }
 
-/** The browser's own folder in the user-data directory. */
+/** The folder of the browser with our windows. */
 const PROFILE = 'browser'
 const DIALOG = 'dialog'
 
@@ -82,7 +88,8 @@ export function createPlatform(options: PlatformOptions): Platform {
       if (refusal) throw refusal
     },
   })
-  const views = createViews(app.userDataPath)
+  const browserHome = browserFolder(app.userDataPath)
+  const views = createViews(browserHome)
 
   const everyWindow = () => [...windows, ...dialogWindows]
 
@@ -102,7 +109,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   async function start(): Promise<Browser> {
     startedOn = screen
     const started = await Browser.start({
-      profile: join(app.userDataPath, PROFILE),
+      profile: join(browserHome, PROFILE),
       hidden,
       tested,
       // A hidden browser would have a screen that is smaller than our windows.
@@ -134,7 +141,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       interceptRequests(session, {
         schemes,
         ownHost,
-        ownPage: (path) => (path === DIALOG ? dialogPage() : blankPage(path)),
+        ownPage: (path) => (path === DIALOG ? dialogPage : blankPage(path)),
         contentsOf: (frameId) => owner(frameId)?.contents,
         confirm,
       }),
@@ -144,7 +151,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   }
 
   const received: ContentsHost['received'] = (contents, message, reply) => {
-    if (message[0] === 'open') contents.wantsWindow(message[1]!)
+    if (message[0] === 'open') contents.wantsWindow(message[1]!, message[2]!)
     else channels.receive(contents, message, reply)
   }
 
@@ -178,7 +185,8 @@ export function createPlatform(options: PlatformOptions): Platform {
             })
       return (await answer).paths
     },
-    messageBox: (...box) => dialogs.messageBox(...box),
+    messageBox: (window, { detail = '', ...box }, signal) =>
+      dialogs.messageBox(window, { ...box, detail: options.writtenOut?.(detail) ?? detail }, signal),
     committed: (contents) => {
       settleDocument(contents).catch((error: unknown) => {
         if (!(error instanceof ConnectionLost)) console.error('[platform] a new page was not settled:', error)
@@ -231,7 +239,17 @@ export function createPlatform(options: PlatformOptions): Platform {
     const answers = process.env.ORLEND_DIALOGS
     if (tested && answers) return createScriptedDialogs(answers)
     if (process.platform === 'darwin' && !hidden) return createMacDialogs()
-    return createPageDialogs(openDialog, `http://${ownHost}/${DIALOG}`)
+    const inPages = createPageDialogs(openDialog, `http://${ownHost}/${DIALOG}`)
+    const messageBox: Dialogs['messageBox'] = async (owner, options, signal) => {
+      try {
+        return await inPages.messageBox(owner, options, signal)
+      } catch (error) {
+        if (hidden || options.buttons.length > 1) throw error
+        await showPlainMessage(options)
+        return { response: 0 }
+      }
+    }
+    return { ...inPages, messageBox }
   }
 
   const dialogs = createDialogs()
@@ -265,4 +283,4 @@ function blankPage(query: string): string {
 }
 
 /** The port on which a test program reaches the browser of an application that runs with ORLEND_E2E=1. */
-export const testPort = (userDataPath: string) => debuggingPort(join(userDataPath, PROFILE))
+export const testPort = (userDataPath: string) => debuggingPort(join(browserFolder(userDataPath), PROFILE))

@@ -1,5 +1,6 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -109,27 +110,37 @@ test('a quit takes an open question for a no', async () => {
   expect(await notesAfterwards(app.home)).toEqual(['kept'])
 })
 
-test.each(['waits', 'goes on working'])('a quit that cannot save; the operator %s', async (then) => {
-  await using app = await startApplication()
-  await becomeCenter(app.page)
-  const other = app.openDatabase()
-  other.exec('BEGIN IMMEDIATE')
-  await addNote(app.page, 'one')
-  app.process.kill('SIGTERM')
-  await app.logged('[quit] signal attempt blocked (SIGTERM)')
-  if (then === 'goes on working') await addNote(app.page, 'two')
-  other.exec('ROLLBACK')
-  other.close()
-
-  if (then === 'goes on working') {
-    await app.page.getByRole('status').getByText('saved').waitFor()
-    await app.logged('[canvas] edits are still unsaved')
+test.each(['waits', 'goes on working', 'opens it again'])(
+  'a quit that cannot save; the operator %s',
+  async (then) => {
+    await using app = await startApplication()
+    await becomeCenter(app.page)
+    const other = app.openDatabase()
+    other.exec('BEGIN IMMEDIATE')
+    await addNote(app.page, 'one')
     app.process.kill('SIGTERM')
-  }
-  // Who waits is not asked to quit again.
-  expect(await app.exited).toEqual(CLEAN)
-  expect(await notesAfterwards(app.home)).toEqual(then === 'waits' ? ['one'] : ['one', 'two'])
-})
+    await app.logged('[quit] signal attempt blocked (SIGTERM)')
+    if (then === 'goes on working') await addNote(app.page, 'two')
+    if (then === 'opens it again') expect(await launch({ home: app.home }).exited).toEqual(CLEAN)
+    other.exec('ROLLBACK')
+    other.close()
+
+    if (then === 'opens it again') {
+      await app.page.getByRole('status').getByText('saved').waitFor()
+      await sleep(1000)
+      await app.page.getByRole('group', { name: 'one' }).waitFor()
+      app.process.kill('SIGTERM')
+    }
+    if (then === 'goes on working') {
+      await app.page.getByRole('status').getByText('saved').waitFor()
+      await app.logged('[canvas] edits are still unsaved')
+      app.process.kill('SIGTERM')
+    }
+    // Who waits is not asked to quit again.
+    expect(await app.exited).toEqual(CLEAN)
+    expect(await notesAfterwards(app.home)).toEqual(then === 'goes on working' ? ['one', 'two'] : ['one'])
+  },
+)
 
 test('whoever opens the application while it still quits has it again', async () => {
   const folder = mkdtempSync('/tmp/or-')

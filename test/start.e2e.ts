@@ -46,6 +46,21 @@ test('a headless start serves the canvases and opens no window', async () => {
   expect(app.complaints()).toBe('')
 })
 
+test('a headless start beside a window fails, so that its service manager tries again, and moves no window', async () => {
+  await using app = await startApplication()
+  const env = { DISPLAY: ':77' }
+  const refused = launch({ home: app.home, args: ['--orlend-headless'], env })
+  expect(await refused.exited).toEqual({ code: 1, signal: null })
+  expect(refused.complaints()).toMatch(/^Orlend Ruvoded is already running; [^\n]+\n$/)
+  expect(app.page.isClosed()).toBe(false)
+  await app.stop()
+  await using next = launch({ home: app.home, args: ['--orlend-headless'] })
+  await until(
+    () => next.canvas().then(Boolean, () => false),
+    () => `no canvas was served:\n${next.log()}`,
+  )
+})
+
 const DAMAGED = 'state database is damaged .* move its folder away .* start again'
 
 test.each([

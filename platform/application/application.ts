@@ -47,6 +47,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   /** Appended for the browser, each with its dashes. */
   readonly browserSwitches: string[] = []
   readonly #name: string
+  readonly #headless: boolean
   readonly #shell: Shell
   readonly #lock: InstanceLock
   readonly #ready = Promise.withResolvers<void>()
@@ -59,6 +60,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   constructor(options: PlatformOptions, shell: Shell) {
     super()
     this.#name = options.name
+    this.#headless = options.headless ?? false
     this.isPackaged = options.isPackaged
     this.version = options.version
     this.appPath = options.appPath
@@ -128,7 +130,12 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     return false
   }
 
+  /** A service manager takes 0 for the end of the work, and tries again after a failure. */
   async #handOver(): Promise<number> {
+    if (this.#headless) {
+      console.error(`${this.#name} is already running; start it without a window when that has ended.`)
+      return 1
+    }
     const failure = await this.#lock.handOver([...this.arguments, ...screenSwitches()])
     const outcome = failure
       ? `but ${failure}`

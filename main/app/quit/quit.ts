@@ -41,6 +41,8 @@ export function createQuit(options: Options) {
   let skipConfirm = false
   /** At most once for each time that the operator asks. */
   let quitsByItself = false
+  /** Only a save was in the way, and the quit goes on when it is done. */
+  let waitsForSave = false
   let promptGeneration = 0
   let promptOpen = false
   let preparation: { readonly generation: number } | undefined
@@ -164,13 +166,13 @@ export function createQuit(options: Options) {
 
   /** A window that the operator still has must be able to save. Answers whether it is. */
   const giveUp = async (error: unknown) => {
-    const wasAsked = !quitsByItself
+    waitsForSave = !quitsByItself && options.isUnsaved(error)
     quitsByItself = false
     const reopened = await authoring.recover()
     if (reopened && !quitsAgain()) {
       void options.resumeWindow().then((saved) => {
-        if (!saved || !wasAsked || !options.isUnsaved(error) || quitsAgain()) return
-        // The operator asked for this, and only the save was in the way.
+        if (!saved || !waitsForSave || quitsAgain()) return
+        waitsForSave = false
         quitsByItself = true
         confirmed = true
         options.quitApp()
@@ -238,6 +240,10 @@ export function createQuit(options: Options) {
     onBeforeQuit,
     signalTerminationCleanup,
     forgetConfirmation,
+    /** The operator wants the application again, which could not save for a quit yet. */
+    stay(): void {
+      waitsForSave = false
+    },
     /** Asks as a quit does, when programs run. */
     async mayQuit(): Promise<boolean> {
       const work = options.liveWork()
