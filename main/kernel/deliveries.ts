@@ -15,7 +15,7 @@ import type { KernelServices } from './kernel.ts'
 import type { SeatHomes } from './seat-homes.ts'
 import type { ServiceFailures } from './service-failures.ts'
 
-type Services = Pick<KernelServices, 'canvases' | 'pause' | 'repository' | 'seats' | 'work'>
+type Services = Pick<KernelServices, 'canvases' | 'kernelState' | 'pause' | 'repository' | 'seats' | 'work'>
 
 /** A seat of this station that may be told something now. */
 interface Listener {
@@ -159,7 +159,7 @@ export class Deliveries {
     const last = this.#told.get(seatId)
     const told = last?.deliveryId === deliveryId ? last : undefined
     const { pause, work } = this.#services
-    const isToTellAgain = pause.isHeldBack(listener.actor) || this.#failures.isDue(listener.bindingId)
+    const isToTellAgain = pause.isHeldBack(listener.actor) || (await this.#isTriedAgain(listener))
     const isTold = told?.run === listener.run && !isToTellAgain
     const accepted = await this.#acceptedBy(seatId)
     if (isTold && accepted.has(deliveryId)) return
@@ -180,6 +180,13 @@ export class Deliveries {
       if (!accepted.has(deliveryId))
         await this.#note(listener, deliveryId, makeItemRef('task', task.id, sink))
     })
+  }
+
+  async #isTriedAgain({ bindingId }: Listener): Promise<boolean> {
+    if (!this.#failures.isDue(bindingId)) return false
+    // Only its agent shows whether a service is back. That the disk is full is known without one.
+    const { hasRoom } = this.#services.kernelState
+    return this.#failures.outageOf(bindingId)?.of !== 'storage' || Effect.runPromise(hasRoom)
   }
 
   #listenerAt(canvasName: string, doc: CanvasDoc, seatId: ActorSeatId): Listener | undefined {

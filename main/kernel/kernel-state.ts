@@ -1,3 +1,5 @@
+import { statfs } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { Context, Data, Effect, Layer } from 'effect'
 import type { PulseRecord } from '../../shared/ipc/records/factory.ts'
 import { boundedText, decode, list, oneOf } from '../../shared/work/strict-decoder.ts'
@@ -23,8 +25,12 @@ export interface ArmedRegion {
 }
 
 export const DEBUG_PULSE_RING_SIZE = 20
+const ROOM_BYTES = 4_000_000
 
-/** What the kernel keeps over a restart: the armed regions, and its newest pulses for whoever looks into the file. */
+/**
+ * What the kernel keeps over a restart: the armed regions, the pulses that nobody has heard yet, and its newest ones for
+ * whoever looks into the file.
+ */
 export class KernelStateRepository extends Context.Service<
   KernelStateRepository,
   {
@@ -36,6 +42,8 @@ export class KernelStateRepository extends Context.Service<
     ) => Effect.Effect<void, Failure>
     readonly replaceDebugPulseRing: (records: readonly PulseRecord[]) => Effect.Effect<void, Failure>
     readonly readDebugPulseRing: Effect.Effect<readonly PulseRecord[], Failure>
+    /** Whether the disk has room for what agents write. A small write may still find a place on a full one. */
+    readonly hasRoom: Effect.Effect<boolean>
   }
 >()('@orlend/KernelStateRepository') {}
 
@@ -88,6 +96,13 @@ export const KernelStateRepositoryLive = Layer.effect(KernelStateRepository)(
       readDebugPulseRing: state
         .read('kernel-state.read-debug-pulse-ring', (db) => db.all<PulseRow>(SELECT_PULSES).map(pulseFromRow))
         .pipe(Effect.mapError(named('read debug pulse ring'))),
+
+      hasRoom: Effect.promise(() =>
+        statfs(dirname(state.info.path)).then(
+          ({ bavail, bsize }) => bavail * bsize >= ROOM_BYTES,
+          () => true,
+        ),
+      ),
     }
   }),
 )

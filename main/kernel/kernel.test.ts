@@ -1,9 +1,9 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/idle-reasons.ts'
+import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
@@ -51,11 +51,16 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
   const reasons = new Map<string, string>()
   const pause = await run(PausePlane)
   const snapshots = await run(SnapshotsService)
+  const kernelState = await run(KernelStateRepository)
+  const disk = { isFull: false }
   const kernel = new Kernel({
     ...factory,
     pause,
     snapshots,
-    kernelState: await run(KernelStateRepository),
+    kernelState: {
+      ...kernelState,
+      hasRoom: Effect.suspend(() => (disk.isFull ? Effect.succeed(false) : kernelState.hasRoom)),
+    },
     scheduler: await run(SchedulerRepository),
     remotes: { isLive: (hostId) => connected.has(hostId), onActivated: () => {} },
     seats: {
@@ -98,6 +103,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     states,
     runs,
     connected,
+    disk,
     onSeatStart,
     /** What the screen of an agent says from now on. */
     turn: async (bindingId: string, state: SeatState, reason = 'rule') => {
@@ -352,15 +358,52 @@ test.each([
   expect(await Effect.runPromise(plant.repository.tasksInWork)).toEqual([])
 })
 
+const pass = async (seconds: number) => {
+  vi.advanceTimersByTime(seconds * 1000)
+  await plant.kernel.settled()
+}
+
+test('an agent whose work could not be stored hears of its task again once that is possible', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const isRefused = async () => {
+    await plant.turn('b-w1', 'working')
+    plant.kernel.markStored(plant.actor('w1'), false)
+    await plant.turn('b-w1', 'idle')
+  }
+  await plant.add('paint the door')
+  await plant.play()
+  plant.disk.isFull = true
+  await isRefused()
+  const triesAt = Date.now() + 30_000
+  const heldUp = () => plant.kernel.getSnapshot().heldUp
+  expect(heldUp()).toMatchObject([{ who: 'w1', what: 'could not store its work', triesAt }])
+  await pass(600)
+  expect(plant.prompts()).toHaveLength(1)
+  plant.disk.isFull = false
+  await plant.cycle()
+  expect(plant.prompts()).toHaveLength(2)
+
+  await isRefused()
+  await pass(50)
+  expect(plant.prompts()).toHaveLength(2)
+  await pass(10)
+  expect(plant.prompts()).toHaveLength(3)
+
+  await plant.turn('b-w1', 'working')
+  plant.kernel.markStored(plant.actor('w1'), true)
+  await plant.cycle()
+  expect(heldUp()).toEqual([])
+  await plant.turn('b-w1', 'idle')
+  await pass(2000)
+  expect(plant.prompts()).toHaveLength(3)
+})
+
 describe('a service that fails', () => {
   beforeEach(() => vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
   afterEach(() => vi.useRealTimers())
   const fail = () => plant.turn('b-w1', 'idle', SERVICE_FAILED)
   const work = () => plant.turn('b-w1', 'working')
-  const pass = async (seconds: number) => {
-    vi.advanceTimersByTime(seconds * 1000)
-    await plant.kernel.settled()
-  }
 
   test('has its agent told the task again, less and less often, until it answers', async () => {
     await plant.add('paint the door')
@@ -393,9 +436,9 @@ describe('a service that fails', () => {
     await work()
     await fail()
     const triesAt = Date.now() + 30_000
-    const held = { kind: 'waits', who: 'w1', what: 'waits for its service', triesAt }
+    const held = { kind: 'waits', who: 'w1', what: 'waits for its service' }
     const heldUp = () => plant.kernel.getSnapshot().heldUp
-    expect(heldUp()).toMatchObject([held])
+    expect(heldUp()).toMatchObject([{ ...held, triesAt }])
     await pass(30)
     await work()
     await pass(200)
@@ -443,6 +486,23 @@ describe('a service that fails', () => {
     expect(plant.prompts()).toHaveLength(1)
     await fail()
     await pass(10)
+    expect(plant.prompts()).toHaveLength(2)
+  })
+
+  test('is tried at once after a sleep in which its time came, and no time that is past is named', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await fail()
+    const heldUp = () => plant.kernel.getSnapshot().heldUp
+    plant.busy.add('b-w1')
+    vi.setSystemTime(Date.now() + 3_600_000)
+    await plant.cycle()
+    expect(heldUp()).toMatchObject([{ what: 'waits for its service' }])
+    expect(heldUp()![0]).not.toHaveProperty('triesAt')
+    plant.busy.clear()
+    await plant.cycle()
+    await plant.cycle()
     expect(plant.prompts()).toHaveLength(2)
   })
 
@@ -636,6 +696,65 @@ describe('a region', () => {
     plant.busy.clear()
     await plant.cycle()
     expect(plant.typed).toHaveLength(1)
+  })
+
+  const two = {
+    nodes: [...timer.nodes, { ...timer.nodes[1]!, id: 'other', x: 60 }],
+    edges: [...timer.edges, { id: 'f', fromNode: 'other', toNode: 'w2' }],
+  }
+
+  test('wakes the agent of each timer in it, one five minutes after the other', async () => {
+    await plant.draw(() => timer)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    await pass(2)
+    await plant.draw(() => two)
+    const heard = () => plant.typed.map(({ seat }) => seat)
+    for (let minutes = 0; minutes < 60; minutes++) await pass(1)
+    expect(heard()).toEqual(Array.from({ length: 11 }, (_, n) => (n % 2 === 0 ? 'b-w1' : 'b-w2')))
+    expect(log().slice(0, 3)).toEqual([
+      ['timer fired · every 10m', false],
+      ['timer fired · every 10m (cooldown · 5m min spacing)', true],
+      ['timer fired · every 10m', false],
+    ])
+  })
+
+  test('keeps what waits over a quit, and longer when its canvas cannot be read at first', async () => {
+    await plant.draw(() => two)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    plant.busy.add('b-w1').add('b-w2')
+    await pass(10)
+    await plant.close()
+    plant = await open()
+    const read = vi.spyOn(plant.canvases, 'read').mockReturnValue(Effect.die('not now'))
+    const complaints = vi.spyOn(console, 'error').mockReturnValue()
+    await plant.start()
+    expect(plant.typed).toEqual([])
+    read.mockRestore()
+    complaints.mockRestore()
+    await plant.draw(({ nodes, edges }) => ({ nodes: [...nodes, queue('new')], edges }))
+    expect(plant.typed).toMatchObject([{ seat: 'b-w1', text: expect.stringContaining('every 10m\n') }])
+    await pass(5)
+    expect(plant.typed[1]).toMatchObject({ seat: 'b-w2' })
+    await again()
+    await pass(4)
+    expect(plant.typed).toEqual([])
+  })
+
+  test('hears once of a timer that has missed its time while the canvas was paused', async () => {
+    await plant.draw(() => timer)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    await plant.play(false)
+    await pass(25)
+    await again()
+    expect(plant.kernel.getSnapshot().canvases['factory']!.nextFire).toEqual({})
+    expect(log()).toEqual([])
+    await plant.play()
+    await plant.cycle()
+    expect(log()).toEqual([['timer fired · every 10m · 1 missed interval(s) coalesced', false]])
+    expect(plant.kernel.getSnapshot().canvases['factory']!.nextFire).toEqual({ source: Date.now() + 300_000 })
   })
 
   test('pulsed by hand tells its agents what was written a moment ago', async () => {

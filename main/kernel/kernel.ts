@@ -1,8 +1,9 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { Context, Effect, Layer } from 'effect'
+import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { ExecutionGraph } from '../../shared/canvas/execution-graph.ts'
 import { identityHints } from '../../shared/canvas/snapshots.ts'
-import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import type { CanvasDoc, NodeRef } from '../../shared/canvas/types.ts'
 import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
@@ -103,6 +104,7 @@ export class Kernel {
   /** Canvases that could not be read. To try it takes long, so it waits until they change, or for the safety interval. */
   readonly #unread = new Set<string>()
   #started = false
+  #arePulsesRead = false
   #isListed = false
   #armingFault: string | undefined
   /** Whom the last refresh was asked about. */
@@ -116,6 +118,7 @@ export class Kernel {
       factory,
       send: services.seats.type,
       onLiveWatcherPulse: (canvasName, nodeId, at) => this.#watchers.markFired(canvasName, nodeId, at),
+      onChange: () => this.#storePulses(),
     })
     const fire = pulses.fire.bind(pulses)
     this.#factory = factory
@@ -152,6 +155,7 @@ export class Kernel {
         for (const { canvasName, regionId } of regions) {
           this.#factory.armed.set(namespacedKey(canvasName, regionId), true)
         }
+        return this.#restorePulses()
       },
       ({ message }: Error) => {
         this.#armingFault = `arming state unreadable (${message}) — armed regions were NOT resumed and arming changes will fail until the SQLite state is repaired; nothing was overwritten`
@@ -218,6 +222,14 @@ export class Kernel {
     this.#publish()
   }
 
+  /** An agent has asked for a change of its work. It hears of its task again when that could not be stored. */
+  markStored({ canvasName, nodeId }: NodeRef, isStored: boolean): void {
+    const doc = this.#factory.docs.get(canvasName)
+    const node = doc && findNode(doc, nodeId)
+    const surface = node && actorDeliverySurfaceOf(node)
+    if (surface) this.#failures.markStored(surface.bindingId, isStored)
+  }
+
   getSnapshot(): KernelSnapshot {
     const { docs, armed } = this.#factory
     const canvases = Object.fromEntries(
@@ -274,7 +286,7 @@ export class Kernel {
     factory.snapshots = await Effect.runPromise(snapshots.current)
 
     await this.#startSeats()
-    this.#pulses.retryWaiting()
+    void this.#pulses.deliverWaiting()
     // Without the station's own name every timer would count as somebody else's.
     const timers = scope && this.#timers.check(this.#changed.size + this.#unread.size === 0)
     await Promise.all([this.#watchers.evaluateAll(), timers])
@@ -293,7 +305,9 @@ export class Kernel {
     const { docs } = this.#factory
     if (this.#isListed && this.#changed.size === 0) return
     const listed = (await Effect.runPromise(canvases.list)).map(({ name }) => name)
-    if (!this.#isListed) for (const name of listed) this.#changed.add(name)
+    // A pulse may have waited on a canvas that is gone since.
+    const waiting = this.#pulses.waiting.map(({ canvasName }) => canvasName)
+    if (!this.#isListed) for (const name of [...listed, ...waiting]) this.#changed.add(name)
     this.#isListed = true
     for (const name of Array.from(this.#changed)) {
       this.#changed.delete(name)
@@ -344,17 +358,30 @@ export class Kernel {
   #publish(): void {
     const { log } = this.#pulses
     const snapshot = this.getSnapshot()
-    const isLogNew = this.#publishedPulses !== log
     this.#publishedPulses = log
     this.#subscribers.tell(snapshot)
-    if (isLogNew) {
-      const stored = this.#services.kernelState.replaceDebugPulseRing(log)
-      Effect.runPromise(Effect.ignore(stored)).catch(() => undefined)
-    }
     if (process.env.ORLEND_KERNEL_OBSERVATIONS === '1') {
       const pulseLog = log.slice(-DEBUG_PULSE_RING_SIZE)
       process.stdout.write(`${OBSERVATION_PREFIX}${JSON.stringify({ pulseLog })}\n`)
     }
+  }
+
+  /** What waited at the last end. Without the armed regions nobody could say whether it still may. */
+  async #restorePulses(): Promise<void> {
+    try {
+      this.#pulses.restore(await Effect.runPromise(this.#services.kernelState.readDebugPulseRing))
+    } catch (error) {
+      console.error('[kernel] the pulses that waited at the last end cannot be read:', error)
+    }
+    this.#arePulsesRead = true
+  }
+
+  /** What waits comes after the log, since only the end of the list is kept. */
+  #storePulses(): void {
+    if (!this.#arePulsesRead) return
+    const { log, waiting } = this.#pulses
+    const stored = this.#services.kernelState.replaceDebugPulseRing([...log, ...waiting])
+    Effect.runPromise(Effect.ignore(stored)).catch(() => undefined)
   }
 
   /** Armed regions that are gone. They stay armed: an undone deletion brings them back. */

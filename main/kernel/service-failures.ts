@@ -1,4 +1,4 @@
-import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/idle-reasons.ts'
+import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
 import type { SeatNow } from '../../shared/ipc/records/terminal.ts'
 
 const FIRST_WAIT_MS = 30_000
@@ -11,9 +11,10 @@ const TRY_MS = 4 * 60_000
 interface Failure {
   /** How many there were in a row. */
   readonly count: number
-  /** When the agent is told its task again, or was. */
-  readonly tryAt: number
+  /** When the agent is told its task again. */
+  tryAt: number
   timer?: NodeJS.Timeout
+  /** The pause is over, whatever the clock says. */
   isDue?: boolean
   /** When the agent began its next turn. */
   turnAt?: number
@@ -21,9 +22,21 @@ interface Failure {
   isOver?: boolean
 }
 
-/** Agents whose last turn has ended because the service of their model failed, and when each is tried again. */
+/** What an agent cannot go on without. */
+export interface Outage {
+  readonly of: 'service' | 'storage'
+  /** When the agent is tried again; nothing during that. */
+  readonly triesAt?: number
+}
+
+/**
+ * Agents whose last turn has ended because the service of their model failed, or because nothing could be stored for them,
+ * and when each is tried again.
+ */
 export class ServiceFailures {
   readonly #failures = new Map<string, Failure>()
+  /** Whose last change was refused because it could not be stored. */
+  readonly #unstored = new Set<string>()
   readonly #onDue: () => void
 
   constructor(onDue: () => void) {
@@ -34,7 +47,7 @@ export class ServiceFailures {
     // Text in the field covers the failure.
     if (reason === UNSENT_TEXT) return
     const last = this.#failures.get(bindingId)
-    if (state === 'idle' && reason === SERVICE_FAILED) {
+    if (state === 'idle' && (reason === SERVICE_FAILED || this.#unstored.has(bindingId))) {
       // It is a new one only after another turn.
       if (!last || last.turnAt !== undefined) this.#add(bindingId, last)
     } else if (state === 'idle') {
@@ -46,11 +59,23 @@ export class ServiceFailures {
       // The next run of a program hears of its task in any case.
       if (last.isOver || state === 'gone') this.#failures.delete(bindingId)
     }
+    if (state === 'gone') this.#unstored.delete(bindingId)
   }
 
-  /** Whether the agent has waited long enough to be told its task again. */
+  /** An agent has asked for a change, and it could be stored or not. */
+  markStored(bindingId: string, isStored: boolean): void {
+    if (!isStored) this.#unstored.add(bindingId)
+    else if (this.#unstored.delete(bindingId)) {
+      clearTimeout(this.#failures.get(bindingId)?.timer)
+      this.#failures.delete(bindingId)
+    }
+  }
+
+  /** Whether the agent has waited long enough to be told its task again. Timers stand still while the machine sleeps. */
   isDue(bindingId: string): boolean {
-    return this.#failures.get(bindingId)?.isDue === true
+    const failure = this.#failures.get(bindingId)
+    if (!failure || failure.turnAt !== undefined) return false
+    return failure.isDue === true || Date.now() >= failure.tryAt
   }
 
   /** The agent was told something. The turn that follows may be too short to be seen. */
@@ -59,18 +84,20 @@ export class ServiceFailures {
     if (failure && failure.turnAt === undefined) this.#wait(failure)
   }
 
-  /** When the agent is tried again, or was a moment ago. Nothing for an agent that has its service. */
-  tryAtOf(bindingId: string): number | undefined {
+  /** What the agent waits for; nothing for one that can work. */
+  outageOf(bindingId: string): Outage | undefined {
     const failure = this.#failures.get(bindingId)
     if (!failure || failure.isOver) return undefined
     const { turnAt, tryAt } = failure
-    return turnAt === undefined || Date.now() - turnAt < TRY_MS ? tryAt : undefined
+    const outage = { of: this.#unstored.has(bindingId) ? 'storage' : 'service' } as const
+    if (turnAt !== undefined) return Date.now() - turnAt < TRY_MS ? outage : undefined
+    return tryAt > Date.now() ? { ...outage, triesAt: tryAt } : outage
   }
 
   #add(bindingId: string, last: Failure | undefined): void {
     const isNext = last !== undefined && Date.now() - last.turnAt! < IN_A_ROW_MS
     const count = isNext ? last.count + 1 : 1
-    const failure = { count, tryAt: Date.now() + waitAfter(count) }
+    const failure = { count, tryAt: 0 }
     this.#failures.set(bindingId, failure)
     this.#wait(failure)
   }
@@ -81,7 +108,9 @@ export class ServiceFailures {
       failure.isDue = true
       this.#onDue()
     }
-    failure.timer = setTimeout(end, waitAfter(failure.count)).unref()
+    const waitMs = waitAfter(failure.count)
+    failure.tryAt = Date.now() + waitMs
+    failure.timer = setTimeout(end, waitMs).unref()
   }
 
   #stopWaiting(failure: Failure): void {

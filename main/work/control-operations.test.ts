@@ -1,5 +1,5 @@
-import { describe, expect, it } from 'vitest'
-import { agent, canvas, seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { agent, canvas, queue, seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
 import { globalStampRuntime } from '../../shared/canvas/stamp-runtime.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
@@ -20,6 +20,12 @@ function open(options: Parameters<typeof openControlServices>[0] = {}, gates: Pa
   const context = { ...services.context, gates: { ...services.context.gates, ...gates } }
   return { ...services, ask: (op: WorkOpName, args?: unknown) => dispatchOp(op, args, caller, context) }
 }
+
+const letter = (messageId: string, text: string): Message => ({
+  messageId,
+  role: 'user',
+  parts: makeTextParts(text),
+})
 
 const refused = (type: string, members: object = {}) =>
   expect.objectContaining({ body: expect.objectContaining({ type, ...members }) })
@@ -44,9 +50,24 @@ it('shows an agent its place', async () => {
   expect(await ask('onboard')).toMatchObject({
     nodeRef: 'orlend://canvas/factory?node=w1',
     ...own,
+    task: { ...own.task, brief: 'Do mine\nat once' },
     region: null,
     capabilities: { connected: (capabilities as { connected: unknown }).connected },
   })
+})
+
+it('tells an agent all that the operator has written about its task', async () => {
+  const metadata = { title: 'Paint', details: 'Only the inner side.' }
+  const mine = {
+    ...task('mine', 'working', 'w1'),
+    metadata,
+    history: [letter('1', 'Paint the door\nin red')],
+  }
+  const { ask } = open({ doc: canvas([...board.nodes.slice(0, 1), queue('todo', [mine])]) })
+  const short = { target: 'todo', id: 'mine', state: 'working', brief: 'Paint the door' }
+  expect(await ask('capabilities')).toMatchObject({ task: short })
+  const whole = { brief: 'Paint the door\nin red', details: 'Only the inner side.' }
+  expect(await ask('onboard')).toMatchObject({ task: { ...short, ...whole } })
 })
 
 describe('reads', () => {
@@ -62,11 +83,6 @@ describe('reads', () => {
   })
 
   it('tells letters in full, the newest that one answer has room for', async () => {
-    const letter = (messageId: string, text: string): Message => ({
-      messageId,
-      role: 'user',
-      parts: makeTextParts(text),
-    })
     const cut = { ...letter('long', 'who'), metadata: CUT_MAIL }
     const items = [letter('old', ''), letter('large', 'x'.repeat(8_000_000)), cut, letter('new', 'Hi')]
     const doc = canvas([...board.nodes.slice(0, 1), agent('w2', { messages: { items } })], board.edges)
@@ -261,6 +277,22 @@ it('lets a paused agent read but not work', async () => {
   await expect(ask('tasks.list', { target: 'todo' })).resolves.toBeDefined()
   await expect(ask('tasks.claim', { target: 'todo', task: 'open' })).rejects.toEqual(refused('Paused'))
   expect(calls).toEqual([])
+})
+
+it('notes whether the work of an agent could be stored, and nothing of what it may not do', async () => {
+  const answers: (WorkErrorCode | 'ok')[] = ['not_stored', 'claim_contention', 'ok']
+  const markStored = vi.fn()
+  for (const code of answers) {
+    const answer = code === 'ok' ? {} : { answer: () => ({ ok: false, code, message: '' }) as const }
+    await open(answer, { markStored })
+      .ask('tasks.claim', { target: 'todo', task: 'open' })
+      .catch(() => {})
+  }
+  const seat = { canvasName: factory, nodeId: 'w1' }
+  expect(markStored.mock.calls).toEqual([
+    [seat, false],
+    [seat, true],
+  ])
 })
 
 it('stops an agent that has asked the operator until the answer is there', async () => {

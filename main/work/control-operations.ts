@@ -4,6 +4,7 @@ import { formatNodeRef } from '../../shared/canvas/node-ref.ts'
 import { artifactPublishAuthority, extractProofStamp } from '../../shared/canvas/proof-stamps.ts'
 import { globalStampRuntime } from '../../shared/canvas/stamp-runtime.ts'
 import type { ActorRef, CanvasDoc, CanvasNode, NodeRef } from '../../shared/canvas/types.ts'
+import { changesWork } from '../../shared/canvas/work-operations.ts'
 import type { TargetWorkOp, WorkOpName } from '../../shared/canvas/work-operations.ts'
 import {
   admitWorkTarget,
@@ -21,7 +22,7 @@ import { isCutMail, isMessageDelivered } from '../../shared/work/delivery.ts'
 import { makeUserMessage, signedMail } from '../../shared/work/messages.ts'
 import { decode, list, oneOf, optional, record, text } from '../../shared/work/strict-decoder.ts'
 import type { Decoder } from '../../shared/work/strict-decoder.ts'
-import { taskBrief } from '../../shared/work/item-text.ts'
+import { taskBrief, taskDetails, textOf } from '../../shared/work/item-text.ts'
 import { isClaimedState, isTerminalTaskState } from '../../shared/work/task-states.ts'
 import type {
   ActorSeatId,
@@ -62,6 +63,8 @@ export interface SeatGates {
   readonly seatPaused: (canvasName: string, doc: CanvasDoc, nodeId: string) => boolean
   /** Notes whether the agent has to wait for the operator to press play. */
   readonly markHeldBack: (seat: NodeRef, isHeldBack: boolean) => void
+  /** Notes whether a change could be stored. An agent may end its turn when it could not. */
+  readonly markStored: (seat: NodeRef, isStored: boolean) => void
   readonly liveSeatBlock: (canvasName: string, nodeId: string, doc: CanvasDoc) => SeatBlock | undefined
   readonly markSeatBlocked: (block: SeatBlock) => SeatBlock
   readonly stopDirectiveFromBlock: (block: SeatBlock) => StopDirective
@@ -74,16 +77,6 @@ export interface WorkOperationContext {
   /** Of the application. */
   readonly version: string
   readonly gates: SeatGates
-}
-
-/** The operations that change work, under the names by which a quit knows them. */
-export const WORK_AUTHORING_LABELS: { readonly [op in WorkOpName]?: string } = {
-  'tasks.claim': 'control.work.tasks-claim',
-  'tasks.update': 'control.work.tasks-update',
-  'msg.send': 'control.work.msg-send',
-  'request.create': 'control.work.request-create',
-  'request.escalate': 'control.work.request-escalate',
-  'artifact.publish': 'control.work.artifact-publish',
 }
 
 /** Does what an agent asks, as far as its place on the canvas allows. Throws a `WorkRefusal` otherwise. */
@@ -137,16 +130,25 @@ async function readSeat(caller: WorkCaller, context: WorkOperationContext): Prom
   })
 }
 
-function capabilitiesOf(seat: Seat) {
+const shortly = (task: Task) => ({ brief: taskBrief(task) })
+const wholly = (task: Task) => ({
+  brief: textOf(task.history[0]?.parts ?? []).trim() || taskBrief(task),
+  details: taskDetails(task),
+})
+
+function capabilitiesOf(seat: Seat, describe: (task: Task) => object = shortly) {
   const { node, board, nodeId } = seat
   const [own, ...others] = actorRefsOf(seat)
   const seatId = others.length === 0 ? own?.seatId : undefined
+  const inHand = seatId && taskInHand(board, seatId)
   return {
     node: summarizeNode(node),
     role: roleOfNode(node),
     // By it a list of tasks names whoever has one.
     seat: seatId ?? null,
-    task: (seatId && taskInHand(board, seatId)) ?? null,
+    task: inHand
+      ? { target: inHand.target, id: inHand.task.id, state: inHand.task.state, ...describe(inHand.task) }
+      : null,
     protocol_version: WORK_PROTOCOL_VERSION,
     connected: connectedCapabilities(board, nodeId),
     co_members: regionVisibility(board, nodeId),
@@ -154,7 +156,7 @@ function capabilitiesOf(seat: Seat) {
 }
 
 function introduce(seat: Seat) {
-  const { protocol_version, connected, co_members, ...own } = capabilitiesOf(seat)
+  const { protocol_version, connected, co_members, ...own } = capabilitiesOf(seat, wholly)
   const { canvasName, nodeId, board } = seat
   return {
     nodeRef: formatNodeRef({ canvasName, nodeId }),
@@ -172,15 +174,15 @@ function taskInHand({ nodes }: CanvasDoc, seatId: ActorSeatId) {
     const task = devev?.tasks?.items.find(
       ({ state, claimedBy }) => isClaimedState(state) && claimedBy === seatId,
     )
-    if (task) return { target, id: task.id, state: task.state, brief: taskBrief(task) }
+    if (task) return { target, task }
   }
   return undefined
 }
 
 function requireFreeSeat(op: TargetWorkOp, { canvasName, nodeId, board, context: { gates } }: Seat): void {
   const isPaused = gates.seatPaused(canvasName, board, nodeId)
-  if (WORK_AUTHORING_LABELS[op]) gates.markHeldBack({ canvasName, nodeId }, isPaused)
-  if (WORK_AUTHORING_LABELS[op] && isPaused) {
+  if (changesWork(op)) gates.markHeldBack({ canvasName, nodeId }, isPaused)
+  if (changesWork(op) && isPaused) {
     refuse('Paused', `seat "${nodeId}" is paused — the factory is not accepting its actions`, {
       caller: nodeId,
       retryable: true,
@@ -262,10 +264,10 @@ const operations: { readonly [op in TargetWorkOp]: Operation } = {
       const actor = actorRefOf(seat)
       const claim = (work: WorkService['Service']) => work.workTaskClaim(seat.canvasName, target, task, actor)
       const own = taskInHand(seat.board, actor.seatId)
-      const isSame = own?.target === target && own.id === task
+      const isSame = own?.target === target && own.task.id === task
       const onContention = isSame
         ? 'it is yours: go on with it'
-        : own && `you have task "${own.id}" of "${own.target}": end it before you take another one`
+        : own && `you have task "${own.task.id}" of "${own.target}": end it before you take another one`
       return exposed(await change(seat, claim, onContention))
     },
   ),
@@ -468,12 +470,13 @@ interface Outcome<Item> {
 }
 
 async function change<Item>(
-  { context }: Seat,
+  { canvasName, nodeId, context }: Seat,
   operation: (work: WorkService['Service']) => Effect.Effect<WorkCallResult<Item>>,
   /** What the agent does best when somebody else was faster. */
   onContention?: string,
 ): Promise<Outcome<Item>> {
   const result = await context.run(WorkService.use(operation))
+  if (result.ok || result.code === 'not_stored') context.gates.markStored({ canvasName, nodeId }, result.ok)
   if (!result.ok) return refuseChange(result.code, result.message, onContention)
   return { value: result.data, disposition: result.disposition }
 }
@@ -521,7 +524,8 @@ function refuseChange(
     case 'not_stored':
       return refuse('InternalError', message, {
         retryable: true,
-        next_step: 'try again in a minute; if it fails again, tell the operator',
+        next_step:
+          'try again in a minute; if it fails again, end your turn: you are told your task again once it can be stored',
       })
     default:
       return refuse('InputError', message, { retryable })

@@ -43,7 +43,13 @@ async function measureCalls() {
   const server = await startWorkControlServer({
     run: factory.run,
     version: '1.2.3',
-    gates: { ...createSeatBlocks(), seatPaused: () => false, markHeldBack: () => {}, stopDirectiveFromBlock },
+    gates: {
+      ...createSeatBlocks(),
+      seatPaused: () => false,
+      markHeldBack: () => {},
+      markStored: () => {},
+      stopDirectiveFromBlock,
+    },
     workHome: join(home, 'work'),
     processMap,
     // One program calls for all of them, and one caller may have few connections at a time.

@@ -88,6 +88,7 @@ export function openControlServices({
     gates: {
       seatPaused: () => false,
       markHeldBack: () => {},
+      markStored: () => {},
       liveSeatBlock: (_canvas, nodeId) => blocks.get(nodeId),
       markSeatBlocked: (block) => {
         blocks.set(block.nodeId, block)

@@ -3,7 +3,7 @@ import { seatPaused } from '../../shared/canvas/factory-pause.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { managedPulseDeliver, subscribeManagedPulseReady } from '../harness/index.ts'
-import { PausePlane } from '../kernel/index.ts'
+import { KernelService, PausePlane } from '../kernel/index.ts'
 import { LockPatience } from '../state/index.ts'
 import type { SettingsService, StateEngine } from '../state/index.ts'
 import { connectedStations } from '../station/index.ts'
@@ -24,6 +24,7 @@ import type { StationFleetTargetRepository } from '../station/index.ts'
 
 type Services =
   | CanvasesService
+  | KernelService
   | PausePlane
   | SettingsService
   | StateEngine
@@ -44,6 +45,7 @@ export const work = {
 
     const start = async () => {
       const pause = await run(PausePlane)
+      const kernel = await run(KernelService)
       const isPaused: SeatPaused = (canvasName, doc, nodeId) =>
         seatPaused(pause.stateFor(canvasName), doc, nodeId)
       stopMail = connectMail(await run(CanvasesService), await run(WorkRepository), pause, isPaused)
@@ -54,6 +56,7 @@ export const work = {
           ...createSeatBlocks(),
           seatPaused: isPaused,
           markHeldBack: pause.markHeldBack,
+          markStored: (seat, isStored) => kernel.markStored(seat, isStored),
           stopDirectiveFromBlock,
         },
       })

@@ -1,4 +1,4 @@
-import type { Artifact, Part, Task } from './types.ts'
+import type { Artifact, Part, Task, WorkMetadata } from './types.ts'
 
 /** A canvas knows of no more parts of a result. */
 export const MOST_LISTED_PARTS = 100
@@ -26,6 +26,14 @@ function readBrief(task: Task): string {
   }
   return task.id
 }
+
+export function metadataText(metadata: WorkMetadata | undefined, key: string): string | undefined {
+  const value = metadata?.[key]
+  return (typeof value === 'string' && value.trim()) || undefined
+}
+
+/** What the operator has written about a task besides its title. */
+export const taskDetails = (task: Task): string | undefined => metadataText(task.metadata, 'details')
 
 // What the text node of a sink shows for its items.
 

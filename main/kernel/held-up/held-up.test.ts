@@ -3,7 +3,7 @@ import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pa
 import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, DevevNodeExtension, TextNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
-import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/idle-reasons.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/seat-reasons.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
 import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
 import { ActiveActorRegistry } from '../active-actor-registry.ts'
@@ -60,7 +60,8 @@ function open(
         },
       },
       failures: {
-        tryAtOf: (id) => (reasons[id] === SERVICE_FAILED ? Date.UTC(2030) : undefined),
+        outageOf: (id) =>
+          reasons[id] === SERVICE_FAILED ? { of: 'service', triesAt: Date.UTC(2030) } : undefined,
       },
       remotes: { isLive: (hostId) => live.includes(hostId) },
       unread,

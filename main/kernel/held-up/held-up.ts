@@ -5,6 +5,7 @@ import type { Factory } from '../factory.ts'
 import type { KernelSeats } from '../seats.ts'
 import type { ServiceFailures } from '../service-failures.ts'
 import { agentsCutOff, agentsInTrouble, agentsNotRunning } from './agents.ts'
+import { missingBackups } from './backups.ts'
 import { unreadCanvases } from './canvases.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
@@ -15,7 +16,7 @@ import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
 export interface Known {
   readonly factory: Factory
   readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
-  readonly failures: Pick<ServiceFailures, 'tryAtOf'>
+  readonly failures: Pick<ServiceFailures, 'outageOf'>
   readonly remotes: Pick<LivePeerRegistry, 'isLive'>
   /** Canvases that could not be read. */
   readonly unread: ReadonlySet<string>
@@ -32,6 +33,7 @@ const REASONS: readonly Reason[] = [
   { find: questions, patienceMs: 0 },
   { find: agentsInTrouble, patienceMs: 0 },
   { find: unreadCanvases, patienceMs: 0 },
+  { find: missingBackups, patienceMs: 0 },
   { find: tasksWithoutService, patienceMs: 0 },
   // It may be about to get its next task.
   { find: agentsCutOff, patienceMs: 10_000 },

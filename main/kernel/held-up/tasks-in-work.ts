@@ -2,7 +2,7 @@ import { actorDeliverySurfaceOf } from '../../../shared/canvas/delivery-surface.
 import { nameOfPaused, pausedBy } from '../../../shared/canvas/factory-pause.ts'
 import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
-import { AWAITS_COMMAND } from '../../../shared/harness/idle-reasons.ts'
+import { AWAITS_COMMAND } from '../../../shared/harness/seat-reasons.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { oneLine } from '../../../shared/one-line.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
@@ -19,14 +19,24 @@ interface TaskInWork {
   readonly agent: CanvasNode | undefined
 }
 
-/** Tasks whose agent waits for the service of its model. It is told them again until that answers. */
+const OUTAGES = {
+  service: { what: 'waits for its service', todo: 'It goes on by itself when that is back.' },
+  storage: {
+    what: 'could not store its work',
+    todo: 'Look whether the disk is full. It goes on by itself when there is room.',
+  },
+}
+
+/** Tasks whose agent waits for the service of its model, or for room on the disk. It is told them again until it can go on. */
 export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
   tasksInWork(known).flatMap(({ canvasName, task, agent }) => {
     const { factory, failures, seats } = known
     const surface = agent && actorDeliverySurfaceOf(agent)
     if (!surface || factory.isPaused(canvasName, agent.id) || seats.troubleOf(surface.bindingId)) return []
-    const triesAt = failures.tryAtOf(surface.bindingId)
-    if (triesAt === undefined) return []
+    const outage = failures.outageOf(surface.bindingId)
+    if (outage === undefined) return []
+    const { what, todo } = OUTAGES[outage.of]
+    const { triesAt } = outage
     return {
       id: `service:${task.id}`,
       kind: 'waits',
@@ -34,10 +44,10 @@ export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
       nodeId: agent.id,
       agentId: agent.id,
       who: cardTitle(agent),
-      what: 'waits for its service',
+      what,
       // When another machine tries again, only that one knows.
-      ...(surface.hostId === factory.station.hostId && { triesAt }),
-      todo: 'It goes on by itself when that is back.',
+      ...(triesAt !== undefined && surface.hostId === factory.station.hostId && { triesAt }),
+      todo,
     }
   })
 
@@ -96,7 +106,7 @@ function whyAlone(
   // A program that comes up and ends, over and over, is idle in between. Of another machine its agents are named.
   const isFar = surface.hostId !== factory.station.hostId
   if (state === 'working' || (state !== 'idle' && isFar) || seats.troubleOf(bindingId)) return undefined
-  if (failures.tryAtOf(bindingId) !== undefined) return undefined
+  if (failures.outageOf(bindingId)) return undefined
   if (seats.reasonOf(bindingId) === AWAITS_COMMAND) {
     const what = `waits for a command in the background, with ${brief} in work`
     const todo = 'It goes on by itself when that ends.'

@@ -1,10 +1,5 @@
-import { taskBrief } from '../../../shared/work/item-text.ts'
-import type { WorkMetadata, Task } from '../../../shared/work/types.ts'
-
-export function metadataText(metadata: WorkMetadata | undefined, key: string): string | undefined {
-  const value = metadata?.[key]
-  return (typeof value === 'string' && value.trim()) || undefined
-}
+import { metadataText, taskBrief, taskDetails } from '../../../shared/work/item-text.ts'
+import type { Task } from '../../../shared/work/types.ts'
 
 export const taskTitle = (task: Task): string => metadataText(task.metadata, 'title') ?? taskBrief(task)
 export const requestTitle = taskTitle
@@ -15,6 +10,5 @@ export function currentTitle(task: Task): string {
   return brief === task.id ? taskTitle(task) : brief
 }
 
-export const taskDetails = (task: Task): string | undefined => metadataText(task.metadata, 'details')
 export const requestDetails = taskDetails
 export const taskRole = (task: Task): string | undefined => metadataText(task.metadata, 'workRole')

@@ -1,5 +1,6 @@
 import type { Task } from '../../../shared/work/types.ts'
-import { currentTitle, taskDetails, taskRole } from '../items/item-text.ts'
+import { taskDetails } from '../../../shared/work/item-text.ts'
+import { currentTitle, taskRole } from '../items/item-text.ts'
 
 /** The tasks in whose title, description, role or worker the query stands. */
 export function searchTasks(
