@@ -197,7 +197,13 @@ export interface PageContents extends Emits<ContentsEvents> {
   /** Throws when the contents are destroyed; goes nowhere while the page's process is gone. */
   send(channel: string, ...args: unknown[]): void
   /** Pages never open windows of their own; this is told what they asked for. */
-  setWindowOpenHandler(handler: (request: { readonly url: string }) => void): void
+  setWindowOpenHandler(handler: (request: LinkRequest) => void): void
+}
+
+export interface LinkRequest {
+  readonly url: string
+  /** The user has just pressed something in the page. */
+  readonly isPressed: boolean
 }
 
 // ------------------------------------------------------------------------------------------------- channels
@@ -296,6 +302,8 @@ export interface MessageBoxOptions {
   readonly defaultId: number
   /** The answer when the box is closed without a button. */
   readonly cancelId: number
+  /** A stranger chose the moment: what the operator types elsewhere meanwhile is no answer. */
+  readonly isUnexpected?: boolean
 }
 
 interface PickFilesOptions {

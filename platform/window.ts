@@ -190,7 +190,6 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
       }
       await session.send('Browser.setWindowBounds', { windowId, bounds })
     })
-    this.focus()
   }
 
   /** What the desktop's panels leave free. Nothing when the page is lost before it could say. */

@@ -13,6 +13,8 @@ document.addEventListener('DOMContentLoaded', async () => {
   bridgeContext.send('drawn', height + window.outerHeight - window.innerHeight)
 })
 
+const QUIET_MS = 1000
+
 const answer = (value) => bridgeContext.send('answer', value)
 
 function add(parent, tag, properties = {}, ...children) {
@@ -22,7 +24,7 @@ function add(parent, tag, properties = {}, ...children) {
   return element
 }
 
-function drawMessage({ type, message, detail, input, buttons, defaultId, cancelId }) {
+function drawMessage({ type, message, detail, input, buttons, defaultId, cancelId, isUnexpected }) {
   const { body } = document
   add(body, 'h1', {}, message)
   add(body, 'p', { id: 'detail' }, detail ?? '')
@@ -43,6 +45,32 @@ function drawMessage({ type, message, detail, input, buttons, defaultId, cancelI
     field.select()
   }
   onEscape(() => press(cancelId))
+  if (isUnexpected) waitForQuiet(field)
+}
+
+/** Keys count after a second in which none was pressed: until then they were meant for where the operator was typing. */
+function waitForQuiet(field) {
+  let quiet
+  const wait = () => {
+    clearTimeout(quiet)
+    if (field) field.readOnly = true
+    quiet = setTimeout(() => {
+      quiet = undefined
+      if (field) field.readOnly = false
+    }, QUIET_MS)
+  }
+  for (const type of ['keydown', 'keypress', 'keyup']) {
+    const drop = (event) => {
+      if (quiet === undefined) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      wait()
+    }
+    window.addEventListener(type, drop, true)
+  }
+  // The desktop may also give it the keys later.
+  window.addEventListener('focus', wait)
+  wait()
 }
 
 function drawChoice(

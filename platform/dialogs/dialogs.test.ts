@@ -1,11 +1,14 @@
+import { EventEmitter } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, describe, expect, test } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
 import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
 import { createMacDialogs } from './mac-dialogs.ts'
+import { createPageDialogs } from './page-dialogs.ts'
 import { createScriptedDialogs } from './scripted-dialogs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'dialogs-'))
@@ -56,6 +59,24 @@ describe('in windows of the browser', () => {
     await focused.press('Escape').catch(unlessClosed)
     expect(await escaped).toEqual({ response: 0 })
     expect(windows()).toEqual([])
+  })
+
+  test('an unexpected question is not answered by keys that were meant for elsewhere', async () => {
+    const box = { ...QUIT, defaultId: 1, isUnexpected: true }
+    for (const input of [undefined, 'Ada']) {
+      let answer: unknown
+      const pressed = dialogs.messageBox(undefined, { ...box, input }).then((given) => (answer = given))
+      const page = await dialog()
+      await page.getByText('Work is under way.').waitFor()
+      for (let key = 0; key < 12; key++) {
+        for (const name of ['x', 'Space', 'Enter', 'Escape']) await page.keyboard.press(name)
+        await sleep(100)
+      }
+      expect(answer).toBeUndefined()
+      await sleep(1100)
+      await page.keyboard.press('Enter').catch(unlessClosed)
+      expect(await pressed).toEqual({ response: 1, input })
+    }
   })
 
   test.each([
@@ -147,6 +168,34 @@ describe('in windows of the browser', () => {
     await begun.press('Escape').catch(unlessClosed)
     expect(await next).toEqual({ canceled: true, paths: [] })
   })
+})
+
+test('a box whose load was stopped by a key is loaded again', async () => {
+  let loads = 0
+  const window = Object.assign(new EventEmitter(), {
+    opened: async () => {},
+    isDestroyed: () => false,
+    destroy: () => {},
+    stayBefore: () => {},
+    async loadUrl(): Promise<void> {
+      if (++loads < 3) throw new Error('it was stopped')
+      window.emit('closed')
+    },
+  })
+  const { messageBox } = createPageDialogs(() => window as never, 'http://dialog')
+  expect(await messageBox(undefined, { ...QUIT, cancelId: 1 })).toEqual({ response: 1 })
+  expect(loads).toBe(3)
+})
+
+test('on macOS an unexpected question neither takes the keys nor has a button that Enter presses', async () => {
+  const scripts: string[] = []
+  const dialogs = createMacDialogs(async (script) => void scripts.push(script))
+  for (const isUnexpected of [false, true]) {
+    for (const input of [undefined, 'first'])
+      await dialogs.messageBox(undefined, { ...QUIT, isUnexpected, input })
+  }
+  const takesKeys = (script: string) => /activate|default button|display alert/.test(script)
+  expect(scripts.map(takesKeys)).toEqual([true, true, false, false])
 })
 
 test('on macOS every text is an argument, and the answer is the index of its label', async () => {

@@ -1,26 +1,23 @@
 import { execFile } from 'node:child_process'
-import type { Dialogs } from '../types.ts'
+import type { Dialogs, MessageBoxOptions } from '../types.ts'
 
 const CANCELED = '(-128)'
 
-const MESSAGE = `on run argv
-  activate
-  set labels to items 4 thru -1 of argv
-  if item 1 of argv is "info" then
-    set answer to display alert item 2 of argv message item 3 of argv buttons labels default button LABEL
-  else
-    set answer to display alert item 2 of argv message item 3 of argv as critical buttons labels default button LABEL
-  end if
-  return button returned of answer
+/**
+ * An alert has no line to write in, and always a button that Enter presses. The first line of the answer is the button,
+ * the rest what was written.
+ */
+function messageScript({ type, input, defaultId, isUnexpected }: MessageBoxOptions): string {
+  const hasLine = input !== undefined
+  const dialog = `display dialog item 2 of argv & return & return & item 3 of argv${hasLine ? ' default answer item 4 of argv' : ''}`
+  const alert = `display alert item 2 of argv message item 3 of argv${type === 'info' ? '' : ' as critical'}`
+  return `on run argv
+  ${isUnexpected ? '' : 'activate'}
+  set labels to items ${hasLine ? 5 : 4} thru -1 of argv
+  set answer to ${hasLine || isUnexpected ? dialog : alert} buttons labels${isUnexpected ? '' : ` default button ${defaultId + 1}`}
+  return button returned of answer${hasLine ? ' & linefeed & text returned of answer' : ''}
 end run`
-
-/** An alert has no line to write in. The first line of the answer is the button, the rest what was written. */
-const INPUT = `on run argv
-  activate
-  set labels to items 5 thru -1 of argv
-  set answer to display dialog item 2 of argv & return & return & item 3 of argv default answer item 4 of argv buttons labels default button LABEL
-  return button returned of answer & linefeed & text returned of answer
-end run`
+}
 
 const FOLDER = `on run argv
   activate
@@ -45,11 +42,11 @@ end run`
 /** Every text is an argument of its own and never a part of the script. */
 export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
   return {
-    async messageBox(_, { type, message, detail = '', input, buttons, defaultId, cancelId }, signal) {
-      const script = input === undefined ? MESSAGE : INPUT
+    async messageBox(_, box, signal) {
+      const { type, message, detail = '', input, buttons, cancelId } = box
       // A word of our own comes first: a site's name may begin with "-", and would be taken for an option.
       const args = [type, message, detail, ...(input === undefined ? [] : [input]), ...buttons]
-      const answer = await run(script.replaceAll('LABEL', String(defaultId + 1)), args, signal)
+      const answer = await run(messageScript(box), args, signal)
       if (answer === undefined) return { response: cancelId }
       const [label, ...written] = answer.split('\n')
       const response = Math.max(buttons.indexOf(label!), 0)

@@ -2,13 +2,19 @@ import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { ChannelRegistrar } from '../channels.ts'
-import type { DesktopWindow, Dialogs, WindowOptions } from '../types.ts'
+import { bridgeScriptAt } from '../page/contents.ts'
+import type { DesktopWindow, Dialogs, MessageBoxOptions, WindowOptions } from '../types.ts'
 
-export const dialogPage = () => readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
+export const dialogPage = readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
+const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
 
 /** That of the page, which comes a moment later. */
 const BACKGROUND = '#16130f'
+
+const LOADS = 40
+const AGAIN_MS = 250
 
 interface DialogWindow extends DesktopWindow {
   /** Whoever turns to the owner gets the dialog, until it has closed. */
@@ -22,17 +28,21 @@ export type OpenDialog = (options: WindowOptions, channels: ChannelRegistrar) =>
 /** Dialogs drawn in windows of the application's own browser: the only thing that is sure to be there on Linux. */
 export function createPageDialogs(open: OpenDialog, address: string, start = homedir()): Dialogs {
   let folder = start
+  // The first question may come when the application has been removed. A failure is told then.
+  bridgeScriptAt(bridgeScript).catch(() => {})
 
   /** Undefined when the window was closed without an answer. */
   function ask(
     owner: DesktopWindow | undefined,
     size: { readonly width: number; readonly height: number },
-    question: { readonly kind: string; readonly options: { readonly title: string } },
+    question: {
+      readonly kind: string
+      readonly options: Pick<MessageBoxOptions, 'title' | 'isUnexpected'>
+    },
     signal?: AbortSignal,
   ): Promise<unknown> {
     const channels = new ChannelRegistrar()
-    const { title } = question.options
-    const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
+    const { title, isUnexpected } = question.options
     const window = open({ ...size, title, backgroundColor: BACKGROUND, bridgeScript }, channels)
     window.stayBefore(owner)
     signal?.addEventListener('abort', () => window.destroy())
@@ -40,8 +50,9 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     channels.handle('entries', (_, path) => entriesOf(path as string))
     channels.handle('exists', (_, path) => existsSync(path as string))
     channels.handle('create', (_, path) => newFolder(path as string))
-    channels.on('drawn', (_, height) => {
-      void window.place(owner, question.kind === 'message' ? (height as number) : undefined)
+    channels.on('drawn', async (_, height) => {
+      await window.place(owner, question.kind === 'message' ? (height as number) : undefined)
+      if (!isUnexpected) window.focus()
     })
     return new Promise((settle, reject) => {
       channels.on('answer', (_, value) => {
@@ -49,11 +60,24 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
         window.destroy()
       })
       window.once('closed', () => settle(undefined))
-      window.loadUrl(address).catch((error: unknown) => {
+      load(window).catch((error: unknown) => {
         reject(error)
         window.destroy()
       })
     })
+  }
+
+  /** An Escape stops a load, also one that was meant for something else. */
+  async function load(window: DialogWindow): Promise<void> {
+    await window.opened()
+    for (let left = LOADS; ; left--) {
+      try {
+        return await window.loadUrl(address)
+      } catch (error) {
+        if (left === 1 || window.isDestroyed()) throw error
+        await sleep(AGAIN_MS)
+      }
+    }
   }
 
   const choose = { width: 640, height: 520 }

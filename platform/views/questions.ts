@@ -17,11 +17,6 @@ export class Questions {
   readonly #silenced = new Set<string>()
   #open: AbortController | undefined
 
-  /** Whether the operator has yet to answer. */
-  get isOpen(): boolean {
-    return this.#open !== undefined
-  }
-
   /** Without a box nobody sees the page, and it is told no. */
   async answer(question: Question, showBox: ShowBox | undefined): Promise<Answer> {
     const { type, url } = question
@@ -65,6 +60,7 @@ function boxFor({ type, message, defaultPrompt }: Question, site: string): Messa
     defaultId: buttons.length - 1,
     // Whoever closes an alert has read it.
     cancelId: 1,
+    isUnexpected: true,
   }
 }
 
