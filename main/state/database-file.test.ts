@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, utimesSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { Effect } from 'effect'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { DatabaseFile } from './database-file.ts'
 import { failure, openTemporaryState, readAll, tamper, write } from './home.fixture.ts'
 
 const ARM = `INSERT INTO kernel_armed_regions VALUES ('factory', ?, 'now')`
@@ -73,4 +74,17 @@ test('other connections may write, and a new date is no new content', async () =
     utimesSync(state.path, 1, 1)
     write(state.engine, ARM, [`${canvas}-again`])
   }
+})
+
+test('what was written is brought to the disk a second later; a disk that hangs is asked once', async () => {
+  const flush = vi.spyOn(DatabaseFile.prototype, 'flush')
+  onTestFinished(() => flush.mockRestore())
+  const asked = (times: number) =>
+    vi.waitFor(() => expect(flush).toHaveBeenCalledTimes(times), { timeout: 1500 })
+  await asked(1)
+  flush.mockReturnValue(new Promise(() => {}))
+  write(state.engine, ARM, ['second'])
+  await asked(2)
+  write(state.engine, ARM, ['third'])
+  await expect(asked(3)).rejects.toThrow()
 })

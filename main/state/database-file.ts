@@ -1,5 +1,6 @@
 import { closeSync, constants, fdatasync, openSync, readSync } from 'node:fs'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { REFUSALS } from '../../shared/canvas/refusals.ts'
@@ -12,6 +13,8 @@ const HEADER_BYTES = 100
 const LOG_HEADER_BYTES = 32
 /** After so many new pages the log is moved into the file. */
 const CHECKPOINT_PAGES = 1000
+/** A power failure takes back no more than this. */
+const FLUSH_AFTER_MS = 1000
 /** So much comes together only under constant writing. Then a write does it, and waits for the disk. */
 const MOST_LOG_PAGES = 20_000
 
@@ -29,6 +32,8 @@ export class DatabaseFile {
   #header: Buffer
   #moves: string
   #checked = false
+  #isWritten = false
+  #flushing = false
   /** Whether the log is on its way into the file, and how long it was when it last set out. */
   #moving = false
   #movedAt = 0
@@ -65,6 +70,7 @@ export class DatabaseFile {
     queueMicrotask(() => {
       this.#checked = false
       this.#tendLog()
+      void this.#flushSoon()
     })
   }
 
@@ -88,6 +94,22 @@ export class DatabaseFile {
     void this.#mover?.terminate()
     closeSync(this.#descriptor)
     closeSync(this.#logDescriptor)
+  }
+
+  /** One at a time: on a disk that hangs, one a second would soon keep all file work of this process waiting. */
+  async #flushSoon(): Promise<void> {
+    this.#isWritten = true
+    if (this.#flushing) return
+    this.#flushing = true
+    while (this.#isWritten) {
+      await sleep(FLUSH_AFTER_MS, undefined, { ref: false })
+      if (!this.#database.isOpen) return
+      this.#isWritten = false
+      await this.flush().catch((error: Error) =>
+        console.error('[orlend:state] what was written last may not be on the disk:', error.message),
+      )
+    }
+    this.#flushing = false
   }
 
   #acceptChanges(moves: string): void {
