@@ -2,7 +2,7 @@ import { dirname, join, relative } from 'node:path'
 import { ensureBrowser } from './browser.ts'
 import { packageForDebian } from './package/debian.ts'
 import { packageApplication } from './package/folder.ts'
-import { packageForMac } from './package/macos.ts'
+import { canSign, packageForMac } from './package/macos.ts'
 
 const shown = (path: string) => relative(process.cwd(), path)
 
@@ -14,6 +14,9 @@ if (process.platform === 'darwin' || process.argv[2] === 'macos') {
       join(import.meta.dirname, '..', 'release', `mac-${kind}`),
     )
     console.log(`For Macs of the kind ${kind}: ${shown(zip)}`)
+  }
+  if (!canSign()) {
+    console.log('Macs with Apple’s chip will not start it: only a Mac can sign it. Make it there to use it.')
   }
 } else {
   const launcher = await packageApplication()

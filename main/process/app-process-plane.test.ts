@@ -100,7 +100,9 @@ describe('drain', () => {
   it('spares who left the group, and does not wait for it to let go of the pipes', async () => {
     const plane = makePlane({ killGraceMs: 200 })
     const marker = makeMarker()
-    const { io } = plane.spawnGroup(sh(`setsid sh -c "echo left; exec sleep ${marker}" & read x`))
+    // Macs have no program for it.
+    const leave = `import os; os.setsid(); os.execlp("sh", "sh", "-c", "echo left; exec sleep ${marker}")`
+    const { io } = plane.spawnGroup(sh(`python3 -c '${leave}' & read x`))
     await new Promise((resolve) => io.stdout.once('data', resolve))
     io.stdin.end()
     await io.exited

@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs'
+import { isatty } from 'node:tty'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { TerminalSpec } from './leases.ts'
@@ -25,6 +27,16 @@ function start(script: string, spec: Partial<TerminalSpec> = {}) {
 }
 
 describe('terminal', () => {
+  // First, while none of the others is just closing.
+  it('gives back all that it has taken of the system', async () => {
+    const ofTerminals = () => readdirSync('/dev/fd').filter((descriptor) => isatty(Number(descriptor))).length
+    const before = ofTerminals()
+    const some = ['read line', 'read line', 'read line'].map((script) => start(script).io)
+    expect(ofTerminals()).toBeGreaterThan(before)
+    some.forEach((io) => io.write('\r'))
+    await until(() => ofTerminals() === before)
+  })
+
   it('runs a command of the given environment in the given folder and size', async () => {
     const env = { PATH: '/usr/bin:/bin', KEPT: 'yes', DROPPED: undefined }
     const { io, output } = start('stty size; pwd; echo $TERM $KEPT ${DROPPED-unset}', {

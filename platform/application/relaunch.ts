@@ -1,6 +1,11 @@
 import { spawn } from 'node:child_process'
+import { isSea } from 'node:sea'
 import { isatty } from 'node:tty'
+import { spawnIndependent } from './independent.ts'
 import { ownCommand } from './own-command.ts'
+
+/** What the Finder starts has this in its environment, followed by the name of the application. */
+const BY_FINDER = 'application.'
 
 /**
  * The Finder sends further clicks on the application to the process that it has started, where nothing hears them. That
@@ -12,7 +17,8 @@ export function startBesideFinder(
   command = ownCommand(),
   inTerminal = isatty(0),
 ): boolean {
-  if (inTerminal || !XPC_SERVICE_NAME?.startsWith('application.')) return false
+  if (inTerminal || !XPC_SERVICE_NAME?.startsWith(BY_FINDER)) return false
+  if (spawnIndependent(command, env)) return true
   const [program, ...args] = command
   spawn(program!, args, { stdio: 'inherit', env, detached: true }).unref()
   return true
@@ -27,7 +33,12 @@ export function startAgainAfterExit(environment: Readonly<Record<string, string>
   const command = ownCommand(link === undefined ? args : [...args, link])
   spawn('/bin/sh', ['-c', 'read -r _; exec "$@" </dev/null', 'sh', ...command], {
     stdio: ['pipe', 'inherit', 'inherit'],
-    env: { ...process.env, ...environment },
+    env: {
+      // An application of a Mac would go on under the name of this process, which has ended.
+      ...(isSea() && { XPC_SERVICE_NAME: BY_FINDER }),
+      ...process.env,
+      ...environment,
+    },
     detached: true,
   })
 }

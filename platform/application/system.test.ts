@@ -1,7 +1,16 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { IN_ITS_OWN_SESSION, spawnIndependent, systemLibrary } from './independent.ts'
 import { createLoginItems } from './login-items.ts'
 import { openExternal } from './open-external.ts'
 import { watchPower } from './power.ts'
@@ -43,6 +52,31 @@ test('what the Finder has started goes on as a process that it does not know', a
   expect(startBesideFinder(env, command, false)).toBe(true)
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('kept, none\n')
   expect(startBesideFinder({ XPC_SERVICE_NAME: 'my.app' }, command, false)).toBe(false)
+})
+
+test.runIf(process.platform === 'linux')('a program that answers for itself is started whole', async () => {
+  const file = join(folder, 'independent')
+  const script = 'echo "$KEPT $1 $(ps -o sid= -p $$) $$" >"$0"; readlink /proc/$$/fd/2 >>"$0"'
+  const command = ['/bin/sh', '-c', script, file, 'an argument']
+  // Here the system has no such wish, and another number for a session.
+  expect(spawnIndependent(command, {})).toBe(false)
+  const system = systemLibrary()
+  const disclaimed = vi.fn(() => 0)
+  const linuxFlags = (flags: unknown) => (flags === IN_ITS_OWN_SESSION ? 0x80 : 0)
+  const library = {
+    func: (declaration: string) => {
+      if (declaration.includes('setdisclaim')) return disclaimed
+      const real = system.func(declaration)
+      if (!declaration.includes('setflags')) return real
+      return (attributes: unknown, flags: unknown) => real(attributes, linuxFlags(flags))
+    },
+  }
+  expect(spawnIndependent(command, { PATH: process.env.PATH, KEPT: 'kept' }, () => library)).toBe(true)
+  expect(disclaimed).toHaveBeenCalledWith(expect.anything(), 1)
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8').split('\n').length).toBe(3)
+  const [words, errors] = readFileSync(file, 'utf8').split('\n')
+  expect(words).toMatch(/^kept an argument +(\d+) \1$/)
+  expect(errors).toBe(readlinkSync('/proc/self/fd/2'))
 })
 
 test('a machine that was asleep is noticed by the next tick', () => {

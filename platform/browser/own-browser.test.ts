@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openInOwnBrowser } from './own-browser.ts'
 
 let folder: string
@@ -23,4 +23,15 @@ test('links and new tabs open in the browser of its user, and nothing else does'
   await expect.poll(started).toEqual(['[https://example.org/?a=b&c]'])
   openInOwnBrowser('chrome://newtab/', program)
   await expect.poll(started).toEqual(['[https://example.org/?a=b&c]', '[]'])
+})
+
+test('the application of a Mac is opened by the system, and its user is asked in its own name', async () => {
+  const log = join(folder, 'log')
+  writeFileSync(join(folder, 'open'), `#!/bin/sh\necho "[$*]" > '${log}'\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  openInOwnBrowser('https://example.org/', '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  await expect
+    .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
+    .toBe('[-n -a /Applications/Google Chrome.app --args https://example.org/]\n')
 })

@@ -12,7 +12,11 @@ const NEW_TAB = 'chrome://newtab/'
 export function openInOwnBrowser(address: string, program = findBrowser()): void {
   const isLink = LINK.test(address)
   if (program === undefined || (!isLink && address !== NEW_TAB)) return
-  const own = spawn(program, isLink ? [address] : [], { stdio: 'ignore', detached: true })
+  const args = isLink ? [address] : []
+  // As our child it would ask for the operator's camera in our name.
+  const application = /^.+?\.app(?=\/)/.exec(program)?.[0]
+  const command = application ? ['open', '-n', '-a', application, '--args', ...args] : [program, ...args]
+  const own = spawn(command[0]!, command.slice(1), { stdio: 'ignore', detached: true })
   own.once('error', (error) => console.error('[platform] the system’s browser did not start:', error.message))
   own.unref()
 }

@@ -93,9 +93,11 @@ async function makeStartByItself(program: string, folder: string): Promise<void>
   rmSync(output)
 }
 
+export const canSign = () => spawnSync('codesign', ['--version']).error === undefined
+
 /** Macs run only what is signed. Without the maker's certificate the application is good for the Mac that made it. */
 function sign(bundle: string): void {
-  if (spawnSync('codesign', ['--version']).error !== undefined) return
+  if (!canSign()) return
   const maker = process.env.ORLEND_SIGNING_AUTHORITY
   const signature = ['--force', '--options=runtime', `--entitlements=${join(files, 'entitlements.plist')}`]
   const identity = maker ? ['--timestamp', '--sign', maker] : ['--sign', '-']

@@ -4,8 +4,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { userInfo } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  DARWIN_PACKAGED_STATION_EXECUTABLE,
+  LINUX_PACKAGED_STATION_EXECUTABLE,
+} from '../../main/ssh/packaged-platform.ts'
 import { SSH_SERVER } from '../../scripts/ssh-server.ts'
 import { startLine } from './line.ts'
 import type { Machine } from './machine.ts'
@@ -109,10 +113,10 @@ export type SshServer = Awaited<ReturnType<typeof startSshServer>>
 
 /** Runs what was asked for. The programs of an installed application are those of the sources. */
 const runnerOf = (bin: string) => `#!/bin/sh
-installed="'/opt/Orlend Ruvoded/resources/bin/"
 command=$SSH_ORIGINAL_COMMAND
 case $command in
-  "$installed"*) command="'${bin}/\${command#"$installed"}" ;;
+  "'${dirname(LINUX_PACKAGED_STATION_EXECUTABLE)}/"* | "'${dirname(DARWIN_PACKAGED_STATION_EXECUTABLE)}/"*)
+    command="'${bin}/\${command#*/bin/}" ;;
 esac
 exec /bin/sh -c "$command"
 `

@@ -39,9 +39,9 @@ case "$*" in
     [ -z "$pid" ] || printf 'p%s\\nftxt\\nn%s\\n' "$pid" "$app/Contents/MacOS/Orlend Ruvoded" ;;
 esac | case "$*" in *' -p '*) tail -n +4 ;; *) cat ;; esac
 [ -n "$pid" ]`,
-  UUIDGEN: 'cat /proc/sys/kernel/random/uuid',
+  UUIDGEN: 'cat /proc/sys/kernel/random/uuid 2>/dev/null || exec /usr/bin/uuidgen',
   DITTO: 'exec tar -xf "$3" -C "$4"',
-  SHASUM: 'exec sha256sum "$3"',
+  SHASUM: 'sha256sum "$3" 2>/dev/null || exec /usr/bin/shasum -a 256 "$3"',
   CODESIGN: `for bundle; do :; done
 [ "$1" = --verify ] && exec test ! -e "$bundle/Contents/forged"
 printf 'Executable=%s/Contents/MacOS/Orlend Ruvoded\\nIdentifier=brannoc.orlendcommand\\n' "$bundle" >&2
@@ -54,22 +54,24 @@ printf 'TeamIdentifier=ABCDE12345\\nCDHash=%s\\n' "$(cat "$bundle/Contents/cdhas
     gsub(/^ *<string>|<.string>$/, ""); print; found = 1; exit
   }
   END { exit !found }' "$6"`,
-  STAT: `found=$(stat -c '%d:%i:%u:%F' "$3") || exit 1
-case $found in
-  *directory) echo "\${found%directory}Directory" ;;
-  *regular*) echo "\${found%%:regular*}:Regular File" ;;
-  *) echo "\${found%socket}Socket" ;;
-esac`,
+  STAT: `set -- $(ls -din "$3" 2>/dev/null)
+case $2 in
+  d*) kind=Directory ;;
+  s*) kind=Socket ;;
+  -*) kind='Regular File' ;;
+  *) exit 1 ;;
+esac
+echo "1:$1:$4:$kind"`,
 }
 /** These do here what they do there, or nothing. */
 const OWN_TOOLS = {
   ID: '/usr/bin/id',
   ENV: '/usr/bin/env',
   PS: '/bin/ps',
-  TAR: '/bin/tar',
+  TAR: '/usr/bin/tar',
   FIND: '/usr/bin/find',
-  OSASCRIPT: '/bin/true',
-  SLEEP: '/bin/true',
+  OSASCRIPT: '/usr/bin/true',
+  SLEEP: '/usr/bin/true',
 }
 
 const receipt = JSON.stringify({
