@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { copyFileSync, cpSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { LINUX_PACKAGED_STATION_EXECUTABLE } from '../main/ssh/packaged-platform.ts'
@@ -49,6 +49,23 @@ test('the application that npm packages has everything in it', async () => {
   expect((await app.canvas()).nodes).toHaveLength(1)
 
   expect(await app.stop()).toEqual({ code: 0, signal: null })
+  expect(app.complaints()).toBe('')
+})
+
+test('an application that was removed while it runs still asks before it ends live work', async () => {
+  const installed = mkdtempSync('/tmp/oi-')
+  onTestFinished(() => rmSync(installed, { recursive: true, force: true }))
+  cpSync(dirname(program), installed, { recursive: true })
+  await using app = await startApplication({ program: join(installed, basename(program)) })
+  const { page } = app
+  await becomeCenter(page)
+  const launch = { kind: 'command', argv: ['/bin/sleep', '600'] } as const
+  await page.evaluate((given) => orlend.terminalCreate({ bindingId: 'shell', launch: given }), launch)
+  rmSync(installed, { recursive: true })
+  const question = page.context().waitForEvent('page')
+  await app.closeWindow()
+  await (await question).getByRole('button', { name: 'Quit' }).click()
+  expect(await app.exited).toEqual({ code: 0, signal: null })
   expect(app.complaints()).toBe('')
 })
 

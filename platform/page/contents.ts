@@ -6,7 +6,7 @@ import type { OpenPage } from '../browser/browser.ts'
 import { ConnectionLost } from '../browser/connection.ts'
 import { CancellableEvent } from '../cancellable.ts'
 import type { Schemes } from '../session/schemes.ts'
-import type { ConsoleMessage, ContentsEvents, DesktopWindow, PageContents } from '../types.ts'
+import type { ConsoleMessage, ContentsEvents, DesktopWindow, LinkRequest, PageContents } from '../types.ts'
 import { createCodec } from './codec.ts'
 import { offerConnection } from './loopback.ts'
 import { viewsInWindow } from '../views/page-scripts.ts'
@@ -16,8 +16,14 @@ import { createTransport, type Transport } from './transport.ts'
 
 const { encode, createDecoder } = createCodec()
 
-/** Each as it was at its first use: a new version of the application may be installed while this one runs. */
-const scripts = new Map<string, string>()
+const bridgeScripts = new Map<string, string>()
+
+/** Read once: another version may be installed while this one runs, or none be left. */
+export async function bridgeScriptAt(path: string): Promise<string> {
+  const script = bridgeScripts.get(path) ?? (await readFile(path, 'utf8'))
+  bridgeScripts.set(path, script)
+  return script
+}
 
 const PING_MS = 5_000
 /** How many of them a page leaves unanswered until it is reported, and until it is given up. */
@@ -80,7 +86,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #load: Load | undefined
   /** Where the page was last not allowed to go. */
   #refused: string | undefined
-  #openHandler: ((request: { readonly url: string }) => void) | undefined
+  #openHandler: ((request: LinkRequest) => void) | undefined
   #dialogs = 0
   #question: AbortController | undefined
   #missedPings = 0
@@ -119,12 +125,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     }
   }
 
-  setWindowOpenHandler(handler: (request: { readonly url: string }) => void): void {
+  setWindowOpenHandler(handler: (request: LinkRequest) => void): void {
     this.#openHandler = handler
   }
 
-  wantsWindow(url: string): void {
-    this.#openHandler?.({ url: this.#host.schemes.fromBrowser(url) })
+  wantsWindow(url: string, isPressed: boolean): void {
+    this.#openHandler?.({ url: this.#host.schemes.fromBrowser(url), isPressed })
   }
 
   destroy(): void {
@@ -189,8 +195,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   async #loadBridgeScript(path: string): Promise<void> {
     try {
-      const script = scripts.get(path) ?? (await readFile(path, 'utf8'))
-      scripts.set(path, script)
+      const script = await bridgeScriptAt(path)
       const whole = `if (window === window.top) { (() => {\n${script}\n})(); ${BINDING}('') }\n//# sourceURL=${path}`
       await this.#addToBridge(whole)
     } catch (error) {
