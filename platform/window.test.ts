@@ -123,7 +123,7 @@ test('a page opens no windows: the handler is told instead', async () => {
   const window = desktop.open()
   await window.loadUrl(`${ORIGIN}/opener`)
   const asked: string[] = []
-  window.contents.setWindowOpenHandler(({ url }) => asked.push(url))
+  window.contents.setWindowOpenHandler(({ url, isPressed }) => asked.push(`${url} ${isPressed}`))
   const page = await desktop.userAt('/opener')
   expect(await page.evaluate('window.open("https://example.org/c")')).toBeNull()
   await page.click('#blank')
@@ -132,7 +132,9 @@ test('a page opens no windows: the handler is told instead', async () => {
   await page.click('#kept')
   await expect
     .poll(() => asked)
-    .toEqual(['c', 'a', 'b', 'b', 'd'].map((name) => `https://example.org/${name}`))
+    .toEqual(
+      ['c false', 'a true', 'b true', 'b true', 'd true'].map((request) => `https://example.org/${request}`),
+    )
   expect(
     page
       .context()

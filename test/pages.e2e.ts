@@ -1,10 +1,12 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter } from './harness/canvas.ts'
+import { becomeCenter, writeAside } from './harness/canvas.ts'
 import { openSite } from './harness/site.ts'
 
 declare const orlend: OrlendRendererApi
@@ -83,6 +85,32 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   await card(second.page).getByText('Who are you?').waitFor()
   expect(second.complaints()).toBe('')
 })
+
+test('an address on this machine opens in the operator’s own browser, once he has said yes', async () => {
+  using home = new HomeWithAgents()
+  const opened = join(home.path, 'opened')
+  home.replaceTool('xdg-open', `echo "$1" >> '${opened}'`)
+  const env = { ORLEND_DIALOGS: home.dialogs, PATH: `${home.path}/bin:${process.env.PATH}` }
+  await using app = await startApplication({ home: home.path, env })
+  const { page } = app
+  await becomeCenter(page)
+  const card = { id: 'site', type: 'link', x: 0, y: 0, width: 260, height: 110 } as const
+  await writeAside(page, { nodes: [{ ...card, url: 'http://localhost:3000' }], edges: [] })
+  const site = cardOf(page, 'localhost')
+  const asked = () => readLines(`${home.dialogs}.asked`).map((line) => JSON.parse(line).options.message)
+  for (const [answer, name] of ['Open external link', 'page'].entries()) {
+    home.answerDialogs(answer)
+    await button(site, name).click()
+    await expect.poll(asked).toHaveLength(answer + 1)
+  }
+  await expect.poll(() => readLines(opened)).toEqual(['http://localhost:3000/'])
+  expect(new Set(asked())).toEqual(new Set(['Open http://localhost:3000 in your browser?']))
+  expect((await app.canvas()).nodes).toMatchObject([{ id: 'site', type: 'link' }])
+  expect(await button(site, 'open').count()).toBe(0)
+})
+
+const readLines = (file: string) =>
+  existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').filter(Boolean) : []
 
 test('the page that ends next says so before, and all end with their canvas', async () => {
   const { origin, env } = await openShop()

@@ -1,2 +1,2 @@
-export { classifyBrowserTarget } from './browser-target.ts'
+export { makeLinkOpener } from './open-link.ts'
 export { installedBrowserProbe } from './readiness/installed-probe.ts'

@@ -32,6 +32,9 @@ export const RECEIVER = 'fromMainProcess'
 /** On the page's own host; holds the page up until its user has answered. */
 export const QUESTION_PATH = '/.question'
 
+/** So long after it a press may lead to a new window. */
+const PRESS_MS = 5_000
+
 export interface PageScripts {
   /** For the page's own world, before anything else. */
   readonly page: string
@@ -45,7 +48,7 @@ export function pageScripts(platform: string, schemes: readonly string[]): PageS
   const toBridge = randomUUID()
   const page = [toPage, toBridge].map((name) => JSON.stringify(name)).join()
   const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
-  const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER })
+  const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER, pressMs: PRESS_MS })
   return {
     page: `if (window === window.top) (${servePage})((${linkWorlds})(${page}), ${JSON.stringify(QUESTION_PATH)})`,
     bridge: `if (window === window.top) (${serveBridge})((${linkWorlds})(${bridge}), (${createCodec})(), ${createTransport}, ${facts})`,
@@ -184,7 +187,7 @@ function serveBridge(
   { tell, lend, requests, texts }: Link,
   { encode, createDecoder }: Codec,
   openTransport: typeof createTransport,
-  facts: { platform: string; schemes: string[]; binding: string; receiver: string },
+  facts: { platform: string; schemes: string[]; binding: string; receiver: string; pressMs: number },
 ) {
   const world = globalThis as unknown as Record<string, (text: string) => void>
   const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
@@ -235,7 +238,12 @@ function serveBridge(
     window.addEventListener('beforeunload', leave, { once: true })
   }
 
-  requests.open = (url: string) => post('open', url)
+  let pressedAt = -Infinity
+  for (const type of ['pointerdown', 'pointerup', 'keydown']) {
+    window.addEventListener(type, ({ isTrusted }) => isTrusted && (pressedAt = performance.now()), true)
+  }
+  const openLink = (url: string) => post('open', url, performance.now() - pressedAt < facts.pressMs)
+  requests.open = openLink
 
   const [, host, scheme, path] = /^http:\/\/([^/:]+)\.([^./:]+)\.localhost(\/.*)$/.exec(location.href) ?? []
   const documentUrl = scheme && facts.schemes.includes(scheme) ? `${scheme}://${host}${path}` : location.href
@@ -327,7 +335,7 @@ function serveBridge(
     const modified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
     if (!modified && (link.target === '' || link.target === '_self')) return
     event.preventDefault()
-    post('open', link.href)
+    openLink(link.href)
   }
   last('click', toNewWindow)
   last('auxclick', toNewWindow)

@@ -9,6 +9,7 @@ import { addNode } from '../app/document/document.ts'
 import { makePageNode, resolveAuthoredPageHost } from '../app/document/factories.ts'
 import { resolvePageSpawnDefaults } from '../../shared/canvas/region-defaults.ts'
 import { editText } from '../app/document/setters.ts'
+import { openAsPage } from '../app/open-address.ts'
 import { state$, usePageState } from '../app/state.ts'
 import type { EntityBodyProps } from '../cards/card-contract.ts'
 import { CardLine, nodeName } from '../cards/card-body.tsx'
@@ -170,7 +171,7 @@ function ServiceRow({ node, herdr, service, badge }: ServiceRowProps) {
     <div className={css.service} data-health={service?.health} data-tooltip={url ?? badge}>
       <span>{badge}</span>
       {url && (
-        <CardKey tooltip={`Open page · ${url}`} onPress={() => addPageBeside(node, url)}>
+        <CardKey tooltip={`Open page · ${url}`} onPress={() => void openAsPage(url, () => addPageBeside(node, url))}>
           page
         </CardKey>
       )}

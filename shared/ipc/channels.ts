@@ -128,6 +128,7 @@ export const IPC_CHANNELS = {
   browserSetBounds: 'orlend:browser-set-bounds',
   browserSurfaceConfig: 'orlend:browser-surface-config',
   browserOverview: 'orlend:browser-overview',
+  browserIsPrivate: 'orlend:browser-is-private',
   browserPicture: 'orlend:browser-picture',
 
   // Hosts and Box machines.

@@ -5,6 +5,7 @@ import type {
   Channels,
   ContentsEvents,
   DesktopWindow,
+  LinkRequest,
   PageContents,
   WindowEvents,
   WindowOptions,
@@ -82,7 +83,7 @@ export class FakeContents extends EventEmitter<ContentsEvents> implements PageCo
   readonly id: number
   readonly window: FakeWindow
   readonly sent: [channel: string, payload: unknown][] = []
-  openRequest: (request: { readonly url: string }) => void = () => {}
+  openRequest: (request: LinkRequest) => void = () => {}
   reloads = 0
   address = ''
 

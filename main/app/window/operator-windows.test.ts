@@ -28,7 +28,6 @@ function application({ isolateFocus = false } = {}) {
   const arbiter = createQuitPreparationArbiter()
   const signalState = createSignalQuitState()
   const app = { isPackaged: true, quit: vi.fn(), relaunch: vi.fn() }
-  const openExternal = vi.fn(async (_url: string) => {})
   const exitAfterDetach = vi.fn(async (_status: number, _reason: string, _error?: unknown) => {})
   const state = { shuttingDown: false, disposed: false, programsRun: false }
   const browserHost = {
@@ -41,7 +40,7 @@ function application({ isolateFocus = false } = {}) {
     onPageQuiesced: arbiter.observeRendererGateQuiesced,
   })
   const windows = createOperatorWindows({
-    platform: { openWindow: desktop.openWindow, openExternal, app, channels: desktop.channels },
+    platform: { openWindow: desktop.openWindow, app, channels: desktop.channels },
     bridgeScript: '/dist/bridge.js',
     origin: () => ({ initialUrl: HOME, allows: (url) => url === HOME }),
     surfaceTimeoutMs: 30_000,
@@ -59,7 +58,7 @@ function application({ isolateFocus = false } = {}) {
     programsRun: () => state.programsRun,
     exitWithReason: exitAfterDetach,
     browserHost,
-    classifyTarget: (url) => ({ allowed: !url.includes('192.168.'), normalizedUrl: `${url}/` }),
+    openLink: async () => {},
   })
   windows.admit()
   const open = () => {
@@ -89,7 +88,6 @@ function application({ isolateFocus = false } = {}) {
     app,
     state,
     browserHost,
-    openExternal,
     exitAfterDetach,
     open,
     answerFlush,
@@ -332,14 +330,6 @@ test('a saved window ends at once for a quit, and nothing follows from its end',
   const window = open()
   windows.destroyQuiescedRenderer()
   expect([window.isDestroyed(), app.quit.mock.calls.length]).toEqual([true, 0])
-})
-
-test('a link opens in the system browser, and only if it may', () => {
-  const { open, openExternal } = application()
-  const { contents } = open()
-  contents.openRequest({ url: 'http://192.168.0.1' })
-  contents.openRequest({ url: 'https://example.org' })
-  expect(openExternal.mock.calls).toEqual([['https://example.org/']])
 })
 
 test.each([

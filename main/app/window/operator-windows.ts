@@ -1,4 +1,4 @@
-import type { Application, Channels, DesktopWindow, Platform } from '../../../platform/index.ts'
+import type { Application, Channels, DesktopWindow, LinkRequest, Platform } from '../../../platform/index.ts'
 import type { BrowserHost } from '../../base/subsystem.ts'
 import type { QuitArbiter } from '../quit/arbiter.ts'
 import type { SignalQuitState } from '../quit/signal-state.ts'
@@ -20,7 +20,7 @@ import type { TrustedRendererOrigin } from './trusted-origin.ts'
 const BACKGROUND = '#0c0b0a'
 
 interface Options {
-  readonly platform: Pick<Platform, 'openWindow' | 'openExternal'> & {
+  readonly platform: Pick<Platform, 'openWindow'> & {
     readonly app: Pick<Application, 'isPackaged' | 'quit' | 'relaunch'>
     readonly channels: Pick<Channels, 'on' | 'removeListener'>
   }
@@ -44,8 +44,8 @@ interface Options {
   /** Ends the application, and tells the operator why. */
   readonly exitWithReason: (status: number, reason: string, error: unknown) => Promise<void>
   readonly browserHost?: BrowserHost
-  /** Whether the system's browser may open an address for the page, and how it is written. */
-  readonly classifyTarget: (url: string) => { readonly allowed: boolean; readonly normalizedUrl?: string }
+  /** In the operator's own browser. */
+  readonly openLink: (window: DesktopWindow, request: LinkRequest) => Promise<void>
 }
 
 /** The one window that the operator works in, and the one that takes its place when it cannot be brought back. */
@@ -118,7 +118,7 @@ export function createOperatorWindows(options: Options) {
       quitPending: arbiter.preparing,
       flush: () => flushes.whenSaved(window),
     })
-    openLinksOutside(window)
+    window.contents.setWindowOpenHandler((request) => void options.openLink(window, request))
     pageIsUp = trustPage(window, {
       channels: platform.channels,
       origin,
@@ -146,15 +146,6 @@ export function createOperatorWindows(options: Options) {
       exit(1, 'browser-composition-host-bind-failure')
     })
   }
-
-  const openLinksOutside = (window: DesktopWindow) =>
-    window.contents.setWindowOpenHandler(({ url }) => {
-      const { allowed, normalizedUrl } = options.classifyTarget(url)
-      if (!allowed || normalizedUrl === undefined) return
-      platform
-        .openExternal(normalizedUrl)
-        .catch((error: Error) => console.error('[window] external URL open failed', error.message))
-    })
 
   const forgetWhenClosed = (window: DesktopWindow) => {
     const pageId = window.contents.id

@@ -66,7 +66,6 @@ beforeAll(async () => {
   windows = createOperatorWindows({
     platform: {
       openWindow: (options) => platform.openWindow(options),
-      openExternal: async () => {},
       channels: platform.channels,
       app: { isPackaged: true, quit: () => {}, relaunch: () => {} },
     },
@@ -91,7 +90,7 @@ beforeAll(async () => {
     programsRun: () => false,
     exitWithReason: async () => {},
     browserHost: { bindVisibleWindow: async () => {}, releaseVisibleWindow: async () => {} },
-    classifyTarget: () => ({ allowed: false }),
+    openLink: async () => {},
   })
   windows.admit()
 })

@@ -7,6 +7,7 @@ import { isValidProfileId, parseBrowserSessionId } from '../rules.ts'
 import { parseBrowserSurfaceBounds } from '../surface-bounds.ts'
 import { BROWSER_UI_SESSION_OWNER, type BrowserBounds, type BrowserResult } from '../types.ts'
 import { isUtf8WithinLimit } from '../utf8.ts'
+import { isPrivateAddress } from '../open-link.ts'
 import type { BrowserSessionService } from './browser-session-service.ts'
 import { fetchWebPicture } from '../web-picture.ts'
 import { refuse } from './failure.ts'
@@ -57,6 +58,7 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
     browserSessionList: async () => (await sessions).listForOwner(own),
 
     browserOverview: async () => (await sessions).overview(),
+    browserIsPrivate: async (_page, url) => typeof url === 'string' && isPrivateAddress(url),
     browserPicture: async (_page, url) => (await fetchWebPicture(url)) ?? null,
 
     browserSetBounds: (_page, sessionId, input) =>

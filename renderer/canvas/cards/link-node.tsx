@@ -2,6 +2,7 @@ import { Globe, Link } from 'lucide-react'
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { LinkNode as LinkNodeData } from '../../../shared/canvas/types.ts'
 import { hostOf } from '../../app/document/node-text.ts'
+import { openAsPage, openOutside } from '../../app/open-address.ts'
 import { editLink, promoteLinkToPage } from '../../app/document/setters.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { Button } from '../../ui/button.tsx'
@@ -35,7 +36,7 @@ export function LinkNode({ selected, data }: CardProps) {
           data-tooltip="Promote to a bound browser page work surface"
           onClick={(event) => {
             event.stopPropagation()
-            promoteLinkToPage(node.id, 'personal')
+            void openAsPage(node.url, () => promoteLinkToPage(node.id, 'personal'))
           }}
           onDoubleClick={(event) => event.stopPropagation()}
         >
@@ -54,6 +55,3 @@ export function LinkNode({ selected, data }: CardProps) {
 
 /** Any other scheme could run or read something on this machine. */
 const isWebAddress = (url: string): boolean => ['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')
-
-/** The main process turns the new window away and hands the address to the system's browser. */
-const openOutside = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')

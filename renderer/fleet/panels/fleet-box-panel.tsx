@@ -2,6 +2,7 @@ import { ExternalLink, Plus, RefreshCw } from 'lucide-react'
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { BoxAvailability, BoxResourceRow } from '../../../shared/ipc/records/hosts.ts'
+import { openOutside } from '../../app/open-address.ts'
 import { Button } from '../../ui/button.tsx'
 import { StatusDot } from '../../ui/captions.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
@@ -115,7 +116,7 @@ function Provider({ availability, isReady, isBusy }: ProviderProps) {
         </Button>
         <Button
           disabled={DASHBOARD_URL === ''}
-          {...activateOnPointerUp(() => void window.open(DASHBOARD_URL, '_blank', 'noopener,noreferrer'))}
+          {...activateOnPointerUp(() => openOutside(DASHBOARD_URL))}
         >
           <ExternalLink aria-hidden="true" /> Dashboard
         </Button>

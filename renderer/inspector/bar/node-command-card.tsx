@@ -17,6 +17,7 @@ import { nodeTitle, nodeTypeLabel } from '../../app/document/node-text.ts'
 import { setNodeColor, toggleFlag } from '../../app/document/setters.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { withAdvice } from '../../app/kernel.ts'
+import { openOutside } from '../../app/open-address.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
 import { focusNode, selectionOf } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
@@ -94,7 +95,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
         <KeyRule />
         {node.type === 'link' && (
           <>
-            <KindKey label="Open link" onClick={() => window.open(node.url, '_blank', 'noopener,noreferrer')}>
+            <KindKey label="Open link" onClick={() => openOutside(node.url)}>
               <ExternalLink />
             </KindKey>
             <KeyRule />

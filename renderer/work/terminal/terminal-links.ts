@@ -1,4 +1,5 @@
 import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+import { openOutside } from '../../app/open-address.ts'
 
 const ADDRESS = /https?:\/\/[^\s"'`<>{}|\\^]+/g
 /** Punctuation that belongs to the sentence round the address. */
@@ -24,9 +25,8 @@ function withoutTrailing(address: string): string {
   return address.slice(0, end)
 }
 
-/** The application hands it to the system's own browser. */
 export function openLink(url: string): void {
-  if (/^https?:/i.test(url)) window.open(url, '_blank', 'noopener,noreferrer')
+  if (/^https?:/i.test(url)) openOutside(url)
 }
 
 /** Addresses in the text of a terminal, also where they run on over several rows. */

@@ -3,6 +3,7 @@ import type { HerdrServeCatalog, HerdrServeEntry } from '../../../../shared/ipc/
 import { messageOf } from '../../../../shared/message-of.ts'
 import { getOrlendApi } from '../../../app/bridge.ts'
 import type { PageBridge } from '../../../app/bridge.ts'
+import { openAsPage } from '../../../app/open-address.ts'
 import { closeSettings } from '../../../app/settings.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Chip, Eyebrow } from '../../../ui/captions.tsx'
@@ -20,10 +21,11 @@ export function HostServeCatalog({ hostId, hostLabel }: HostServeCatalogProps) {
   const { catalog, error, loading, fetched, load } = useServeCatalog(hostId)
   const { services, roots, forwards } = openableEntries(catalog)
   const count = services.length + roots.length + forwards.length
-  const open = (entry: HerdrServeEntry) => {
-    openServedPage(entry, hostId)
-    closeSettings()
-  }
+  const open = (entry: HerdrServeEntry) =>
+    void openAsPage(entry.publicUrl ?? '', () => {
+      openServedPage(entry, hostId)
+      closeSettings()
+    })
   return (
     <div className={css.served}>
       <div className={css.head}>
@@ -68,7 +70,7 @@ export function HostServeCatalog({ hostId, hostLabel }: HostServeCatalogProps) {
           <Entries caption="TCP forwards" entries={forwards} onOpen={open} />
           <small>
             From <code>tailscale serve status</code> on {hostId}. Open page places a browser node on the
-            canvas.
+            canvas. What is in a private network opens in your own browser.
           </small>
         </div>
       )}
