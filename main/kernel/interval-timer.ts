@@ -17,6 +17,8 @@ export interface IntervalInput {
   readonly homeStationIds: readonly string[]
   readonly nowEpochMs: number
   readonly everyMinutes: number
+  /** Its time may come, but it does not fire before the pause is over. */
+  readonly isPaused?: boolean
 }
 
 export interface Firing {

@@ -7,6 +7,7 @@ import { groupMembers, isGroup } from '../../shared/canvas/regions.ts'
 import { agentsReachedFrom, isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { PulseOutlook, PulseRecord } from '../../shared/ipc/records/factory.ts'
+import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
 import { findHostById } from '../hosts/index.ts'
 import { type Factory, namespacedKey } from './factory.ts'
 
@@ -46,9 +47,12 @@ interface Audience {
   readonly targets: readonly Target[]
   /** Why others do not hear it, or nobody does. */
   readonly missed: readonly string[]
+  /** There will be somebody, as after a pause. */
+  readonly isLater?: boolean
 }
 
 const nobody = (why: string): Audience => ({ targets: [], missed: [why] })
+const nobodyYet = (why: string): Audience => ({ ...nobody(why), isLater: true })
 
 /** What became of one try to deliver a pulse. */
 interface Outcome {
@@ -65,26 +69,26 @@ interface Options {
   /** Types the text into a seat that is free now. Answers whether it did. */
   readonly send: (bindingId: string, text: string) => Promise<boolean>
   readonly onLiveWatcherPulse: (canvasName: string, nodeId: string, at: number) => void
-  readonly now?: () => number
+  /** Called when there is something new to store. */
+  readonly onChange?: () => void
 }
+
+/** Among the stored pulses: nobody has heard it yet. */
+const WAITING_ID = 'waiting'
 
 /** Wakes the agents of a region: at most every five minutes, only while it is armed, and never over their work. */
 export class Pulses {
   readonly #options: Options
-  readonly #now: () => number
   #log: readonly PulseRecord[] = []
-  /** Scheduled pulses that no seat could take yet. */
+  /** What timers and watchers have fired and nobody has heard yet, in its order. One pulse of each is enough. */
   readonly #waiting = new Map<string, PulseRequest>()
   /** Requests whose waiting is in the log already. */
   readonly #noted = new WeakSet<PulseRequest>()
-  readonly #queue: PulseRequest[] = []
-  /** The scheduled pulses that are in the queue or being delivered. */
-  readonly #queued = new Set<string>()
-  #isDraining = false
+  #isDelivering = false
+  #isMoreWanted = false
 
   constructor(options: Options) {
     this.#options = options
-    this.#now = options.now ?? Date.now
   }
 
   /** Oldest first. */
@@ -92,52 +96,90 @@ export class Pulses {
     return this.#log
   }
 
+  /** For the next start. The watchers come last, where there is always room: a timer fires again by itself. */
+  get waiting(): readonly PulseRecord[] {
+    const requests = [...this.#waiting.values()].toSorted(
+      (a, b) => Number(a.kind === 'watcher') - Number(b.kind === 'watcher'),
+    )
+    return requests.map((request) => ({
+      ...recordOf(request, { reached: [], missed: [] }, Date.now()),
+      id: WAITING_ID,
+    }))
+  }
+
+  /** What waited when the application ended. */
+  restore(stored: readonly PulseRecord[]): void {
+    for (const { id, canvasName, sourceNodeId, regionId, kind, summary } of stored) {
+      const request = { canvasName, sourceNodeId, regionId, kind: kind as PulseKind, summary }
+      const key = keyOf(request)
+      if (id === WAITING_ID && key !== undefined) this.#waiting.set(key, request)
+    }
+  }
+
   /** A watcher or timer has fired. */
   fire(canvasName: string, doc: CanvasDoc, sourceNodeId: string, kind: PulseKind, summary: string): void {
-    this.#enqueue({
-      canvasName,
-      sourceNodeId,
-      kind,
-      regionId: findContainingRegionId(doc, sourceNodeId),
-      summary,
-    })
+    const regionId = findContainingRegionId(doc, sourceNodeId)
+    const request = { canvasName, sourceNodeId, kind, regionId, summary }
+    const key = keyOf(request)!
+    if (this.#waiting.has(key)) return
+    this.#waiting.set(key, request)
+    this.#options.onChange?.()
+    void this.deliverWaiting()
+  }
+
+  /** Those that have waited longest come first. */
+  async deliverWaiting(): Promise<void> {
+    this.#isMoreWanted = true
+    if (this.#isDelivering) return
+    this.#isDelivering = true
+    while (this.#isMoreWanted) {
+      this.#isMoreWanted = false
+      for (const [key, request] of this.#waiting) {
+        // A quit waits until it is noted who has heard it, or leaves it for the next start.
+        await runMainAuthoring('kernel.pulse', () => this.deliver(request)).catch((error: unknown) => {
+          if (!(error instanceof MainAuthoringRefused))
+            console.error(`[kernel] pulse of ${key} failed:`, error)
+        })
+      }
+    }
+    this.#isDelivering = false
   }
 
   async deliver(request: PulseRequest): Promise<void> {
     const outcome = await this.#try(request)
-    this.#keep(request, outcome.isWaiting)
-    // It is tried in every cycle: its waiting is logged once.
-    if (outcome.isWaiting && this.#noted.has(request)) return
+    const isOver = !outcome.isWaiting && this.#waiting.delete(keyOf(request) ?? '')
+    // It is tried in every cycle: its waiting is logged once, and its end only when somebody has heard it.
+    const isNew = outcome.reached.length > 0 || !this.#noted.has(request)
     if (outcome.isWaiting) this.#noted.add(request)
-    const record = recordOf(request, outcome, this.#now())
-    if (!record.dry && request.kind === 'watcher') {
-      this.#options.onLiveWatcherPulse(request.canvasName, request.sourceNodeId, record.at)
+    if (isNew) {
+      const record = recordOf(request, outcome, Date.now())
+      if (!record.dry && request.kind === 'watcher') {
+        this.#options.onLiveWatcherPulse(request.canvasName, request.sourceNodeId, record.at)
+      }
+      this.#append(record)
     }
-    this.#append(record)
+    if (isNew || isOver) this.#options.onChange?.()
   }
 
   async #try(request: PulseRequest): Promise<Outcome> {
     if (request.forceDry) return { reached: [], missed: [] }
-    if (this.#isArmed(request) && this.#isCurrent(request) && this.#isCooling(request)) {
-      return { reached: [], missed: ['last pulse under 5m ago'], note: ' (cooldown · 5m min spacing)' }
-    }
+    const isWaiting = request.kind !== 'manual'
     const doc = this.#options.factory.docs.get(request.canvasName)
-    const { targets, missed } = this.#audienceOf(request, doc)
-    const reached = doc && targets.length > 0 ? await this.#send(request, doc, targets) : []
+    const { targets, missed, isLater } = this.#audienceOf(request, doc)
+    if (doc === undefined || targets.length === 0) {
+      return { reached: [], missed, ...(isLater && isWaiting && { note: PENDING, isWaiting }) }
+    }
+    if (this.#isCooling(request)) {
+      const why = isWaiting ? 'waits for 5m since the last pulse' : 'last pulse under 5m ago'
+      return { reached: [], missed: [why], note: COOLDOWN, isWaiting }
+    }
+    const reached = await this.#send(request, doc, targets)
     const busy = targets.filter((target) => !reached.includes(target)).map(({ name }) => name)
-    if (reached.length > 0 || !this.#canWait(request)) {
+    if (reached.length > 0 || !isWaiting) {
       return { reached, missed: [...missed, ...busy.map((name) => `${name} is busy`)] }
     }
     const waitsFor = busy.map((name) => `waits for ${name}`)
-    return { reached, missed: [...missed, ...waitsFor], note: ' (delivery pending)', isWaiting: true }
-  }
-
-  /** For the next cycle, or no longer. */
-  #keep(request: PulseRequest, isWaiting = false): void {
-    const key = keyOf(request)
-    if (key === undefined) return
-    if (isWaiting) this.#waiting.set(key, request)
-    else this.#waiting.delete(key)
+    return { reached, missed: [...missed, ...waitsFor], note: PENDING, isWaiting }
   }
 
   /** Of a timer or watcher; nothing when its next pulse reaches everybody it is meant for. */
@@ -153,49 +195,11 @@ export class Pulses {
     return { reachesNobody: targets.length === 0, why: inShort(missed) }
   }
 
-  retryWaiting(): void {
-    for (const [key, request] of Array.from(this.#waiting)) {
-      if (this.#queued.has(key)) continue
-      this.#waiting.delete(key)
-      if (this.#canWait(request)) this.#enqueue(request)
-    }
-  }
-
   /** For a canvas that is gone. */
   purge(canvasName: string): void {
-    for (const [key, request] of this.#waiting)
+    for (const [key, request] of this.#waiting) {
       if (request.canvasName === canvasName) this.#waiting.delete(key)
-    for (let index = this.#queue.length - 1; index >= 0; index--) {
-      const request = this.#queue[index]!
-      if (request.canvasName !== canvasName) continue
-      this.#queue.splice(index, 1)
-      this.#queued.delete(keyOf(request) ?? '')
     }
-  }
-
-  /** One pulse of a source is enough while it waits. */
-  #enqueue(request: PulseRequest): void {
-    const key = keyOf(request)!
-    if (this.#queued.has(key) || this.#waiting.has(key)) return
-    this.#queued.add(key)
-    this.#queue.push(request)
-    void this.#drain()
-  }
-
-  async #drain(): Promise<void> {
-    if (this.#isDraining) return
-    this.#isDraining = true
-    for (let request = this.#queue.shift(); request !== undefined; request = this.#queue.shift()) {
-      const key = keyOf(request)!
-      try {
-        await this.deliver(request)
-      } catch (error) {
-        console.error(`[kernel] pulse of ${key} failed:`, error)
-        if (this.#canWait(request)) this.#waiting.set(key, request)
-      }
-      this.#queued.delete(key)
-    }
-    this.#isDraining = false
   }
 
   async #send(request: PulseRequest, doc: CanvasDoc, targets: readonly Target[]): Promise<readonly Target[]> {
@@ -225,12 +229,12 @@ export class Pulses {
     const { canvasName, sourceNodeId, kind, regionId } = request
     const { factory } = this.#options
     const { role, hostId } = factory.station
-    if (doc === undefined || role === '' || !this.#isCurrent(request))
-      return nobody('moved or removed meanwhile')
+    if (doc === undefined || role === '') return nobodyYet('not ready yet')
+    if (!this.#isCurrent(request)) return nobody('moved or removed meanwhile')
     if (regionId === undefined) return nobody('not in a region')
     if (!this.#isArmed(request)) return nobody('region not armed')
-    if (!factory.plays(canvasName)) return nobody('canvas paused')
-    if (factory.isPaused(canvasName, sourceNodeId)) return nobody('paused')
+    if (!factory.plays(canvasName)) return nobodyYet('canvas paused')
+    if (factory.isPaused(canvasName, sourceNodeId)) return nobodyYet('paused')
     const linked = agentsReachedFrom(doc, sourceNodeId, role, hostId)
     const isForRegion = linked.length === 0 && kind === 'manual'
     const agents = isForRegion ? this.#agentsInRegion(doc, regionId) : linked
@@ -255,27 +259,20 @@ export class Pulses {
     const { factory } = this.#options
     const targets: Target[] = []
     const missed: string[] = []
+    let isLater = false
     for (const node of agents) {
       const name = cardTitle(node)
       const surface = actorDeliverySurfaceOf(node)
-      if (factory.isPaused(canvasName, node.id)) missed.push(`${name} is paused`)
-      else if (!surface) missed.push(`${name} has no terminal`)
+      if (factory.isPaused(canvasName, node.id)) {
+        missed.push(`${name} is paused`)
+        isLater = true
+      } else if (!surface) missed.push(`${name} has no terminal`)
       // Pulses are typed by the station that they come from.
       else if (surface.hostId !== factory.station.hostId) {
         missed.push(`${name} is on ${findHostById(surface.hostId)?.label ?? surface.hostId}`)
       } else targets.push({ name, key: surface.agentKey, bindingId: surface.bindingId })
     }
-    return { targets, missed }
-  }
-
-  #canWait(request: PulseRequest): boolean {
-    const doc = this.#options.factory.docs.get(request.canvasName)
-    return (
-      request.kind !== 'manual' &&
-      !request.forceDry &&
-      this.#audienceOf(request, doc).targets.length > 0 &&
-      !this.#isCooling(request)
-    )
+    return { targets, missed, isLater }
   }
 
   /** The source is still what it was, where it was. */
@@ -299,7 +296,7 @@ export class Pulses {
       (record) => !record.dry && record.canvasName === canvasName && record.regionId === regionId,
     )
     // A clock that was set back would keep the region quiet until it is where it was.
-    return last !== undefined && Math.abs(this.#now() - last.at) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
+    return last !== undefined && Math.abs(Date.now() - last.at) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
   }
 
   /** Whatever the spacing depends on stays, however much is logged. */
@@ -325,6 +322,9 @@ function recordOf(request: PulseRequest, { reached, missed, note = '' }: Outcome
     ...(regionId !== undefined && { regionId }),
   }
 }
+
+const PENDING = ' (delivery pending)'
+const COOLDOWN = ' (cooldown · 5m min spacing)'
 
 /** Manual pulses are never kept for later. */
 const keyOf = ({ canvasName, sourceNodeId, kind }: PulseRequest): string | undefined =>

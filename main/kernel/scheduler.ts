@@ -117,6 +117,7 @@ function claim(db: StateWriter, input: IntervalInput): IntervalDecision {
     cursor?.intervalMilliseconds === interval &&
     // More than one interval is left only when the clock was set back, maybe by years.
     cursor.nextDueAtEpochMs - nowEpochMs <= interval
+  if (isCurrent && input.isPaused) return { _tag: 'NotDue', state: cursor }
   const decision = isCurrent
     ? evaluateIntervalTimer(cursor, nowEpochMs)
     : initializeIntervalTimer(input, randomUUID())

@@ -58,7 +58,9 @@ export class Timers {
       }
       try {
         const homeStationIds = [resolveNodeHostId(node)]
-        const input = { timerKey: key, localStationId: hostId, homeStationIds, nowEpochMs, everyMinutes }
+        const isPaused = factory.isPaused(canvasName, node.id)
+        const station = { localStationId: hostId, homeStationIds }
+        const input = { timerKey: key, ...station, nowEpochMs, everyMinutes, isPaused }
         const decision = await Effect.runPromise(scheduler.claimInterval(input))
         if (decision._tag === 'Ineligible') {
           this.#disable(key, `timer ${key} is ineligible (${decision.reason})`)
@@ -66,7 +68,9 @@ export class Timers {
         }
         this.#complaints.delete(key)
         const state = decision._tag === 'Firing' ? decision.nextState : decision.state
-        this.#nextFire.set(key, state.nextDueAtEpochMs)
+        // One that missed its time in a pause fires when that is over.
+        if (state.nextDueAtEpochMs > nowEpochMs) this.#nextFire.set(key, state.nextDueAtEpochMs)
+        else this.#nextFire.delete(key)
         if (decision._tag !== 'Firing') continue
         const missed = decision.coalescedMissedSlots
         const suffix = missed === '0' ? '' : ` · ${missed} missed interval(s) coalesced`
