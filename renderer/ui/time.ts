@@ -1,10 +1,23 @@
-// Made once: every card asks at every change of the page.
-const TIME = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
-const DAY_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+let formats: { readonly zone: string; readonly time: DateFormat; readonly dayAndTime: DateFormat } | undefined
+type DateFormat = Intl.DateTimeFormat
+
+/** Made once, since every card asks at every change of the page. They keep their zone, but a laptop travels. */
+function formatsHere() {
+  const [zone = ''] = /GMT.*/.exec(String(new Date())) ?? []
+  if (formats?.zone !== zone) {
+    const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
+    const dayAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+    formats = { zone, time, dayAndTime }
+  }
+  return formats
+}
 
 /** In the operator's own way of writing it; with the day, unless that is today. */
 export function timeOf(moment: string | number): string {
   const date = new Date(moment)
   if (Number.isNaN(date.getTime())) return 'unknown time'
-  return (date.toDateString() === new Date().toDateString() ? TIME : DAY_AND_TIME).format(date)
+  const isToday = date.toDateString() === new Date().toDateString()
+  return isToday ? clockOf(date) : formatsHere().dayAndTime.format(date)
 }
+
+export const clockOf = (moment: Date | number): string => formatsHere().time.format(moment)

@@ -1,5 +1,5 @@
 import { readableJson } from '../../../shared/foreign-json.ts'
-import { beginningOf } from '../../../shared/tool-texts.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import type { TokenUsage, TranscriptItem } from '../conversation.ts'
 
 export function formatUsage({ inputTokens, outputTokens, totalTokens }: TokenUsage): string | undefined {
@@ -10,14 +10,10 @@ export function formatUsage({ inputTokens, outputTokens, totalTokens }: TokenUsa
   return `${(total / 1000).toFixed(total >= 10_000 ? 1 : 2)}k tok`
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
-
-export const formatClock = (ts: number): string => clock.format(ts)
-
 export function activityLabel(item: TranscriptItem): string {
   switch (item.kind) {
     case 'tool':
-      return item.title
+      return writtenOut(item.title)
     case 'permission':
       if (item.isOver) return 'permission not answered'
       return item.answeredOptionId === undefined ? 'permission needed' : 'permission answered'
@@ -35,5 +31,4 @@ export function activityLabel(item: TranscriptItem): string {
 }
 
 /** What a tool was given or gave. */
-export const formatRaw = (value: unknown): string =>
-  beginningOf(typeof value === 'string' ? value : readableJson(value))
+export const formatRaw = (value: unknown): string => (typeof value === 'string' ? value : readableJson(value))

@@ -3,7 +3,8 @@ import { keyOf } from '../conversation.ts'
 import type { TranscriptItem } from '../conversation.ts'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { ContextChips } from './context-chips.tsx'
-import { activityLabel, formatClock } from './format.ts'
+import { clockOf } from '../../ui/time.ts'
+import { activityLabel } from './format.ts'
 import css from './session-rail.module.css'
 
 const RECENT = 4
@@ -40,7 +41,7 @@ export function SessionRail({ sessionId, contextBlocks, transcript }: SessionRai
             .toReversed()
             .map((item) => (
               <li key={keyOf(item)} data-kind={item.kind}>
-                <time>{formatClock(item.ts)}</time>
+                <time>{clockOf(item.ts)}</time>
                 <span title={activityLabel(item)}>{activityLabel(item)}</span>
               </li>
             ))}
