@@ -1,7 +1,7 @@
 import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { agent, canvas, edge, note, queue } from '../shared/canvas/fixtures.ts'
+import { agent, canvas, edge, inbox, note, queue } from '../shared/canvas/fixtures.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
@@ -109,6 +109,58 @@ test('two machines live through backups, a new disk and a removal', async () => 
   })
   await order('friday')
   await expect.poll(() => textsIn(stations.remote)).toEqual(['friday submitted', 'thursday submitted'])
+})
+
+test('what agents elsewhere did since the last backup is there again with their cards', async () => {
+  using there = new HomeWithAgents()
+  const env = { STAND_IN_LOG: join(there.path, 'log'), STAND_IN_FACTORY: '1' }
+  await using stations = await startTwoStations({ remote: { home: there.path, env } })
+  const page = () => stations.center.page
+  await becomeCenter(page())
+  await stations.enrol()
+  const shelf = note('shelf', { entity: { kind: 'artifacts' } }, { y: 400 })
+  const sinks = [queue('q'), inbox('ask', [], { y: 200 }), shelf]
+  await writeAside(page(), canvas(sinks))
+  const yesterday = backupOf(stations.center)
+
+  const launch = { kind: 'harness', argv: ['claude'], cwd: there.path } as const
+  const terminal = { bindingId: 'b-far', harness: 'claude', label: 'far', launch } as const
+  const far = agent('far', { host: 'box', terminal }, { x: 400, width: 260, height: 110 })
+  const edges = sinks.map(({ id }) => edge('far', id))
+  const draw = async () => {
+    await writeAside(page(), canvas([...sinks, far], edges))
+    await page().evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  }
+  const shown = async () => {
+    const { nodes } = await page().evaluate(async () => (await orlend.readCanvas('factory')).doc)
+    return nodes.flatMap(({ devev }) => [
+      ...(devev?.tasks?.items ?? []).map(({ state }) => state),
+      ...(devev?.requests?.items ?? []).map(({ state }) => state),
+      ...(devev?.artifacts?.items ?? []).map(() => 'result'),
+    ])
+  }
+  await draw()
+  for (const text of ['make a chair', 'ask for paint']) {
+    await page().evaluate((text) => orlend.workTaskCreate('factory', 'q', text), text)
+  }
+  const before = ['completed', 'working', 'input-required', 'result']
+  await expect.poll(shown, { timeout: 60_000 }).toEqual(before)
+
+  await stations.restartCenter(yesterday)
+  await expect
+    .poll(() => page().evaluate(() => orlend.hostsTest('box')))
+    .toMatchObject({ reachability: 'reachable' })
+  await expect.poll(async () => (await stations.remote.canvas()).nodes.length).toBe(sinks.length)
+  expect(await shown()).toEqual([])
+  await draw()
+  await expect.poll(shown).toEqual(before)
+  await page().getByText('1 needs you').waitFor()
+  await page().evaluate(async () => {
+    const { doc } = await orlend.readCanvas('factory')
+    const [question] = doc.nodes.flatMap(({ devev }) => devev?.requests?.items ?? [])
+    await orlend.workRequestResolve('factory', 'ask', question!.id, 'Red.', 'completed')
+  })
+  await expect.poll(shown, { timeout: 60_000 }).toEqual(['completed', 'completed', 'completed', 'result'])
 })
 
 test('a machine that is removed stops its agents, and belongs to one Ruvoded Center only', async () => {

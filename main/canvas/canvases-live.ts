@@ -41,7 +41,8 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
       ([name]) => `[canvases] change listener failed for ${name}:`,
     )
 
-    work.subscribeChanges((canvasName) => {
+    work.subscribeChanges((canvasName, nodeId, lateItems = []) => {
+      currentWork.changedLate({ canvasName, nodeId }, lateItems)
       let name: string
       try {
         name = canvasNameFrom(canvasName)

@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
-import { note } from '../../shared/canvas/fixtures.ts'
+import { canvas, queue } from '../../shared/canvas/fixtures.ts'
+import { makeItemRef } from '../../shared/work/refs.ts'
+import type { SinkRef, WorkItemKind } from '../../shared/work/types.ts'
+import type { WorkResult } from '../records/record-bodies.ts'
+import { recordWithHash, WORK_PROTOCOL } from '../records/records.ts'
+import type { WorkFact } from '../records/records.ts'
+import { newTask, sinkOf } from '../records/work.fixture.ts'
 import { done, factory } from '../work/factory.fixture.ts'
 import { backupOf, joined, openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
@@ -35,7 +41,7 @@ it('a Ruvoded Center that was restored from a backup gets everything again, and 
   expect((await remote.run(remote.canvases.list)).map(({ name }) => name)).toEqual(['factory'])
 })
 
-it('what nobody can judge any more counts only on canvases on which the machine has a card', async () => {
+it('what nobody can judge any more counts as soon as the machine has a card on the canvas, and not before', async () => {
   const { center, remote, connect } = await openPair()
   const restore = await backupOf(center)
   await center.run(center.canvases.create('lost'))
@@ -46,15 +52,111 @@ it('what nobody can judge any more counts only on canvases on which the machine 
   await center.close()
 
   const { center: again, connect: connectAgain } = joined(await restore(), remote)
-  await again.run(again.canvases.write('factory', { nodes: [note('n')], edges: [] }))
+  const bare = { nodes: factory.nodes.filter(({ devev }) => !devev?.host), edges: [] }
+  await again.run(again.canvases.write('factory', bare))
+  await connectAgain()
   await connectAgain()
   expect(await textsOf(again)).toEqual([])
+  expect((await remote.run(remote.api.prepareReport(again.id))).batch.records).toEqual([])
   await again.run(again.canvases.write('factory', factory))
   await connectAgain()
   await create(remote, 'later')
   await connectAgain()
-  expect(await textsOf(again)).toEqual(['later'])
-  expect((await remote.run(remote.api.prepareReport(again.id))).batch.records).toEqual([])
+  expect(await textsOf(again)).toEqual(['over there', 'asked for', 'later'])
+})
+
+it('the work and the questions of an agent are there again with its card, and it gets the answer', async () => {
+  const { center, remote, connect } = await openPair()
+  const nodes = factory.nodes.filter(({ devev }) => !devev?.host)
+  await center.run(center.canvases.write('factory', { nodes, edges: [] }))
+  const { id: task } = await done(center.work.workTaskCreate('factory', 'todo', 'Paint the door'))
+  const restore = await backupOf(center)
+  await center.run(center.canvases.write('factory', factory))
+  await connect()
+  const actors = await center.run(center.canvases.activeActorRefs)
+  const away = actors.find(({ nodeId }) => nodeId === 'away')!
+  await done(center.work.workTaskClaim('factory', 'todo', task, away))
+  await connect()
+  await done(remote.work.workTaskTransition('factory', 'todo', task, 'completed', 'Painted'))
+  const picture = { artifactId: 'door.png', parts: [{ kind: 'text', text: 'Red' }] } as const
+  await done(remote.work.workArtifactPublish('factory', 'results', picture, away))
+  const question = await done(remote.work.workRequestCreate('factory', 'ask', 'Red?', undefined, away))
+  await connect()
+  await center.close()
+
+  const { center: again, connect: connectAgain } = joined(await restore(), remote)
+  const shown = async ({ run, canvases }: OpenStation) =>
+    (await run(canvases.read('factory'))).doc.nodes.flatMap(({ devev }) => [
+      ...(devev?.tasks?.items ?? []).map(({ state, history }) => `${state} ${history.length}`),
+      ...(devev?.requests?.items ?? []).map(({ state }) => state),
+      ...(devev?.artifacts?.items ?? []).map(({ artifactId }) => artifactId),
+    ])
+  await connectAgain()
+  expect(await shown(again)).toEqual(['submitted 1'])
+  // Its card may come back while the machine is away, and this one may have ended before anything else was done.
+  await again.run(again.canvases.write('factory', factory))
+  const restart = await backupOf(again)
+  await again.run(again.api.takeInNoted(remote.id))
+  expect(await shown(again)).toEqual(['completed 2', 'input-required', 'door.png'])
+  await again.close()
+
+  const { center: later, connect: connectLater } = joined(await restart(), remote)
+  await connectLater()
+  expect(await shown(later)).toEqual(['completed 2', 'input-required', 'door.png'])
+  await done(later.work.workRequestResolve('factory', 'ask', question.id, 'Green', 'completed'))
+  await connectLater()
+  for (const station of [later, remote])
+    expect(await shown(station)).toEqual(['completed 2', 'completed', 'door.png'])
+})
+
+it('a forged report of forgotten canvases adds no more than its machine may add to its own canvases now', async () => {
+  const { center, remote } = await openPair()
+  const seats = await center.run(center.canvases.activeActorRefs)
+  const actor = (nodeId: string) => seats.find((ref) => ref.nodeId === nodeId)!
+  const bare = canvas([queue('far')])
+  await center.run(center.canvases.write('factory', bare))
+  await center.run(center.canvases.write('private', bare))
+
+  const task = newTask('planted')
+  const artifact = { artifactId: 'planted', parts: [] }
+  const publish = (nodeId: string) =>
+    ({ operation: 'artifact.publish', artifact, publishedBy: actor(nodeId) }) as const
+  const told: readonly (readonly [WorkResult, WorkItemKind, SinkRef])[] = [
+    [{ operation: 'task.create', task }, 'task', sinkOf('far', 'private')],
+    [{ operation: 'task.create', task }, 'task', sinkOf('far')],
+    // In the name of an agent of the Ruvoded Center, which has no card when the report comes.
+    [publish('w1'), 'artifact', sinkOf('results')],
+  ]
+  const route = { eventHome: remote.id, entityHome: remote.id }
+  const forged = told.map(([body, kind, sink], index) =>
+    recordWithHash<WorkFact>(
+      {
+        protocol: WORK_PROTOCOL,
+        id: { route, seq: `${index + 1}` },
+        recordType: 'fact',
+        item: makeItemRef(kind, 'planted', sink),
+        operation: body.operation,
+        predecessor: null,
+        basis: { kind: 'projected-intent', generation: '1', contentSha256: 'f'.repeat(64) },
+        body,
+      },
+      'today',
+    ),
+  )
+  const report = await remote.run(remote.api.prepareReport(center.id))
+  const session = { kind: 'enrolled-remote', installationId: remote.id } as const
+  const request = { ...report, batch: { ...report.batch, records: forged } }
+  await center.run(center.api.handle(request, undefined as never, session))
+
+  const shown = async () => {
+    const canvases = ['factory', 'private'].map((name) => center.repository.snapshotsForCanvas(name))
+    const sinks = (await Promise.all(canvases.map((all) => center.run(all)))).flat()
+    return sinks.map(({ canvasName, nodeId }) => `${canvasName}/${nodeId}`)
+  }
+  expect(await shown()).toEqual([])
+  await center.run(center.canvases.write('factory', factory))
+  await center.run(center.api.takeInNoted(remote.id))
+  expect(await shown()).toEqual(['factory/far'])
 })
 
 it.each([

@@ -118,13 +118,24 @@ export async function startFleet({ run, diagnostics }: Options) {
     }, WORK_DELAY_MS).unref()
   }
 
+  /** A machine may be away when it gets a card on a canvas of which it has told before. */
+  const takeInNoted = async () => {
+    for (const { stationInstallationId } of await run(fleet.list)) {
+      await run(api.takeInNoted(stationInstallationId))
+    }
+  }
+
   const complain = (error: unknown) => console.warn('Station fleet reconciliation failed', error)
   const startOnceCenter = ({ station: { role } }: { readonly station: { readonly role: string } }) => {
-    if (role === 'command-center') void supervisor.start().catch(complain)
+    if (role === 'command-center') void supervisor.start().then(takeInNoted).catch(complain)
   }
   const unsubscribe = [
     // Without a detail it was only work that changed.
-    canvases.subscribeChanges((_name, detail) => detail && supervisor.wake('all')),
+    canvases.subscribeChanges((_name, detail) => {
+      if (!detail || !supervisor.isRunning) return
+      supervisor.wake('all')
+      void takeInNoted().catch(complain)
+    }),
     pause.subscribe(() => supervisor.wake('all')),
     work.subscribeChanges(lookForWork),
     fleet.subscribeChanges(() => void supervisor.reconcile().catch(complain)),

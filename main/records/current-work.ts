@@ -49,6 +49,19 @@ export class CurrentWork {
     return current
   }
 
+  /** The log does not say that these have changed. */
+  changedLate({ canvasName, nodeId }: SinkRef, itemIds: readonly string[]): void {
+    for (const itemId of itemIds) this.#addNews({ canvasName, nodeId, itemId })
+  }
+
+  #addNews(change: RecordedChange): void {
+    const { canvasName } = change
+    if (!this.#canvases.has(canvasName) && !this.#loading.has(canvasName)) return
+    const news = this.#news.get(canvasName)
+    if (news) news.push(change)
+    else this.#news.set(canvasName, [change])
+  }
+
   #followLog(db: StateReader): void {
     for (const { eventHome, entityHome, last } of db.all<Route>(SELECT_ROUTES)) {
       const route = `${eventHome} ${entityHome}`
@@ -58,12 +71,7 @@ export class CurrentWork {
       // A canvas is first read as it stands, whatever was recorded before.
       if (this.#canvases.size + this.#loading.size === 0) continue
       const key = { ':eventHome': eventHome, ':entityHome': entityHome, ':after': after }
-      for (const change of db.all<RecordedChange>(SELECT_CHANGES, key)) {
-        if (!this.#canvases.has(change.canvasName) && !this.#loading.has(change.canvasName)) continue
-        const news = this.#news.get(change.canvasName)
-        if (news) news.push(change)
-        else this.#news.set(change.canvasName, [change])
-      }
+      for (const change of db.all<RecordedChange>(SELECT_CHANGES, key)) this.#addNews(change)
     }
   }
 

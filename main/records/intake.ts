@@ -230,20 +230,13 @@ class Intake {
   }
 
   #takeFact(record: WorkFact, admission: Admitted): void {
-    const { senderInstallationId: sender } = this.#report
     this.#makeRoomForLost(record)
-    const fact = withoutHiddenTask(this.#db, sender, record)
-    const isUnasked = record.basis.kind === 'command' && isLost(this.#db, record.basis.command)
-    const isNoted =
-      admission === 'noted' ||
-      (admission === 'if-asked' && isUnasked) ||
-      isOfHiddenItem(this.#db, this.#local, sender, fact)
-    if (!isNoted) validateIncomingFact(this.#db, this.#local, sender, fact)
+    const fact = countedFact(this.#db, this.#local, record, admission)
     const basis = basisInStore(this.#db, record.basis, this.#receivedAt)
     insertRecord(this.#db, { ...record, basis }, this.#receivedAt)
     this.#accepted++
     // The message itself stays with the Ruvoded Center; a Remote only needs to know that it arrived.
-    if (isNoted || (this.#local.role === 'remote' && record.operation === 'message.append')) return
+    if (!fact || (this.#local.role === 'remote' && record.operation === 'message.append')) return
     materializeFact(this.#db, underFreeId(this.#db, fact), this.#receivedAt)
     this.#markChanged(record)
   }
@@ -308,11 +301,27 @@ class Intake {
   }
 }
 
+/** The fact as it counts here, or nothing when it is only noted. One that does not fit is refused. */
+export function countedFact(
+  db: StateReader,
+  local: LocalWorkAuthority,
+  record: WorkFact,
+  admission: Admitted,
+): WorkFact | undefined {
+  const sender = record.id.route.entityHome
+  const fact = withoutHiddenTask(db, sender, record)
+  const isUnasked = record.basis.kind === 'command' && isLost(db, record.basis.command)
+  const isNoted = admission === 'noted' || (admission === 'if-asked' && isUnasked)
+  if (isNoted || isOfHiddenItem(db, local, sender, fact)) return undefined
+  validateIncomingFact(db, local, sender, fact)
+  return fact
+}
+
 /**
  * Agents choose the ids of their artifacts, and two on different machines may well choose the same for one library.
  * Both artifacts are there already, so the one that arrives later is shown under another id.
  */
-function underFreeId(db: StateReader, fact: WorkFact): WorkFact {
+export function underFreeId(db: StateReader, fact: WorkFact): WorkFact {
   const { body, item } = fact
   if (body.operation !== 'artifact.publish') return fact
   const { artifact } = body

@@ -108,12 +108,13 @@ export function isOfHiddenItem(
   db: StateReader,
   { installationId }: LocalWorkAuthority,
   peer: InstallationId,
-  { item, body, basis }: WorkFact,
+  { id, item, body, basis }: WorkFact,
 ): boolean {
   const { sink, itemId } = item
+  const isHiddenHere = (lane: Lane, item = itemId) => isHidden(db, peer, lane, sink, item, id)
   switch (body.operation) {
     case 'task.claim': {
-      if (basis.kind !== 'command') return isHidden(db, peer, 'task', sink, itemId)
+      if (basis.kind !== 'command') return isHiddenHere('task')
       const row = selectTaskIdentity(db, 'task', sink, itemId)
       if (row === undefined || row.entity_home === peer) return false
       // A third installation may have told first that it has the task.
@@ -121,12 +122,12 @@ export function isOfHiddenItem(
     }
     case 'task.describe':
     case 'task.transition':
-      return isHidden(db, peer, 'task', sink, itemId)
+      return isHiddenHere('task')
     case 'request.resolve':
-      return isHidden(db, peer, 'request', sink, itemId)
+      return isHiddenHere('request')
     case 'message.append': {
       const { destination } = body
-      return destination.kind !== 'mailbox' && isHidden(db, peer, destination.kind, sink, destination.itemId)
+      return destination.kind !== 'mailbox' && isHiddenHere(destination.kind, destination.itemId)
     }
     default:
       return false
@@ -138,13 +139,31 @@ export function withoutHiddenTask(db: StateReader, peer: InstallationId, fact: W
   const { body } = fact
   if (body.operation !== 'artifact.publish' || body.artifact.task === undefined) return fact
   const { task, ...artifact } = body.artifact
-  return isHidden(db, peer, 'task', task.sink, task.itemId) ? { ...fact, body: { ...body, artifact } } : fact
+  return isHidden(db, peer, 'task', task.sink, task.itemId, fact.id)
+    ? { ...fact, body: { ...body, artifact } }
+    : fact
 }
 
-/** The peer has told of the item, so it is not just mistaken, and yet the item that is shown is not its own. */
-function isHidden(db: StateReader, peer: InstallationId, lane: Lane, sink: SinkRef, itemId: string): boolean {
-  if (selectTaskIdentity(db, lane, sink, itemId)?.entity_home === peer) return false
-  return db.get(SELECT_FACT_OF_PEER, [sink.canvasName, sink.nodeId, lane, itemId, peer]) !== undefined
+/** What the peer has told of the item before is not what is shown: that is not its own, or has stayed behind. */
+function isHidden(
+  db: StateReader,
+  peer: InstallationId,
+  lane: Lane,
+  { canvasName, nodeId }: SinkRef,
+  itemId: string,
+  { seq }: WorkRecordId,
+): boolean {
+  const told = db.get<{ readonly seq: string }>(SELECT_TOLD_BEFORE, {
+    ':canvas': canvasName,
+    ':node': nodeId,
+    ':lane': lane,
+    ':item': itemId,
+    ':peer': peer,
+    ':seq': seq,
+  })
+  if (told === undefined) return false
+  const shown = selectTaskIdentity(db, lane, { canvasName, nodeId }, itemId)
+  return shown?.entity_home !== peer || shown.fact_seq !== told.seq
 }
 
 /** Stands in place of canvases that are not kept any more, or were lost. */
@@ -166,8 +185,10 @@ const WHERE_KEY = 'WHERE event_home = ? AND entity_home = ? AND seq = ?'
 const SELECT_ACKNOWLEDGED = `SELECT through_sequence AS through FROM station_peer_ack_cursors
   WHERE peer_installation_id = ? AND event_home = ? AND entity_home = ? AND ? IS NOT NULL`
 const SELECT_OPEN = `SELECT 1 FROM work_pending_commands ${WHERE_KEY} AND resolution_event_home IS NULL`
-const SELECT_FACT_OF_PEER = `SELECT 1 FROM work_events WHERE item_canvas_name = ? AND item_node_id = ?
-  AND item_kind = ? AND item_id = ? AND entity_home = ? AND record_type = 'fact' LIMIT 1`
+const SELECT_TOLD_BEFORE = `SELECT seq FROM work_events WHERE item_canvas_name = :canvas AND item_node_id = :node
+    AND item_kind = :lane AND item_id = :item AND entity_home = :peer AND record_type = 'fact'
+    AND (length(seq), seq) < (length(:seq), :seq)
+  ORDER BY length(seq) DESC, seq DESC LIMIT 1`
 const SELECT_PROJECTION = `SELECT content_sha256 AS sha256 FROM station_projection_versions WHERE generation = ?`
 const INSERT_PROJECTION = `INSERT INTO station_projection_versions (generation, content_sha256,
     source_canvas_generation, source_intent_sha256, body, created_at, received_at)

@@ -132,7 +132,11 @@ it.each([11, 12])('two stations never refuse what the other has done (seed %i)',
   expect(await tasksOf(center, remote.id)).toEqual(await tasksOf(remote, remote.id))
 })
 
-it.each([3, 7])('nor when one of them was restored from a backup (seed %i)', async (seed) => {
+/** What happens between the restore of the Ruvoded Center and its next reports is given. */
+async function liveThroughBackup(
+  seed: number,
+  meanwhile: (restored: Pair, work: ReturnType<typeof workOn>) => Promise<void>,
+): Promise<void> {
   const random = randomFrom(seed)
   const before = await openPair()
   const work = workOn(before, random)
@@ -143,7 +147,7 @@ it.each([3, 7])('nor when one of them was restored from a backup (seed %i)', asy
 
   const pair = joined(await restore(), before.remote)
   const workAfterwards = workOn(pair, random)
-  await workAfterwards.apart(50)
+  await meanwhile(pair, workAfterwards)
   await pair.connect()
   await workAfterwards.together(200)
   await pair.connect()
@@ -153,7 +157,21 @@ it.each([3, 7])('nor when one of them was restored from a backup (seed %i)', asy
   const isElsewhere = ({ task_id: id }: { task_id?: unknown }) => others.some(({ task_id }) => task_id === id)
   const done = await tasksOf(remote, remote.id)
   expect(await tasksOf(center, remote.id)).toEqual(done.filter((task) => !isElsewhere(task)))
-})
+}
+
+it.each([3, 7])('nor when one of them was restored from a backup (seed %i)', (seed) =>
+  liveThroughBackup(seed, (_, { apart }) => apart(50)),
+)
+
+it.each([5, 9])('nor when the cards of the other are drawn again only later (seed %i)', (seed) =>
+  liveThroughBackup(seed, async ({ center, connect }, { apart }) => {
+    const nodes = factory.nodes.filter((node) => resolveNodeHostId(node) !== 'studio')
+    await center.run(center.canvases.write('factory', { nodes, edges: [] }))
+    await connect()
+    await apart(20)
+    await center.run(center.canvases.write('factory', factory))
+  }),
+)
 
 const SELECT_TASKS = `SELECT node_id, task_id, state, actor_seat_id, fact_seq FROM work_tasks
   WHERE entity_home = ? ORDER BY task_id`

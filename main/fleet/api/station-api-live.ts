@@ -1,11 +1,11 @@
-import { Effect, Layer } from 'effect'
+import { Effect, Layer, Semaphore } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { CanvasesService } from '../../canvas/index.ts'
 import { farSeats } from '../../harness/index.ts'
 import { PausePlane } from '../../kernel/index.ts'
 import { StateEngine } from '../../state/index.ts'
 import { WorkRepository, decideReportBatchAdmission } from '../../records/index.ts'
-import type { ReportBatch, RouteCursor } from '../../records/index.ts'
+import type { ReportBatch, RouteCursor, WorkFact } from '../../records/index.ts'
 import {
   STATION_API_PROTOCOL,
   StationFleetTargetRepository,
@@ -24,7 +24,7 @@ import type {
 import { pageStationReport, ROUTE_PAGE_LIMIT } from './report-paging.ts'
 import { StationApiInvariantError, StationApiService } from './types.ts'
 import type { StationApiFailure, StationApiPeer } from './types.ts'
-import { authorizeCommand, authorizeFact } from './work-admission.ts'
+import { authorizeCommand, authorizeFact, authorizeNotedFact, cardsOfPeer } from './work-admission.ts'
 import type { StationWorkTopology } from './work-admission.ts'
 import { workTopologies } from './work-topology.ts'
 
@@ -71,8 +71,30 @@ export const StationApiLive = Layer.effect(StationApiService)(
       return yield* topologies.current(stored.configuration, peer)
     })
 
+    const lookingThrough = Semaphore.makeUnsafe(1)
+    /** The cards that each peer had on each canvas when that was last looked through. */
+    const lookedThrough = new Map<string, string>()
+
+    /** What a machine has told of a canvas without a card of it counts as soon as it has one there. */
+    const takeInNoted = Effect.fnUntraced(function* (topology: StationWorkTopology) {
+      const { peerInstallationId: peer, localRole, documents } = topology
+      if (localRole === 'remote') return
+      for (const canvasName of documents.keys()) {
+        const key = `${peer} ${canvasName}`
+        const cards = cardsOfPeer(topology, canvasName)
+          .map(({ id }) => id)
+          .join(' ')
+        if (cards === (lookedThrough.get(key) ?? '')) continue
+        const authorize = (fact: WorkFact) => authorizeNotedFact(topology, fact)
+        if (cards) yield* work.takeInNoted({ peer, canvasName, authorizeFact: authorize })
+        lookedThrough.set(key, cards)
+      }
+    }, lookingThrough.withPermits(1))
+
     const acceptBatch = Effect.fnUntraced(function* (topology: StationWorkTopology, batch: ReportBatch) {
       const { peerInstallationId: peer } = topology
+      // In the order in which it was done.
+      yield* takeInNoted(topology)
       const projections = yield* topologies.projected(topology, batch.records)
       const { received } = yield* station.cursorsWith(peer)
       return yield* work.acceptRecords({
@@ -192,6 +214,8 @@ export const StationApiLive = Layer.effect(StationApiService)(
       },
 
       meet: ({ installationId: peer, receivedThrough }) => work.countOnFrom(peer, receivedThrough),
+
+      takeInNoted: (peer) => Effect.flatMap(topologyFor(peer), takeInNoted),
 
       prepareReport: (peer, knownToPeer) =>
         onceSafe(

@@ -30,6 +30,11 @@ export interface StationApiShape {
   /** A Ruvoded Center learns how far a Remote has what it sent, before the two exchange anything. */
   readonly meet: (remote: StatusResponse) => Effect.Effect<void, StationApiFailure>
   /**
+   * A machine may have a card again on a canvas of which it has told before. It need not be connected: what it has told is
+   * here.
+   */
+  readonly takeInNoted: (peer: InstallationId) => Effect.Effect<void, StationApiFailure>
+  /**
    * What this installation has to tell the peer next. It can hold back what the peer does not know to have arrived: the
    * peer sends that again, and shows that it goes on where it was.
    */

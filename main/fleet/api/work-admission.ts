@@ -110,7 +110,7 @@ function judgeCenterCommand(
 export const authorizeFact = (
   topology: StationWorkTopology,
   /** As the canvases were when the facts were made. */
-  projections: ReadonlyMap<string, StationWorkTopology | 'forgotten'>,
+  projections: Pick<ReadonlyMap<string, StationWorkTopology | 'forgotten'>, 'get'>,
   fact: WorkFact,
 ): WorkAdmission =>
   judge(() => {
@@ -156,17 +156,29 @@ export const authorizeFact = (
     }
   })
 
+/** What the peer told before, when it did not count, is judged by the canvases of today. */
+export const authorizeNotedFact = (topology: StationWorkTopology, fact: WorkFact): WorkAdmission =>
+  authorizeFact(topology, { get: () => 'forgotten' }, fact)
+
 /**
  * Where nobody can say what was allowed, a machine adds something only to canvases on which it has a card. What it does
  * with the items that it has already goes on.
  */
 function hasPlace(topology: StationWorkTopology, { item, body }: WorkFact): boolean {
-  const { documents, installationByHostId, peerInstallationId: peer } = topology
   const isNewHere =
-    ADDING.has(body.operation) || (body.operation === 'task.claim' && body.previousHome !== peer)
-  const nodes = documents.get(item.sink.canvasName)?.nodes ?? []
-  return !isNewHere || nodes.some((node) => installationByHostId.get(resolveNodeHostId(node)) === peer)
+    ADDING.has(body.operation) ||
+    (body.operation === 'task.claim' && body.previousHome !== topology.peerInstallationId)
+  return !isNewHere || cardsOfPeer(topology, item.sink.canvasName).length > 0
 }
+
+export const cardsOfPeer = (
+  { documents, installationByHostId, peerInstallationId: peer }: StationWorkTopology,
+  canvasName: string,
+): readonly CanvasNode[] =>
+  (documents.get(canvasName)?.nodes ?? []).filter(
+    (node) => installationByHostId.get(resolveNodeHostId(node)) === peer,
+  )
+
 const ADDING: ReadonlySet<string> = new Set(['task.create', 'request.create', 'artifact.publish'])
 
 /** An agent that is moved gets another seat, so that of another station was never the peer's. */
