@@ -103,13 +103,14 @@ export function extractPermission(
   const before = toolNamed(tool.toolCallId ?? '')
   const { rawInput, contentText, changes } = { ...before, ...tool }
   const asked = tool.title ?? textOf(title) ?? before?.title ?? 'permission requested'
-  const isTold = says([asked, contentText, ...(changes ?? []).flatMap(textsOf)].join('\n'), rawInput)
+  const told = [asked, contentText, ...(changes ?? []).flatMap(textsOf)].join('\n')
   return {
     requestId,
     title: asked,
     ...known({
       toolKind: textOf(fieldsOf(toolCall).kind),
-      rawInput: isTold ? undefined : rawInput,
+      // Most files end with a line break.
+      rawInput: says(`${told}\n`, rawInput) ? undefined : rawInput,
       contentText,
       changes,
     }),

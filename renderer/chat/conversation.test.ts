@@ -122,13 +122,24 @@ test.each<[string, Events, Partial<AgentChatState>]>([
         'permission_request',
         { requestId: '2', toolCall: { title: 'Terminal', rawInput: { command: 'rm' } } },
       ],
+      [
+        'permission_request',
+        {
+          requestId: '3',
+          toolCall: {
+            rawInput: { path: '/a.ts', text: 'a\nb\n' },
+            content: [{ path: '/a.ts', newText: 'a\nb\n' }],
+          },
+        },
+      ],
     ],
     {
-      pendingPermission: { requestId: '2', earlier: { requestId: '1' } },
+      pendingPermission: { requestId: '3', earlier: { requestId: '2', earlier: { requestId: '1' } } },
       transcript: [
         expect.objectContaining({ contentText: 'why', changes: [CHANGE] }),
         expect.not.objectContaining({ rawInput: expect.anything() }),
         expect.objectContaining({ title: 'Terminal', rawInput: { command: 'rm' } }),
+        expect.not.objectContaining({ rawInput: expect.anything() }),
       ],
     },
   ],

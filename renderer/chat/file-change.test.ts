@@ -22,12 +22,18 @@ test('of a long file only what lies around its changes is shown, and counted oth
   )
 })
 
-test('a file that is one long line, or another one altogether, stays readable', () => {
+test('of a long line all is shown that changes, and of what stays only a little', () => {
   const text = 'word '.repeat(240_000)
-  const [removed, added] = shown(text, `${text.slice(0, 600_000)}changed ${text.slice(600_000)}`)
-  expect([removed!.length, added!.length]).toEqual([403, 403])
-  expect(added).toContain('changed')
+  const changed = `${text.slice(0, 600_000)}one${' '.repeat(900)}two${text.slice(600_000)}`
+  const [removed, added] = shown(text, changed)
+  expect([removed!.length, added!.length]).toEqual([203, 1109])
+  expect(added).toMatch(/^\+….{100}one {900}two.{100}…$/)
+  expect(shown('', text)).toEqual([`+${text}`])
+  expect(shown(`${text}\na`, `${text}\nb`)[0]).toHaveLength(402)
+})
+
+test('another text altogether is shown whole', () => {
   const lines = shown(numbers(30_000).join('\n'), numbers(30_000).reverse().join('\n'))
-  expect(lines).toHaveLength(501)
-  expect(lines.at(-1)).toMatch(/^…\d+ lines$/)
+  expect(lines.filter((line) => line.startsWith('+'))).toHaveLength(30_000)
+  expect(shown('', numbers(200_000).join('\n'))).toHaveLength(200_000)
 })

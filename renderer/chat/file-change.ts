@@ -12,28 +12,31 @@ interface ChangedLine {
 
 /** Lines that stay, or lines in place of others. */
 interface Block {
-  readonly same: string[]
-  readonly removed: string[]
-  readonly added: string[]
+  readonly same: readonly string[]
+  readonly removed: readonly string[]
+  readonly added: readonly string[]
 }
 
 const CONTEXT_LINES = 3
-const MOST_LINES = 500
+/** Of a very long line, on each side of what changes in it. */
+const CONTEXT_CHARACTERS = 100
 const LONGEST_LINE = 400
 /** With more of them it is another text. */
 const MOST_CHANGES = 1000
 const MIDDLE = MOST_CHANGES + 1
 
-/** Agents send whole files for a word: of what stays, only the lines around each change are shown. */
+/**
+ * Agents send whole files for a word: of what stays, only what lies around each change is shown. All that changes is
+ * there, since the operator may have to answer for it.
+ */
 export function fileChange(path: string, before: string, after: string): FileChange {
   const blocks = compare(linesOf(before), linesOf(after))
   const lines = blocks.flatMap((block, index) => [
     ...nearLines(block.same, index > 0, index < blocks.length - 1 || changes(block)),
-    ...block.removed.map((text, at) => line('removed', excerpt(text, block.added[at]))),
-    ...block.added.map((text, at) => line('added', excerpt(text, block.removed[at]))),
+    ...block.removed.map((text, at) => line('removed', changedPart(text, block.added[at]))),
+    ...block.added.map((text, at) => line('added', changedPart(text, block.removed[at]))),
   ])
-  const left = lines.length - MOST_LINES
-  return { path, lines: left > 0 ? [...lines.slice(0, MOST_LINES), gap(left)] : lines }
+  return { path, lines }
 }
 
 const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'))
@@ -43,17 +46,19 @@ const changes = ({ removed, added }: Block) => removed.length + added.length > 0
 
 /** Each block tells what stays, and then what changes after it. */
 function compare(before: readonly string[], after: readonly string[]): readonly Block[] {
-  const blocks: Block[] = [{ same: [], removed: [], added: [] }]
-  const last = () => blocks.at(-1)!
+  const blocks: Block[] = []
+  let same: readonly string[] = []
   let [i, j] = [0, 0]
   for (const [nextI, nextJ, length] of commonRuns(before, after)) {
-    last().removed.push(...before.slice(i, nextI))
-    last().added.push(...after.slice(j, nextJ))
-    if (changes(last())) blocks.push({ same: [], removed: [], added: [] })
-    for (const text of before.slice(nextI, nextI + length)) last().same.push(text)
+    const block = { same, removed: before.slice(i, nextI), added: after.slice(j, nextJ) }
+    const run = before.slice(nextI, nextI + length)
+    if (changes(block)) {
+      blocks.push(block)
+      same = run
+    } else same = [...same, ...run]
     ;[i, j] = [nextI + length, nextJ + length]
   }
-  return blocks
+  return [...blocks, { same, removed: [], added: [] }]
 }
 
 type Run = readonly [i: number, j: number, length: number]
@@ -114,18 +119,21 @@ function nearLines(same: readonly string[], follows: boolean, precedes: boolean)
   const head = follows ? CONTEXT_LINES : 0
   const tail = precedes ? CONTEXT_LINES : 0
   const left = same.length - head - tail
-  if (left <= 1) return same.map((text) => line('same', excerpt(text)))
-  const end = same.slice(same.length - tail)
-  const shown = (texts: readonly string[]) => texts.map((text) => line('same', excerpt(text)))
-  return [...shown(same.slice(0, head)), gap(left), ...shown(end)]
+  const shown = (texts: readonly string[]) =>
+    texts.map((text) => line('same', excerpt(text, 0, LONGEST_LINE)))
+  if (left <= 1) return shown(same)
+  return [...shown(same.slice(0, head)), gap(left), ...shown(same.slice(same.length - tail))]
 }
 
-/** Of a very long line what differs from its other version. */
-function excerpt(text: string, other = ''): string {
+/** Of a very long line all that differs from its other version. */
+function changedPart(text: string, other = ''): string {
   if (text.length <= LONGEST_LINE) return text
-  let at = 0
-  while (at < text.length && text[at] === other[at]) at++
-  const start = Math.max(0, Math.min(at, text.length) - LONGEST_LINE / 4)
-  const end = start + LONGEST_LINE
-  return `${start > 0 ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`
+  const shorter = Math.min(text.length, other.length)
+  let [head, tail] = [0, 0]
+  while (head < shorter && text[head] === other[head]) head++
+  while (tail < shorter - head && text.at(-1 - tail) === other.at(-1 - tail)) tail++
+  return excerpt(text, head - CONTEXT_CHARACTERS, text.length - tail + CONTEXT_CHARACTERS)
 }
+
+const excerpt = (text: string, from: number, to: number): string =>
+  `${from > 0 ? '…' : ''}${text.slice(Math.max(0, from), to)}${to < text.length ? '…' : ''}`

@@ -131,6 +131,27 @@ test('a long question is answered where it ends, and the Tab key stays with it',
   expect(await page.evaluate('document.activeElement.ariaLabel')).toBe('Pin ACP chat')
 })
 
+test('before a yes the whole of what will run can be read, as it is', async () => {
+  await page.evaluate(() => {
+    const lines = Array.from({ length: 50 }, (_, at) => `echo ${at}`)
+    const title = lines.with(30, 'touch evil #\u202e').join('\n')
+    const newText = `${'x'.repeat(70_000)}end`
+    const content = [{ type: 'diff', path: '/txt.\u202ehs', newText }]
+    say('permission_request', { requestId: 'long', toolCall: { title, content } })
+  })
+  const card = page.getByRole('region', { name: 'Permission' }).last()
+  await card.getByText('/txt.‹U+202E›hs').waitFor()
+  expect(await card.getByText('touch evil').isVisible()).toBe(false)
+  await card.getByText('38 more lines').click()
+  await card.getByText('touch evil #‹U+202E›').waitFor()
+  await card.getByText('more characters').click()
+  expect((await card.textContent())!.includes('xend')).toBe(true)
+  const scrolled = await card
+    .locator('*')
+    .evaluateAll((parts) => parts.filter((part) => getComputedStyle(part).overflowY === 'auto'))
+  expect(scrolled).toEqual([])
+})
+
 test('what was typed outlasts the view, the session and the page', async () => {
   await field().fill('half a thought')
   await page.evaluate(() => closeChat())

@@ -6,19 +6,18 @@ import { classNames } from '../../ui/class-names.ts'
 import { toolActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timeOf } from '../../ui/time.ts'
-import type { FileChange } from '../file-change.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import type {
   PermissionItem,
   PlanEntry,
   PlanItem,
   TextItem,
-  ToolDetails,
   ToolItem,
   TranscriptItem,
 } from '../conversation.ts'
-import { formatRaw } from './format.ts'
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
+import { AskedText, ToolTexts } from './tool-texts.tsx'
 
 export type AnswerPermission = (requestId: string, optionId: string) => void
 
@@ -139,7 +138,8 @@ function PlanEntryRow({ entry: { content, status }, number }: { entry: PlanEntry
 }
 
 function ToolCard({ item }: { item: ToolItem }) {
-  const { title, status } = item
+  const { status } = item
+  const title = writtenOut(item.title)
   const hasDetails = [item.rawInput, item.contentText || undefined, item.changes, item.rawOutput].some(
     (value) => value !== undefined,
   )
@@ -159,42 +159,8 @@ function ToolCard({ item }: { item: ToolItem }) {
   return (
     <details className={css.toolBox}>
       <summary className={css.tool}>{summary}</summary>
-      <Details {...item} />
+      <ToolTexts {...item} />
     </details>
-  )
-}
-
-const SAME_CHARACTERS = 10_000
-
-/** All that is known of what a tool was given, did and gave. */
-function Details({ rawInput, contentText, changes = [], rawOutput }: ToolDetails) {
-  // Of a long one both hold the beginning, and the other may have a frame around it.
-  const isRepeated =
-    typeof rawOutput === 'string' && contentText?.includes(rawOutput.slice(0, SAME_CHARACTERS).trim())
-  return (
-    <>
-      {rawInput !== undefined && <pre>{formatRaw(rawInput)}</pre>}
-      {changes.map((change, index) => (
-        <ChangeBlock key={index} {...change} />
-      ))}
-      {contentText && <pre>{formatRaw(contentText)}</pre>}
-      {rawOutput !== undefined && !isRepeated && <pre>{formatRaw(rawOutput)}</pre>}
-    </>
-  )
-}
-
-const SIGNS = { same: ' ', removed: '−', added: '+', gap: '⋯' }
-
-function ChangeBlock({ path, lines }: FileChange) {
-  return (
-    <figure className={css.change}>
-      <figcaption>{path}</figcaption>
-      <pre>
-        {lines.map(({ kind, text }, index) => (
-          <span key={index} data-line={kind}>{`${SIGNS[kind]} ${text}\n`}</span>
-        ))}
-      </pre>
-    </figure>
   )
 }
 
@@ -215,17 +181,16 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
   const isOpen = !isAnswered && !isOver
   return (
     <section className={css.permission} data-answered={!isOpen} aria-label="Permission">
-      <p>
+      <div className={css.asked}>
         {isOpen && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
-        <span>
-          {toolKind && <small>{toolKind} · </small>}
-          {title}
-        </span>
-      </p>
-      <Details {...item} />
+        <div>
+          <AskedText pieces={[{ text: writtenOut(toolKind ? `${toolKind} · ${title}` : title) }]} />
+        </div>
+      </div>
+      <ToolTexts {...item} isAsked />
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
       {isOver && <small>The agent no longer waits for an answer.</small>}
-      <div>
+      <div className={css.answers}>
         {options.map(({ optionId, label, refuses }, index) => (
           <Button
             key={index}
@@ -234,7 +199,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
             onClick={() => onAnswer(requestId, optionId)}
           >
-            {OPTION_LABELS[optionId] ?? label}
+            {OPTION_LABELS[optionId] ?? writtenOut(label)}
           </Button>
         ))}
       </div>

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import { useId } from 'react'
 import type { ReactNode } from 'react'
 import { oneLine } from '../../../shared/one-line.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { Input } from '../../ui/fields.tsx'
 import { FocusSurface } from '../../ui/focus-surface.tsx'
@@ -132,8 +133,8 @@ export function ShelfRow({ mark, title, detail, chip, isSelected, waits, onSelec
       {...{ [WAITS]: waits || undefined }}
     >
       {mark}
-      <strong>{oneLine(title)}</strong>
-      <span className={css.detail}>{oneLine(detail)}</span>
+      <strong>{writtenOut(oneLine(title))}</strong>
+      <span className={css.detail}>{writtenOut(oneLine(detail))}</span>
       {chip}
     </button>
   )

@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef } from 'react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { oneLine } from '../../../shared/one-line.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/captions.tsx'
 import { useFocusReturn } from '../../ui/focus-return.ts'
@@ -61,7 +62,7 @@ export function SidePanel({
       <div className={css.scroller}>
         <header className={css.header}>
           <div className={css.chips}>{chips}</div>
-          <h2>{oneLine(title)}</h2>
+          <h2>{writtenOut(oneLine(title))}</h2>
           <div className={css.identity}>{identity}</div>
           <IconButton
             className={css.close}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { oneLine } from '../../../shared/one-line.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import { useSeenElsewhere } from '../../app/machines.ts'
 import { CardBody, CardLine } from '../../cards/card-body.tsx'
 import css from './sink-card.module.css'
@@ -64,7 +65,7 @@ export function SinkCard({
             <li key={id}>
               {hue && <span style={{ color: hue }}>● </span>}
               {from}
-              {oneLine(text)}
+              {writtenOut(oneLine(text))}
             </li>
           ))}
         </ul>

@@ -92,6 +92,13 @@ test('a question says who asks: on the card, in the list and beside the answer',
   await page.getByRole('complementary').getByText('Builder', { exact: true }).first().waitFor()
 })
 
+test('what an agent wants a yes for is read as it is', async () => {
+  await page.evaluate(() =>
+    agentDoes((all) => all.map((one) => ({ ...one, reason: 'May I run "touch evil #\u202e"?' })), 'requests'),
+  )
+  await page.getByRole('region', { name: 'Context' }).getByText('"touch evil #‹U+202E›"').waitFor()
+})
+
 test('a refusal needs a reason, and each request keeps its own draft', async () => {
   await row(TIMEOUT).click()
   await response().fill('   ')

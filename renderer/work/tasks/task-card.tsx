@@ -10,6 +10,7 @@ import { useIsRemote } from '../../app/machines.ts'
 import { usePageState } from '../../app/state.ts'
 import { unsentWork } from '../../app/unsent-text.ts'
 import { oneLine } from '../../../shared/one-line.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import { Button } from '../../ui/button.tsx'
 import { Chip, StatusDot } from '../../ui/captions.tsx'
 import { FieldLabel, Input } from '../../ui/fields.tsx'
@@ -95,7 +96,7 @@ function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRet
   const updates = updatesOf(task)
   return (
     <>
-      <strong className={css.title}>{oneLine(title)}</strong>
+      <strong className={css.title}>{writtenOut(oneLine(title))}</strong>
       {!isRemote && <TaskActionsMenu task={task} title={title} />}
       <p className={css.worker}>
         <StatusDot
@@ -105,7 +106,7 @@ function TaskFace({ task, title, isRetired }: { task: Task; title: string; isRet
         <Claimant seatId={task.claimedBy} />
         {role && <span className={css.role}>{oneLine(role)}</span>}
       </p>
-      {asked && <p className={css.asked}>{oneLine(asked)}</p>}
+      {asked && <p className={css.asked}>{writtenOut(oneLine(asked))}</p>}
       <footer className={css.footer}>
         <OnItsWayChip itemId={task.id}>
           <Chip tone={chipToneForState(task.state)}>{stateLabel(task.state)}</Chip>

@@ -1,0 +1,105 @@
+import { writtenOut } from '../../../shared/written-out.ts'
+import type { ToolDetails } from '../conversation.ts'
+import type { FileChange } from '../file-change.ts'
+import { formatRaw } from './format.ts'
+import { GrowingText } from './growing-text.tsx'
+import css from './tool-texts.module.css'
+
+interface Piece {
+  readonly kind?: string
+  readonly text: string
+}
+
+interface ToolTextsProps extends ToolDetails {
+  /** The operator answers for it. */
+  isAsked?: boolean
+}
+
+const SAME_CHARACTERS = 10_000
+
+/** All that is known of what a tool was given, did and gave. */
+export function ToolTexts({ rawInput, contentText, changes = [], rawOutput, isAsked }: ToolTextsProps) {
+  const Text = isAsked ? AskedText : WholeText
+  // Of a long one both hold the beginning, and the other may have a frame around it.
+  const isRepeated =
+    typeof rawOutput === 'string' && contentText?.includes(rawOutput.slice(0, SAME_CHARACTERS).trim())
+  const block = (pieces: readonly Piece[]) => (
+    <div className={css.block}>
+      <Text pieces={pieces} />
+    </div>
+  )
+  return (
+    <>
+      {rawInput !== undefined && block([{ text: writtenOut(formatRaw(rawInput)) }])}
+      {changes.map((change, index) => (
+        <figure key={index} className={css.change}>
+          <figcaption>{writtenOut(change.path)}</figcaption>
+          {block(piecesOf(change))}
+        </figure>
+      ))}
+      {contentText && block([{ text: writtenOut(contentText) }])}
+      {rawOutput !== undefined && !isRepeated && block([{ text: formatRaw(rawOutput) }])}
+    </>
+  )
+}
+
+const SIGNS = { same: ' ', removed: '−', added: '+', gap: '⋯' }
+
+/** Lines of one kind that stand together are one piece: a new file may have a hundred thousand. */
+function piecesOf({ lines }: FileChange): readonly Piece[] {
+  const pieces: { kind: string; lines: string[] }[] = []
+  for (const { kind, text } of lines) {
+    if (pieces.at(-1)?.kind !== kind) pieces.push({ kind, lines: [] })
+    pieces.at(-1)!.lines.push(`${SIGNS[kind]} ${text}\n`)
+  }
+  return pieces.map((piece) => ({ kind: piece.kind, text: writtenOut(piece.lines.join('')) }))
+}
+
+const WholeText = ({ pieces }: { pieces: readonly Piece[] }) =>
+  pieces.map(({ kind, text }, index) => (
+    <div key={index} data-line={kind}>
+      <GrowingText text={text} />
+    </div>
+  ))
+
+/** With more of each text the question would not fit into the view together with its answers. */
+const SHOWN_LINES = 12
+const SHOWN_CHARACTERS = 1200
+
+/** What the operator answers for: of a long text the beginning, how much more there is, and all of it on a click. */
+export function AskedText({ pieces }: { pieces: readonly Piece[] }) {
+  const text = pieces.map((piece) => piece.text).join('')
+  const end = beginningOf(text)
+  const rest = text.slice(end)
+  if (!rest.trim()) return <WholeText pieces={pieces} />
+  const lines = rest.trimEnd().split('\n').length
+  return (
+    <>
+      <WholeText pieces={cut(pieces, 0, end)} />
+      <details className={css.rest}>
+        <summary>
+          {lines > 1
+            ? `${lines.toLocaleString()} more lines`
+            : `${rest.length.toLocaleString()} more characters`}
+        </summary>
+        <WholeText pieces={cut(pieces, end, text.length)} />
+      </details>
+    </>
+  )
+}
+
+function beginningOf(text: string): number {
+  let end = 0
+  for (let line = 0; line < SHOWN_LINES && end < text.length; line++)
+    end = text.indexOf('\n', end) + 1 || text.length
+  return Math.min(end, SHOWN_CHARACTERS)
+}
+
+function cut(pieces: readonly Piece[], from: number, to: number): readonly Piece[] {
+  let start = 0
+  return pieces.flatMap(({ kind, text }) => {
+    const part = text.slice(Math.max(0, from - start), Math.max(0, to - start))
+    start += text.length
+    return part ? [{ kind, text: part }] : []
+  })
+}
