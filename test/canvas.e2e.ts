@@ -281,10 +281,41 @@ test('several cards are caught at once, flagged, put into a region and deleted',
   await drag(page, { x: region.x - 15, y: region.y - 15 }, await spotOf(card('two')))
   home.answerDialogs(OK)
   await page.keyboard.press('Delete')
-  await expect.poll(question).toBe('Delete 3 nodes?')
+  // The region was not covered whole.
+  await expect.poll(question).toBe('Delete 2 nodes? “one”, “two”.')
   await card('one').waitFor({ state: 'detached' })
   await page.keyboard.press('Control+z')
   await card('one').waitFor()
+})
+
+test('Delete takes the card that has the keyboard, and a band a region that it covers whole', async () => {
+  const isAsked = async (names: string) => {
+    home.answerDialogs(CANCEL)
+    await page.keyboard.press('Delete')
+    await expect.poll(question).toContain(`? ${names}.`)
+  }
+  await card('three').click()
+  await isAsked('“three”')
+  await page.keyboard.press('Shift+Tab')
+  await isAsked('“two”')
+  // The ring goes with the next press.
+  await card('one').click()
+  await card('three').click({ modifiers: ['Control'] })
+  await card('two').click({ modifiers: ['Control'] })
+  await card('two').click({ modifiers: ['Control'] })
+  await isAsked('“one”, “three”')
+
+  await page.keyboard.press('Shift+Tab')
+  const corner = await spotOf(card('one'), 0, 0)
+  const yard = await spotOf(card('yard'), 0.9, 0.9)
+  const end = await spotOf(card('yard'), 1, 1)
+  const start = { x: corner.x - 15, y: corner.y - 15 }
+  await drag(page, start, yard)
+  await isAsked('“one”, “two”, “inside”')
+  await drag(page, start, { x: end.x + 5, y: end.y + 5 })
+  await isAsked('“yard”, “one”, “two”, “three”, “inside”')
+  await drag(page, { x: start.x, y: yard.y }, { x: yard.x, y: end.y + 5 })
+  expect(await selected().count()).toBe(0)
 })
 
 test('the view pans, zooms, jumps and magnifies', async () => {
@@ -472,8 +503,8 @@ test('every kind is added, edited, connected and removed', async () => {
     await card(name).click({ position: { x: 8, y: 8 } })
     await button('Delete node').click()
     await card(name).waitFor({ state: 'detached' })
-    const fate = add.includes('terminal') ? '\nIts program is running and will be stopped.' : ''
-    expect(question()).toBe(`Delete this node? Connected edges (1) will also be removed.${fate}`)
+    const fate = add.includes('terminal') ? '\n1 running program will be stopped.\n' : ' '
+    expect(question()).toContain(`”.${fate}Connected edges (1) will also be removed.`)
     expect(await edges().count()).toBe(0)
   }
 })

@@ -57,7 +57,7 @@ const stored = async (name?: string) => (await app.canvas(name)).nodes.length
 
 test('a program ends with its card, and not before the operator agrees', async () => {
   const card = await addRunning('Claude Code', 'opus', 'high')
-  const question = 'Delete this node? Its program is running and will be stopped.'
+  const question = 'Delete this node? “Claude Code · opus · high”.\n1 running program will be stopped.'
   expect(await asked(CANCEL, remove(card))).toBe(question)
   expect(await asked(OK, remove(card))).toBe(question)
   await card.waitFor({ state: 'detached' })
@@ -98,13 +98,13 @@ test('a program runs on when its card says so', async () => {
     await page.keyboard.press('Delete')
   }
   expect(await asked(OK, both)).toBe(
-    'Delete 2 nodes? 1 running program will be stopped. 1 program keeps running.',
+    'Delete 2 nodes? “Grok stays”, “Codex · gpt-small”.\n1 running program will be stopped.\n1 program keeps running.',
   )
   await expect.poll(() => stored()).toBe(0)
   await expect.poll(() => agents().length).toBe(1)
   // It belongs to its card again.
   await page.keyboard.press('Control+z')
-  expect(await asked(OK, remove(grok))).toBe('Delete this node? Its program keeps running.')
+  expect(await asked(OK, remove(grok))).toBe('Delete this node? “Grok stays”. 1 program keeps running.')
 })
 
 test('the programs of a canvas end with it', async () => {

@@ -45,6 +45,6 @@ test('an agent that loses its queue in the middle of a task gets other work', as
   expect(JSON.parse(question!).options).toMatchObject({
     message: 'Delete this node?',
     detail:
-      'Connected edges (1) will also be removed.\nA task in work will be canceled: “do what nobody ever hears of”.',
+      '“tasks”.\n1 task in work will be canceled: “do what nobody ever hears of”.\nConnected edges (1) will also be removed.',
   })
 })

@@ -37,6 +37,11 @@ export function chatActivityOf(chat: ChatCoarse | undefined): ActivitySpec {
   })
 }
 
+export function isAtWork(agentKey: string): boolean {
+  const chat = chatCoarse$.getState()[agentKey]
+  return chat !== undefined && (chat.turnBusy || chat.hasBusyTools || chat.pendingPermissionId !== undefined)
+}
+
 export function clueFromChatCoarse(chat: ChatCoarse): OccupancyClue {
   return {
     hasOccupant: chat.status === 'live' || chat.status === 'connecting' || chat.turnBusy,

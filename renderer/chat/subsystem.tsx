@@ -8,7 +8,7 @@ import { withoutKey } from '../app/without-key.ts'
 import type { NodeFacts } from '../cards/card-contract.ts'
 import { AgentActivityMark } from './agent-activity-mark.tsx'
 import { followChats } from './chat-actions.ts'
-import { agentKeyOf, chatCoarse$, clueFromChatCoarse } from './chat-coarse.ts'
+import { agentKeyOf, chatCoarse$, clueFromChatCoarse, isAtWork } from './chat-coarse.ts'
 import { chatAgentKeyOf, openChatSurface } from './chat-surfaces.ts'
 import { beginAgentNodeDelete, finishAgentNodeDelete } from './node-delete.ts'
 
@@ -26,7 +26,7 @@ export const chats: PageSubsystem = {
   surfaces: {
     chat: { Body: later(async () => (await import('./view/chat-surface.tsx')).ChatSurface), useLabel, close },
   },
-  owners: { chat: { beginAgentNodeDelete, finishAgentNodeDelete } },
+  owners: { chat: { isAtWork, beginAgentNodeDelete, finishAgentNodeDelete } },
 }
 
 function useFacts(node: CanvasNode): NodeFacts | undefined {

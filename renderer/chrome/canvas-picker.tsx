@@ -4,9 +4,7 @@ import type { FormEvent, ReactNode } from 'react'
 import { CANVAS_NAME_INPUT_PATTERN, CANVAS_NAME_MAX_LENGTH } from '../../shared/canvas/canvas-name.ts'
 import type { CanvasSummary } from '../../shared/ipc/records/canvas.ts'
 import { canvasesRefused } from '../app/document/admission.ts'
-import { runningPrograms } from '../app/document/programs.ts'
-import { fateOfPrograms } from '../app/document/questions.ts'
-import { fateOfTasks } from '../app/document/tasks-in-work.ts'
+import { lossesWith } from '../app/document/losses.ts'
 import { state$ } from '../app/state.ts'
 import { Button, IconButton } from '../ui/button.tsx'
 import dialog from '../ui/dialog.module.css'
@@ -27,13 +25,12 @@ interface CanvasPickerProps {
 
 export function CanvasPicker({ canvases, canvasName, busy, onOpen, onCreate, onDelete }: CanvasPickerProps) {
   const [creating, setCreating] = useState(false)
-  /** The canvas that was open when the question came up, and what becomes of its programs. */
+  /** The canvas that was open when the question came up, and what is lost with it. */
   const [deleting, setDeleting] = useState<{ readonly name: string; readonly fate: string }>()
   const askToDelete = async () => {
     if (canvasesRefused()) return
-    const programs = await runningPrograms(state$.getState().doc.nodes)
-    const tasks = await fateOfTasks({ canvas: canvasName })
-    setDeleting({ name: canvasName, fate: [fateOfPrograms(programs), tasks].filter(Boolean).join(' ') })
+    const { lost, staying } = await lossesWith(canvasName, state$.getState().doc.nodes)
+    setDeleting({ name: canvasName, fate: [...lost, ...staying].join('\n') })
   }
   return (
     <div role="group" aria-label="Canvas switcher" className={css.picker}>

@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { region } from '../../../shared/canvas/fixtures.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import type { AgentDeleteLease } from './node-owners.ts'
-import { note, startPage } from './page.fixture.ts'
+import type { TaskState } from '../../../shared/work/types.ts'
+import { note, startPage, taskQueue } from './page.fixture.ts'
 
 const ref = (id: string) => `orlend://canvas/factory?node=${id}`
 const of = (kind: string, id: string, devev: CanvasNode['devev'] = {}) =>
@@ -24,6 +26,7 @@ async function start(lease: Partial<AgentDeleteLease> = {}) {
   vi.stubGlobal('window', { confirm })
   const pages = { stopDockBrowser: vi.fn(async () => true) }
   const chat = {
+    isAtWork: vi.fn(() => false),
     beginAgentNodeDelete: vi.fn(
       async () => ({ ok: true, leaseId: 'lease', closeResults: [], ...lease }) as AgentDeleteLease,
     ),
@@ -46,15 +49,59 @@ async function start(lease: Partial<AgentDeleteLease> = {}) {
 afterEach(() => vi.unstubAllGlobals())
 
 it.each([
-  [['note'], 'Delete this node? Connected edges (1) will also be removed.'],
-  [['note', 'agent', 'unknown'], 'Delete 2 nodes? Connected edges (1) will also be removed.'],
-  [['running', 'detached', 'pane'], 'Delete 3 nodes?'],
+  [['note'], 'Delete this node? “note”. Connected edges (1) will also be removed.'],
+  [
+    ['note', 'agent', 'unknown'],
+    'Delete 2 nodes? “note”, “agent”. Connected edges (1) will also be removed.',
+  ],
+  [['running', 'detached', 'pane'], 'Delete 3 nodes? “pane”, “running”, “detached”.'],
 ])('asks before it deletes %j', async (ids, question) => {
   const page = await start()
   page.confirm.mockReturnValue(false)
   await page.deleteNodesInternal(ids)
   expect(page.confirm.mock.calls).toEqual([[question]])
   expect(page.ids()).toHaveLength(6)
+})
+
+it('says what is lost with the cards, and which of several that are called alike go', async () => {
+  const page = await start()
+  const task = (id: string, state: TaskState) => ({ id, state, history: [] })
+  const queue = taskQueue('q', 'Fix the login', 'Write docs')
+  const inbox = of('requests', 'inbox', {
+    requests: { items: [task('Deploy?', 'input-required'), task('Settled', 'completed')] },
+  })
+  const library = of('artifacts', 'library', {
+    artifacts: { items: ['report', 'chart'].map((artifactId) => ({ artifactId, parts: [] })) },
+  })
+  const alike = Array.from({ length: 45 }, (_, index) =>
+    note(`n${index}`, { text: index < 5 ? `plan ${'of the week '.repeat(9)}` : `${index}` }),
+  )
+  const nodes = [
+    region('shop', { label: 'Shop' }),
+    region('yard', { label: 'Yard', x: 2000 }),
+    queue,
+    { ...taskQueue('other'), x: 2000 },
+    inbox,
+    library,
+    of('agent', 'agent'),
+    ...alike,
+  ]
+  page.commitDoc({ nodes, edges: [] })
+  page.chat.isAtWork.mockReturnValue(true)
+  page.confirm.mockReturnValue(false)
+  await page.deleteNodesInternal(['q', 'inbox', 'library', 'agent'])
+  expect(page.confirm.mock.lastCall![0].split('\n')).toEqual([
+    'Delete 4 nodes?',
+    '“tasks · Shop”, “requests”, “artifacts”, “agent”.',
+    '2 waiting tasks will be deleted: “Fix the login”, “Write docs”.',
+    '1 open question will be deleted: “Deploy?”.',
+    '2 results will be deleted.',
+    '1 chat at work will be stopped.',
+  ])
+  await page.deleteNodesInternal(alike.map(({ id }) => id))
+  expect(page.confirm.mock.lastCall![0]).toMatch(
+    /^Delete 45 nodes\? “plan of the week of the week…[a-z ]+ · Shop” \(5\), “5”, “6”, .*“23” and 21 more\.$/,
+  )
 })
 
 it('lets go of all that the nodes own and removes them, and undo brings them back at once', async () => {

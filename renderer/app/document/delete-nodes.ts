@@ -7,12 +7,13 @@ import { chatSurfaceId, closeWorkbenchSurface } from '../dock.ts'
 import { state$ } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { commitDoc } from './document.ts'
+import { lossesWith } from './losses.ts'
 import { sameAuthoredDoc } from './merge.ts'
 import { nodeOwner } from './node-owners.ts'
 import type { NodeOwners } from './node-owners.ts'
-import { leavePrograms, runningPrograms } from './programs.ts'
+import { leavePrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
-import { endTasks, fateOfTasks, queuesIn } from './tasks-in-work.ts'
+import { endTasks, queuesIn } from './tasks-in-work.ts'
 
 export function deleteNode(id: string): void {
   startDeleteNodes([id])
@@ -38,11 +39,11 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   const { canvasName, doc: shown } = state$.getState()
   const meant = shown.nodes.filter((node) => wanted.has(node.id))
   const queues = queuesIn(canvasName, meant)
-  const [programs, tasks] = await Promise.all([runningPrograms(meant), fateOfTasks(queues, meant)])
+  const losses = await lossesWith(canvasName, meant)
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
   const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))
-  if (nodes.length === 0 || !confirmDeletion(doc, nodes, programs, tasks)) return
+  if (nodes.length === 0 || !confirmDeletion(doc, nodes, losses)) return
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))
   if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return

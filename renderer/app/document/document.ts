@@ -5,10 +5,11 @@ import type { PageState } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, damagedCanvas } from './admission.ts'
 import { commitCanvasEditorDrafts } from './flush-edits.ts'
 import { clearHistory, historyFlags, historyStep, recordHistory as remember } from './history.ts'
+import { keepsWork, lossesWith } from './losses.ts'
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
-import { leavePrograms, runningPrograms } from './programs.ts'
+import { leavePrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
-import { endTasks, fateOfTasks, hasTasksInWork, queuesIn } from './tasks-in-work.ts'
+import { endTasks, queuesIn } from './tasks-in-work.ts'
 import { hasPendingCanvasChanges, keepTyped, saveOf, setSave } from './saves.ts'
 import { flushPendingCanvasSave, scheduleSave } from './saving.ts'
 import { nativeBinding } from './terminal-binding.ts'
@@ -69,22 +70,20 @@ export function redo(): void {
   void step('forward')
 }
 
-/** Cards that a step takes away are deleted like any others: not without a question while their programs run. */
+/** Cards that a step takes away are deleted like any others: not without a question when something is lost with them. */
 async function step(direction: 'back' | 'forward'): Promise<void> {
   const next = historyStep[direction]
   const restored = next.doc()
   if (canvasMutationsQuiesced() || !restored) return
   const left = new Set(restored.nodes.map(({ id }) => id))
   const { canvasName, doc } = state$.getState()
-  const leaving = doc.nodes.filter(
-    (node) => (nativeBinding(node) || hasTasksInWork(node)) && !left.has(node.id),
-  )
+  const leaving = doc.nodes.filter((node) => (nativeBinding(node) || keepsWork(node)) && !left.has(node.id))
   if (leaving.length > 0) {
     const isSame = () => next.doc() === restored && !canvasMutationsQuiesced()
     const queues = queuesIn(canvasName, leaving)
-    const [programs, tasks] = await Promise.all([runningPrograms(leaving), fateOfTasks(queues, leaving)])
-    const runs = programs.ending + programs.staying > 0 || tasks !== ''
-    if (!isSame() || (runs && !confirmDeletion(state$.getState().doc, leaving, programs, tasks))) return
+    const losses = await lossesWith(canvasName, leaving)
+    const hasFate = losses.lost.length + losses.staying.length > 0
+    if (!isSame() || (hasFate && !confirmDeletion(state$.getState().doc, leaving, losses))) return
     const refusal = await endTasks(queues)
     if (refusal) return state$.setState({ error: refusal })
     if (!isSame()) return

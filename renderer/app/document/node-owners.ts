@@ -21,6 +21,8 @@ export interface NodeOwners {
     readonly handleHerdrNodeDelete: (nodeId: string) => Promise<boolean>
   }
   readonly chat: {
+    /** In the middle of an answer, or of a question to the operator. */
+    readonly isAtWork: (agentKey: string) => boolean
     readonly beginAgentNodeDelete: (agentKeys: readonly string[]) => Promise<AgentDeleteLease>
     readonly finishAgentNodeDelete: (leaseId: string, outcome: 'committed' | 'aborted') => unknown
   }

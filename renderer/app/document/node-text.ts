@@ -3,6 +3,7 @@ import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import { regionLabel } from '../../../shared/canvas/region-rollups.ts'
 import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
+import { apart } from '../../ui/apart.ts'
 
 export const nodeTitle = cardTitle
 
@@ -16,6 +17,20 @@ export function titlesToPick(nodes: readonly CanvasNode[], doc: CanvasDoc): read
     const region = isAlone ? undefined : regions.findLast((one) => isFullyContained(one, node))
     return region ? `${title} · ${regionLabel(region)}` : title
   })
+}
+
+/** The end stays, too: it may name the region. */
+const shortened = (name: string): string =>
+  name.length > 50 ? `${name.slice(0, 28)}…${name.slice(-20)}` : name
+
+/** Names in a sentence, each in quotes. Equal ones stand there once, with their number. */
+export function listed(names: readonly string[], most: number): string {
+  const counts = new Map<string, number>()
+  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
+  const shown = [...counts].slice(0, most)
+  const left = names.length - shown.reduce((sum, [, count]) => sum + count, 0)
+  const quoted = shown.map(([name, count]) => `“${apart(shortened(name))}”${count > 1 ? ` (${count})` : ''}`)
+  return quoted.join(', ') + (left > 0 ? ` and ${left} more` : '')
 }
 
 /** The second line of a node where only a little room is; may be empty. */

@@ -56,7 +56,7 @@ it('an agent that is deleted leaves its tasks in work, and the question names th
   page.state$.setState({ actorRefs })
   await page.deleteNodesInternal(['note'])
   expect(page.confirm).toHaveBeenCalledWith(
-    'Delete this node?\n“Fix the login”, “Write docs” stay in work until you settle them.',
+    'Delete this node?\n“note”.\n“Fix the login”, “Write docs” stay in work until you settle them.',
   )
 })
 

@@ -25,7 +25,7 @@ it('stops the program of a card that was never stored: nobody else hears of its 
   page.addNode(shell)
   page.undo()
   await vi.waitFor(() => expect(page.terminalKill).toHaveBeenCalledWith('b', 'local'))
-  expect(page.confirm).toHaveBeenCalledWith('Delete this node?\nIts program is running and will be stopped.')
+  expect(page.confirm).toHaveBeenCalledWith('Delete this node?\n“shell”.\n1 running program will be stopped.')
   expect(page.node('shell')).toBeUndefined()
 })
 
@@ -40,7 +40,7 @@ it('leaves the program of a stored card to the main process, and that of a copy 
   const other = await start({ canvasName: 'elsewhere', nodeId: 'shell' })
   other.addNode(shell)
   await other.deleteNodesInternal(['shell'])
-  expect(other.confirm).toHaveBeenCalledWith('Delete this node?')
+  expect(other.confirm).toHaveBeenCalledWith('Delete this node? “shell”.')
   expect(other.terminalKill).not.toHaveBeenCalled()
 })
 
@@ -51,7 +51,7 @@ it('asks without delay about a program whose machine does not answer', async () 
   rememberTerminalSession('b', await page.terminalGet())
   page.terminalGet.mockReturnValue(new Promise(() => {}))
   await page.deleteNodesInternal(['shell'])
-  expect(page.confirm).toHaveBeenCalledWith('Delete this node?\nIts program is running and will be stopped.')
+  expect(page.confirm).toHaveBeenCalledWith('Delete this node?\n“shell”.\n1 running program will be stopped.')
 })
 
 it('takes no step back that the operator does not agree to, or that is out of date', async () => {
