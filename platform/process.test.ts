@@ -1,5 +1,14 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -197,13 +206,42 @@ test('a browser that finds that of a killed start in its folder is started again
   expect(await ended).toBe(0)
 })
 
+test('a browser from a snap gets a profile where it may write, and any other browser is taken before it', async () => {
+  const bin = join(folder, 'snap/bin')
+  const home = join(folder, 'home')
+  mkdirSync(bin, { recursive: true })
+  const may = `--user-data-dir=${home}/snap/chromium/common/`
+  const script = `#!/bin/sh
+case "$*" in
+  *${may}*) exec '${findBrowser()}' "$@" ;;
+esac
+echo 'zygote: Broken pipe' >&2
+exit 1
+`
+  writeFileSync(join(bin, 'chromium'), script, { mode: 0o755 })
+  // Ubuntu has this in its place.
+  const stand = join(folder, 'chromium-browser')
+  writeFileSync(stand, `#!/bin/sh\nexec ${bin}/chromium "$@"\n`, { mode: 0o755 })
+  const profile = join(home, '.config/small')
+  const first = start([], { HOME: home, ORLEND_CHROMIUM: stand }, profile)
+  await first.says('shown')
+  first.child.kill('SIGUSR2')
+  expect(await first.ended).toBe(0)
+  expect(readdirSync(profile)).toEqual(['instance.lock'])
+
+  const PATH = `${bin}:${folder}`
+  expect(findBrowser({ PATH }, 'linux')).toBe(join(bin, 'chromium'))
+  writeFileSync(join(folder, 'google-chrome'), '', { mode: 0o755 })
+  expect(findBrowser({ PATH }, 'linux')).toBe(join(folder, 'google-chrome'))
+})
+
 describe('a browser that cannot start is explained in one sentence', () => {
   const CASES: [string, () => string, RegExp][] = [
     ['missing', () => '/nowhere/chromium', /ORLEND_CHROMIUM names \/nowhere\/chromium.*start again\.$/],
     [
       'ends at once',
       () => program('echo "no display" >&2; exit 1'),
-      /could not start \(no display\); run it/,
+      /could not start \(no display\); install Google Chrome/,
     ],
     [
       'without a display',

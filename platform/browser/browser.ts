@@ -161,7 +161,7 @@ export class Browser {
       }
       const reason = failure ?? lastLine(complaint) ?? `exit code ${this.#child.exitCode}`
       throw new Error(
-        `${this.#program} could not start (${reason}); run it by hand, or name another Chromium in ORLEND_CHROMIUM.`,
+        `${this.#program} could not start (${reason}); install Google Chrome, or name another Chromium in ORLEND_CHROMIUM.`,
         { cause: error },
       )
     } finally {
