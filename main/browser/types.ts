@@ -68,8 +68,6 @@ export interface BrowserViewHandle {
   hasPage(): boolean
   /** Whether anything has come of the document that it last went to. */
   hasArrived(): boolean
-  /** Whether the page waits for the operator's answer, and with it all that still loads. */
-  isAsking(): boolean
   /** What has come so far is the page, which says so as after any load. */
   stopLoading(): void
   destroy(): void
@@ -88,6 +86,8 @@ export interface BrowserViewEvents {
   onNavigationUrl(sessionId: string, url: string): void
   onLoadOk(sessionId: string, title?: string): void
   onLoadFail(sessionId: string, message: string): void
+  /** By a press of the page's user. */
+  onWindowWanted?(url: string): void
   onUnexpectedTermination(): void
 }
 

@@ -65,6 +65,8 @@ export interface ViewEvents {
    * content: the page before it is still there. Nothing is told of a load that a newer one has replaced.
    */
   'did-fail-load': [code: number, description: string, url: string]
+  /** Somebody has pressed what opens a new window. No page gets one. */
+  'window-wanted': [url: string]
   'render-process-gone': []
   /** Once, also after `close`; never before the process of the page has let go of it. */
   destroyed: []
@@ -84,8 +86,6 @@ export interface EmbeddedView extends Emits<ViewEvents> {
   title(): string
   stop(): void
   setBounds(bounds: ViewBounds): void
-  /** Whether the operator has yet to answer what the page asks. Until then it does nothing else. */
-  isAsking(): boolean
   /** Gives the page the keys, if it is on a window. */
   focus(): void
   /**

@@ -64,6 +64,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     })
     session.on('Page.javascriptDialogOpening', (question) => void this.#answer(session, question))
     session.on('Page.javascriptDialogClosed', () => this.#questions.callOff())
+    session.on('Page.windowOpen', ({ url, userGesture }) => userGesture && this.emit('window-wanted', url))
     session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
       this.#giveFiles(session, mode === 'selectMultiple', backendNodeId).catch((error: unknown) => {
         console.error('[platform] a page did not get its files:', error)
@@ -197,10 +198,6 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
       return { accept: false }
     })
     session.post('Page.handleJavaScriptDialog', answer)
-  }
-
-  isAsking(): boolean {
-    return this.#questions.isOpen
   }
 
   /** A page without a window cannot show a file dialog. */

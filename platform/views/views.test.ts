@@ -187,6 +187,23 @@ test('scripts run where the page cannot see them, pictures need no window, and n
   await expect.poll(() => told).toContain('render-process-gone')
 })
 
+test('a press that would open a window is told, and what a script opens by itself is not', async () => {
+  pages.opener = `<!doctype html><style>* { margin: 0; display: block; height: 40px }</style>
+    <a target=_blank href="/tab">tab</a><button onclick="open('/login', '', 'width=300')">login</button>
+    <script>open('/advert')</script>`
+  const view = openView() as View
+  const wanted: string[] = []
+  view.on('window-wanted', (url) => wanted.push(url.replace(address, '')))
+  await view.loadUrl(`${address}/opener`)
+  for (const y of [20, 60]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      view.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
+    }
+    await expect.poll(() => wanted.length).toBe(y === 20 ? 1 : 2)
+  }
+  expect(wanted).toEqual(['/tab', '/login'])
+})
+
 test('a page reaches nothing but what its partition allows', async () => {
   const packets: unknown[] = []
   const udp = createSocket('udp4', (packet) => packets.push(packet)).bind(0, '127.0.0.1')
@@ -461,7 +478,6 @@ test('the operator hears what a page on the window says and asks, until he silen
     const told = view.evaluate(1, question)
     const dialog = await desktop.userAt('/dialog')
     await dialog.getByRole('heading', { name: new URL(address).host }).waitFor()
-    expect(view.isAsking()).toBe(true)
     const closed = dialog.waitForEvent('close')
     await press(dialog)
     await closed

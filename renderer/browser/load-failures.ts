@@ -1,4 +1,6 @@
 import { whyAddressIsRefused } from '../../shared/browser/refused-address.ts'
+import { oneLine } from '../../shared/one-line.ts'
+import { writtenOut } from '../../shared/written-out.ts'
 
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/ERR_(CERT|SSL)_/, 'The site cannot prove that it is the one in the address.'],
@@ -10,7 +12,6 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   ],
   [/ERR_/, 'The page could not be loaded.'],
   [/^navigation blocked by browser policy/, 'The page wanted to go where pages may not go.'],
-  [/^navigation timed out/, 'The site takes too long to answer.'],
   [
     /^page host does not declare browser capability/,
     'This machine may open no web pages. On the Ruvoded Center, switch on “Browser” for it under Settings → Hosts, then choose “Configure Remote” in the fleet.',
@@ -20,6 +21,9 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     'No more pages can be open at once. Close one of them, or allow more in the settings.',
   ],
 ]
+
+/** A link to a new tab, a window for a login: what pages get only in the operator's own browser. */
+export const wish = (url: string): string => `This page wants to open ${oneLine(writtenOut(url))}`
 
 /** What kept a page from opening or loading, in plain words. */
 export const inPlainWords = (error: string): string =>

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { KeyboardEvent } from 'react'
 import { useStore } from 'zustand'
 import { getOrlendApi } from '../app/bridge.ts'
+import { openOutside } from '../app/open-address.ts'
 import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
 import { isTyping } from '../app/page-keys.ts'
@@ -14,7 +15,7 @@ import { isLeaveKey, LEAVE_KEY } from '../ui/key-hint.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
 import { followPlace } from './follow-place.ts'
-import { inPlainWords, isWithoutPage } from './load-failures.ts'
+import { inPlainWords, isWithoutPage, wish } from './load-failures.ts'
 import css from './page-slot.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -66,7 +67,7 @@ function BoundSlot({
 
   const isPinned = zone === 'pinned'
   const error = isRefused ? undefined : stopError || (!isMissing && lastError)
-  const status = state ?? (isRefused ? '' : 'waiting for session…')
+  const status = state === 'loading' ? 'still loading…' : (state ?? (isRefused ? '' : 'waiting for session…'))
   const openAgain = () => void openDockBrowser(ref, payload, zone)
   return (
     <section
@@ -89,8 +90,20 @@ function BoundSlot({
               <span className={css.status}>
                 {[session?.url || payload.url, status].filter(Boolean).join(' · ')}
               </span>
-              <span className={classNames(css.status, css.leave)}>
-                <Kbd>{LEAVE_KEY}</Kbd> leaves the page
+              <span className={css.row}>
+                <span className={css.leave}>
+                  <Kbd>{LEAVE_KEY}</Kbd> leaves the page
+                </span>
+                {session?.wantsToOpen && (
+                  <>
+                    <span role="status" className={css.wish} data-tooltip={session.wantsToOpen}>
+                      {wish(session.wantsToOpen)}
+                    </span>
+                    <button type="button" onClick={() => openOutside(session.wantsToOpen!)}>
+                      {IN_OWN_BROWSER}
+                    </button>
+                  </>
+                )}
               </span>
               {isUsedByAgents && (
                 <span className={css.status}>
@@ -137,12 +150,13 @@ function BoundSlot({
           <Button onClick={openAgain}>Open it again</Button>
         </div>
       ) : (
-        <div className={css.place}>
+        <div className={css.place} data-loading={state === 'loading'}>
           <div ref={box} className={css.page} data-embedded-view tabIndex={0} />
           {isMissing && (
             <div className={classNames(css.ended, css.failed)}>
               <p role="alert">{inPlainWords((isRefused ? stopError : lastError)!)}</p>
               <Button onClick={openAgain}>Try again</Button>
+              <Button onClick={() => openOutside(payload.url)}>{IN_OWN_BROWSER}</Button>
             </div>
           )}
         </div>
@@ -150,6 +164,8 @@ function BoundSlot({
     </section>
   )
 }
+
+const IN_OWN_BROWSER = 'Open in your browser'
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 

@@ -199,6 +199,22 @@ describe('going elsewhere', () => {
     expect(await go('')).toMatchObject({ sessionId: expect.not.stringMatching(id), state: 'loading' })
   })
 
+  test('what a page wants to open in a window is known until it goes elsewhere', async () => {
+    const place = openSessions()
+    const { view } = await openPage(place)
+    const wanted = async () => {
+      const [{ wantsToOpen }] = await succeeded(place.service.listForOwner(OPERATOR))
+      return wantsToOpen
+    }
+    view.wantWindow('https://login.example.com/?a')
+    expect(await wanted()).toBe('https://login.example.com/?a')
+    // Filled by a script once it is there: all that the operator can open is the page itself.
+    view.wantWindow('about:blank')
+    expect(await wanted()).toBe('https://shop.example.com/')
+    view.navigate('https://shop.example.com/next')
+    expect(await wanted()).toBeUndefined()
+  })
+
   test('a page that sends itself on while it loads stays, and those who wait for it follow', async () => {
     const place = openSessions()
     const { service, views } = place
@@ -217,24 +233,17 @@ describe('going elsewhere', () => {
     })
   })
 
-  test('a page of which something still loads after half a minute is ready, unless its operator has yet to answer it', async () => {
+  test("an agent's page of which something still loads after half a minute is ready", async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const { service, views } = openSessions()
-    const mine = await succeeded(service.openForOwner(OPERATOR, pageTarget('a')))
-    const agents = await succeeded(service.openForOwner(AGENT, pageTarget('b')))
+    const { sessionId } = await succeeded(service.openForOwner(AGENT, pageTarget('b')))
     await nextTurn()
-    views[0]!.asks = true
-    const stopped = views.map((view) => vi.spyOn(view, 'stopLoading').mockImplementation(view.finishLoad))
+    vi.spyOn(views[0]!, 'stopLoading').mockImplementation(views[0]!.finishLoad)
     vi.advanceTimersByTime(30_000)
-    expect(service.stateForOwner(AGENT, agents.sessionId)).toMatchObject({ data: { state: 'ready' } })
-    vi.advanceTimersByTime(29_000)
-    expect(stopped[0]).not.toHaveBeenCalled()
-    views[0]!.asks = false
-    vi.advanceTimersByTime(1000)
-    expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({ data: { state: 'ready' } })
+    expect(service.stateForOwner(AGENT, sessionId)).toMatchObject({ data: { state: 'ready' } })
   })
 
-  test("a load of which nothing comes costs an agent its page, but not the operator's", async () => {
+  test('a load of which nothing comes costs an agent its page; the operator decides himself', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const place = openSessions()
     const { service, views } = place
@@ -243,10 +252,11 @@ describe('going elsewhere', () => {
     await nextTurn()
     for (const view of views) view.hasAnswer = false
     vi.advanceTimersByTime(30_000)
-    expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({
-      data: { state: 'failed', lastError: 'navigation timed out after 30000ms' },
-    })
     expect(service.stateForOwner(AGENT, agents.sessionId)).toMatchObject({ code: 'not_found' })
+    vi.advanceTimersByTime(3_600_000)
+    expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({ data: { state: 'loading' } })
+    views[0]!.finishLoad()
+    expect(service.stateForOwner(OPERATOR, mine.sessionId)).toMatchObject({ data: { state: 'ready' } })
     expect(views.map(({ isDestroyed }) => isDestroyed)).toEqual([false, true])
   })
 })

@@ -90,6 +90,7 @@ export class LiveSessions {
     this.#byId.delete(session.id)
     session.id = id
     session.address = addressOf(url)
+    delete session.wantsToOpen
     this.#byId.set(id, session)
   }
 
@@ -178,21 +179,15 @@ export class LiveSessions {
     return this.#options.teardowns.end(session.view)
   }
 
-  #deadline(session: Session, kind: SessionOperation['kind']): NodeJS.Timeout {
+  /** The operator sees that his page still loads, and ends it himself. A form that is cut off is sent twice. */
+  #deadline(session: Session, kind: SessionOperation['kind']): NodeJS.Timeout | undefined {
+    if (kind === 'navigation' && session.owner === BROWSER_UI_SESSION_OWNER) return undefined
     const ms = TIMEOUT_MS[kind]
     const message = `${kind} timed out after ${ms}ms`
-    const giveUp = () => {
-      if (kind === 'navigation' && session.owner === BROWSER_UI_SESSION_OWNER) {
-        quietly(() => session.view.stopLoading())
-        this.finishNavigation(session, { type: 'load_fail', message })
-      } else {
-        this.destroy(session, new BrowserOperationFailure('timeout', message))
-      }
-    }
+    const giveUp = () => void this.destroy(session, new BrowserOperationFailure('timeout', message))
     const late = () => {
       const { operation, view } = session
       if (kind !== 'navigation' || !operation || !view.hasArrived()) return giveUp()
-      if (view.isAsking()) return this.restartDeadline(session)
       // One thing that hangs is no reason to lose all the rest.
       quietly(() => view.stopLoading())
       operation.timer = setTimeout(giveUp, STOP_MS)

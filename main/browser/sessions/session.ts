@@ -18,6 +18,7 @@ export interface Session {
   readonly target: BrowserPageTarget
   address: PageAddress
   record: BrowserSessionRecord
+  wantsToOpen?: string
   /** Whether the operator sees it. */
   attached: boolean
   lastActiveAt: number
@@ -28,7 +29,7 @@ export interface Session {
 
 export interface SessionOperation {
   readonly kind: 'navigation' | 'eval' | 'screenshot'
-  timer: NodeJS.Timeout
+  timer: NodeJS.Timeout | undefined
   readonly forgetSignal: () => void
   /** Rejects with what ended the session under it. A load that went well gives the session. */
   readonly over: PromiseWithResolvers<BrowserSessionInfo | undefined>
@@ -48,7 +49,14 @@ export const addressOf = (url: string): PageAddress => ({
 
 export const isNavigating = ({ operation }: Session): boolean => operation?.kind === 'navigation'
 
-export const infoOf = ({ id, target, address, record, attached }: Session): BrowserSessionInfo => ({
+export const infoOf = ({
+  id,
+  target,
+  address,
+  record,
+  attached,
+  wantsToOpen,
+}: Session): BrowserSessionInfo => ({
   sessionId: id,
   ref: target.ref,
   nodeId: target.nodeId,
@@ -59,6 +67,7 @@ export const infoOf = ({ id, target, address, record, attached }: Session): Brow
   state: record.state,
   ...(record.title && { title: record.title }),
   ...(record.lastError && { lastError: record.lastError }),
+  ...(wantsToOpen && { wantsToOpen }),
 })
 
 export const authorizationOf = (session: Session): BrowserAuthorizationSnapshot => ({

@@ -36,8 +36,6 @@ export class FakeView implements BrowserViewHandle {
   isThere = true
   /** False: its server has not answered yet. */
   hasAnswer = true
-  /** True: the operator has yet to answer it. */
-  asks = false
   /** False: the page's process takes its time, until `end` is called. */
   endsAtOnce = true
   evaluate: (code: string) => Promise<BrowserEvalEnvelope> = async () => ({
@@ -72,6 +70,10 @@ export class FakeView implements BrowserViewHandle {
   failLoad(message: string): void {
     if (this.#current !== undefined) this.#events.onLoadFail(this.#current, message)
     this.#loadEnded()
+  }
+
+  wantWindow(url: string): void {
+    this.#events.onWindowWanted?.(url)
   }
 
   crash(): void {
@@ -114,10 +116,6 @@ export class FakeView implements BrowserViewHandle {
 
   hasArrived(): boolean {
     return this.hasAnswer
-  }
-
-  isAsking(): boolean {
-    return this.asks
   }
 
   stopLoading(): void {

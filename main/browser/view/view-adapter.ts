@@ -42,6 +42,8 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
     view.on('did-finish-load', () => navigation.finished(view.title()))
     view.on('did-fail-load', (code, description, url) => navigation.failed(code, description, url))
 
+    view.on('window-wanted', (url) => events.onWindowWanted?.(url))
+
     let hasPage = false
     let hasArrived = false
     view.on('did-start-navigation', (_url, inPlace) => (hasArrived &&= inPlace))
@@ -104,7 +106,6 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
       },
       hasPage: () => hasPage,
       hasArrived: () => hasArrived,
-      isAsking: () => view.isAsking(),
       stopLoading: () => view.stop(),
       destroy() {
         endIsKnown = true
