@@ -25,6 +25,6 @@ if (process.platform === 'darwin' || process.argv[2] === 'macos') {
   console.log(
     installer === undefined
       ? 'There is no package to install, since this machine has no dpkg-deb to make one.'
-      : `Install it with: sudo apt install --reinstall "./${shown(installer)}"`,
+      : `Install it with: sudo apt install "./${shown(installer)}"`,
   )
 }

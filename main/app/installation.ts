@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Installation } from '../base/subsystem.ts'
 
@@ -7,7 +7,9 @@ export function locateInstallation(mainScript: string): Installation {
   const appPath = join(mainScript, '..', '..')
   const built = isPackaged ? appPath : join(appPath, 'dist')
   const resourcesPath = isPackaged ? resourcesBeside(appPath) : undefined
-  const { version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8')) as { version: string }
+  const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8')) as { version: string }
+  const ofSources = join(built, 'version')
+  const version = !isPackaged && existsSync(ofSources) ? readFileSync(ofSources, 'utf8') : manifest.version
   return {
     isPackaged,
     version,

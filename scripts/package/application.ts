@@ -8,13 +8,12 @@ import {
 } from '../../main/browser/authority/release-policy.ts'
 import { buildPage } from '../build.ts'
 import { buildPrograms } from '../programs.ts'
+import { versionOf } from '../version.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
 export const PROGRAM = 'orlend-ruvoded'
-export const { version: VERSION } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as {
-  version: string
-}
+export const VERSION = versionOf(new Date())
 
 /** Packages with binaries of their own, which cannot become part of the script. */
 const binaryPackages = (system: string) => [

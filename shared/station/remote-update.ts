@@ -75,8 +75,10 @@ function statusIn(
 ): RemoteUpdateStatusKind {
   if (kind === 'failed') return 'failed-retry'
   if (kind !== 'quiet') return kind
-  return installed && available && installed !== available ? 'update-available' : 'up-to-date'
+  return installed && available && isOlder(installed, available) ? 'update-available' : 'up-to-date'
 }
+
+const isOlder = (version: string, than: string) => version.localeCompare(than, 'en', { numeric: true }) < 0
 
 /** Whether Remotes may be brought up to date without being asked for one by one. */
 export function shouldAutoWalkRemoteUpdate(
