@@ -1,5 +1,4 @@
 import { createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
@@ -17,7 +16,7 @@ import {
 import { boundedRuntimeValue } from '../base/bounds.ts'
 import { sha256OfFile } from '../base/sha256-of-file.ts'
 import { exchange } from './exchange.ts'
-import { expandMacUpdateZip, type MacTools, runTool } from './staged-app.ts'
+import { admitStagedMacApp, expandMacUpdateZip, type MacTools, runTool } from './staged-app.ts'
 import { UpdateError } from './update-error.ts'
 import type { StagedUpdate, UpdateProvider } from './update-service.ts'
 
@@ -50,6 +49,8 @@ interface Options {
   /** The application that runs; nothing when it is not installed as one. */
   readonly bundle: string | undefined
   readonly tools: MacTools
+  /** Where agents in a sandbox may not write. It holds nothing else. */
+  readonly folder: string
   /** May lower the limit, never raise it. */
   readonly mostReleaseBytes?: number
 }
@@ -59,9 +60,17 @@ export function macProvider({
   feed,
   bundle,
   tools,
+  folder: downloads,
   mostReleaseBytes,
 }: Options): UpdateProvider {
   let newest: FeedEntry | undefined
+  const beside = bundle === undefined ? '' : join(dirname(bundle), '.orlend-update')
+  /** An application that was killed has let go of nothing. */
+  let removeLeftovers = () => {
+    removeLeftovers = () => {}
+    remove(downloads)
+    remove(beside)
+  }
   const ask = async (path: string, signal?: AbortSignal) => {
     const response = await fetch(`${feed.replace(/\/+$/, '')}/${path}`, { signal: signal ?? null })
     if (!response.ok) throw new Error(`the release feed answered ${response.status} for ${path}`)
@@ -73,6 +82,7 @@ export function macProvider({
       if (bundle === undefined || feed === '') {
         throw new UpdateError('not-packaged', 'updates are only available in packaged builds')
       }
+      removeLeftovers()
       try {
         const news = await ask(NEWEST, AbortSignal.timeout(ANSWER_MS))
         newest = decoded(feedEntry, await json(piecesOf(news, MOST_NEWS_BYTES)))
@@ -85,10 +95,12 @@ export function macProvider({
 
     fetch: async (_release, onProgress) => {
       const { file, sha256, version } = newest!
-      const folder = mkdtempSync(join(tmpdir(), 'orlend-update-proof-'))
+      mkdirSync(downloads, { recursive: true, mode: 0o700 })
+      const folder = mkdtempSync(join(downloads, 'orlend-update-proof-'))
       const discard = () => {
         process.off('exit', discard)
-        rmSync(folder, { recursive: true, force: true })
+        remove(folder)
+        remove(beside)
       }
       // An operator who quits without it has it fetched again.
       process.once('exit', discard)
@@ -102,17 +114,23 @@ export function macProvider({
         }
         mkdirSync(expanded)
         const { appPath, executablePath } = await expandMacUpdateZip(zip, expanded, tools, version)
+        const admitAgain = async () => {
+          await admitStagedMacApp(appPath, tools, version)
+          return executablePath
+        }
         const prepareInstall = async () => {
           if ((await sha256OfFile(zip)) !== sha256) {
             throw new UpdateError('candidate-mismatch', 'downloaded update ZIP changed after readiness mint')
           }
-          const install = await bringBeside(appPath, bundle!, tools)
+          const copy = await copyInto(beside, appPath, tools)
+          await admitStagedMacApp(copy, tools, version)
           return () => {
-            install()
+            // The running application and the new one change places.
+            exchange(copy, bundle!)
             discard()
           }
         }
-        return { executablePath, prepareInstall, discard } satisfies StagedUpdate
+        return { admitAgain, prepareInstall, discard } satisfies StagedUpdate
       } catch (error) {
         discard()
         throw error
@@ -121,16 +139,23 @@ export function macProvider({
   }
 }
 
-/** All is copied before; the running application and the new one then change places. */
-async function bringBeside(appPath: string, bundle: string, tools: MacTools): Promise<() => void> {
-  const beside = join(dirname(bundle), `.${basename(bundle)}.new`)
-  const remove = () => rmSync(beside, { recursive: true, force: true })
-  remove()
-  const { code, stderr } = await runTool(tools, 'ditto', [appPath, beside])
-  if (code !== 0) throw new UpdateError('install-refused', `${dirname(bundle)} takes no update: ${stderr}`)
-  return () => {
-    exchange(beside, bundle)
-    remove()
+const remove = (path: string) => rmSync(path, { recursive: true, force: true })
+
+/** Of what does not come whole, nothing stays. */
+async function copyInto(folder: string, appPath: string, tools: MacTools): Promise<string> {
+  const copy = join(folder, basename(appPath))
+  try {
+    remove(folder)
+    mkdirSync(folder)
+    const { code, stderr } = await runTool(tools, 'ditto', [appPath, copy])
+    if (code !== 0) throw new Error(stderr.trim())
+    return copy
+  } catch (error) {
+    remove(folder)
+    throw new UpdateError(
+      'install-refused',
+      `${dirname(folder)} takes no update: ${(error as Error).message}`,
+    )
   }
 }
 

@@ -1,3 +1,5 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
@@ -59,6 +61,7 @@ export function makePlatformUpdateProvider(
         folder: '/usr/bin',
         requirement: RELEASE_MAKER.teamIdentifier && designatedRequirement(RELEASE_MAKER),
       },
+      folder: join(homedir(), '.orlend', 'updates'),
       bundle: /^.*?\.app(?=\/)/.exec(appPath)?.[0],
     })
   }

@@ -18,7 +18,8 @@ export interface UpdateProvider {
 }
 
 export interface StagedUpdate {
-  readonly executablePath: string
+  /** Makes sure once more that it is what was fetched. Answers its program. */
+  readonly admitAgain: () => Promise<string>
   /** Does all that takes time. What it answers puts the new version in the place of this one, at once. */
   readonly prepareInstall: () => Promise<() => void>
   readonly discard: () => void
@@ -125,7 +126,7 @@ export class UpdateService {
   /** What is gone by now, or does not prove itself, is let go: the next check fetches it anew. */
   async #prepare({ update }: Staged): Promise<() => void> {
     try {
-      await this.#options.prove(update.executablePath)
+      await this.#options.prove(await update.admitAgain())
       return await update.prepareInstall()
     } catch (error) {
       const isRefusedHere = error instanceof UpdateError && error.code === 'install-refused'

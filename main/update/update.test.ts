@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { UpdateStatus } from '../../shared/ipc/records/application.ts'
@@ -53,7 +53,14 @@ async function installed(given: Given = {}) {
   const page = { canSave: true, mayQuit: true }
   const service = new UpdateService({
     currentVersion: '0.9.0',
-    provider: macProvider({ currentVersion: '0.9.0', feed, bundle, tools, mostReleaseBytes }),
+    provider: macProvider({
+      currentVersion: '0.9.0',
+      feed,
+      bundle,
+      tools,
+      mostReleaseBytes,
+      folder: join(home, 'updates'),
+    }),
     prove: runCandidateStatePreflight,
     mayQuit: async () => page.mayQuit,
     quitTo: async (install) => {
@@ -130,11 +137,51 @@ test('a version that cannot read the state is refused with its own words', async
 test('what is gone by the time of its installation is fetched again', async () => {
   const { home, service, program, settled } = await installed()
   await settled()
-  for (const name of readdirSync(home)) {
-    if (name.startsWith('orlend-update-proof-')) rmSync(join(home, name), { recursive: true })
-  }
+  rmSync(join(home, 'updates'), { recursive: true })
   expect(await service.restartAndInstall()).toMatchObject({ phase: 'error', canInstall: false })
   expect(await settled()).toMatchObject({ phase: 'ready', canInstall: true })
+  await service.restartAndInstall()
+  expect(program()).toContain(receipt)
+})
+
+/** The signature of a new application is good until somebody has added a file to it. */
+const SEAL = 'for path; do :; done; [ ! -e "$path/Contents/added" ]'
+
+test.each([
+  ['proved', 'before the proof'],
+  ['installed', 'by the proof itself'],
+])('what was changed after its check is not %s', async (_, when) => {
+  const script = `[ '${when}' = 'by the proof itself' ] && touch "\${0%/*}/../added"; echo x >>"$HOME/proofs"; echo '${receipt}'`
+  const { home, service, program, settled } = await installed({ script, codesign: SEAL })
+  vi.stubEnv('HOME', home)
+  await settled()
+  const [proof] = globSync('updates/*/expanded/*/*.app/Contents', { cwd: home })
+  if (when === 'before the proof') writeFileSync(join(home, proof!, 'added'), '')
+  const refused = { phase: 'error', canInstall: false, error: { code: 'readiness-failed' } }
+  expect(await service.restartAndInstall()).toMatchObject(refused)
+  expect(existsSync(join(home, 'proofs'))).toBe(when === 'by the proof itself')
+  expect(program()).toContain('echo old')
+  expect(readdirSync(join(home, 'Applications'))).toEqual(['Orlend Ruvoded.app'])
+})
+
+test('a copy that does not fit on the disk leaves nothing beside the application, nor does one that was killed', async () => {
+  const { home, service, program, settled } = await installed()
+  const beside = join(home, 'Applications', '.orlend-update')
+  mkdirSync(join(beside, 'half a copy'), { recursive: true })
+  mkdirSync(join(home, 'updates', 'orlend-update-proof-killed'), { recursive: true })
+  await settled()
+  expect(existsSync(beside)).toBe(false)
+  expect(readdirSync(join(home, 'updates'))).toHaveLength(1)
+  const ditto = join(home, 'bin', 'ditto')
+  const whole = readFileSync(ditto, 'utf8')
+  writeProgram(ditto, 'mkdir "$2"; echo half >"$2/half"; echo "No space left on device" >&2; exit 1')
+  const message = expect.stringMatching(/Applications takes no update: No space left/)
+  expect(await service.restartAndInstall()).toMatchObject({
+    canInstall: true,
+    error: { code: 'install-refused', message },
+  })
+  expect(existsSync(beside)).toBe(false)
+  writeFileSync(ditto, whole)
   await service.restartAndInstall()
   expect(program()).toContain(receipt)
 })
@@ -151,8 +198,7 @@ test('an operator who keeps his programs running can install later', async () =>
 })
 
 test('what was fetched and not installed goes with the application', async () => {
-  const fetched = (home: string) =>
-    readdirSync(home).filter((name) => name.startsWith('orlend-update-proof-'))
+  const fetched = (home: string) => readdirSync(join(home, 'updates'))
   const before = process.listeners('exit')
   const { home, settled } = await installed()
   expect(await settled()).toMatchObject({ phase: 'ready' })
