@@ -188,7 +188,7 @@ test('scripts run where the page cannot see them, pictures need no window, and n
 })
 
 test('a press that would open a window is told, and what a script opens by itself is not', async () => {
-  pages.opener = `<!doctype html><style>* { margin: 0; display: block; height: 40px }</style>
+  pages.opener = `<!doctype html><style>body { margin: 0 } a, button { display: block; height: 40px }</style>
     <a target=_blank href="/tab">tab</a><button onclick="open('/login', '', 'width=300')">login</button>
     <script>open('/advert')</script>`
   const view = openView() as View

@@ -20,7 +20,8 @@ import { ActivityMarkFromSpec } from '../ui/marks/activity-mark.tsx'
 import { browserActivity } from '../ui/marks/activity.ts'
 import { oneLine } from '../../shared/one-line.ts'
 import { CardBody, CardLine } from '../cards/card-body.tsx'
-import { inPlainWords } from './load-failures.ts'
+import { openOutside } from '../app/open-address.ts'
+import { inPlainWords, wish } from './plain-words.ts'
 import css from './page-card.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -140,6 +141,20 @@ function BoundPage({ node, pageRef: ref, browser }: BoundPageProps) {
 function PageNews({ pageRef, children }: { pageRef: string; children: ReactNode }) {
   const endsNext = useStore(browser$, ({ overview }) => overview.endNext.includes(pageRef))
   const isUsed = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(pageRef))
+  const wanted = useStore(browser$, ({ sessionByRef }) => sessionByRef[pageRef]?.wantsToOpen)
+  if (wanted) {
+    return (
+      <button
+        type="button"
+        className={`${css.news} nodrag nopan`}
+        data-tooltip={`Open ${oneLine(wanted)} in your own browser`}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={alone(() => openOutside(wanted))}
+      >
+        {wish(wanted)}
+      </button>
+    )
+  }
   if (endsNext) {
     return (
       <p className={css.news} data-tooltip="So many pages stay open at once. The settings allow more.">

@@ -15,7 +15,7 @@ import { isLeaveKey, LEAVE_KEY } from '../ui/key-hint.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
 import { followPlace } from './follow-place.ts'
-import { inPlainWords, isWithoutPage, wish } from './load-failures.ts'
+import { inPlainWords, isWithoutPage, wish } from './plain-words.ts'
 import css from './page-slot.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 

@@ -36,6 +36,8 @@ interface Options extends Pick<Collaborators, 'generateSessionId' | 'push'> {
 export class LiveSessions {
   readonly #options: Options
   readonly #byId = new Map<string, Session>()
+  /** Why pages of agents have ended that they had not ended themselves, by owner and then by reference. */
+  readonly #ends = new Map<string, Map<string, string>>()
 
   constructor(options: Options) {
     this.#options = options
@@ -71,7 +73,18 @@ export class LiveSessions {
     return this.#byId.get(session.id) === session
   }
 
+  /** Nothing for a page that is open, was never open or was ended on purpose. */
+  whyEnded(owner: string, ref: string): string | undefined {
+    return this.#ends.get(owner)?.get(ref)
+  }
+
+  /** The owner is gone, and nobody will ask for him any more. */
+  forget(owner: string): void {
+    this.#ends.delete(owner)
+  }
+
   add(session: Session): void {
+    this.#ends.get(session.owner)?.delete(session.target.ref)
     this.#byId.set(session.id, session)
     this.#options.changed()
   }
@@ -168,9 +181,13 @@ export class LiveSessions {
   }
 
   /** The one way in which a session ends. What its profile keeps stays. */
-  destroy(session: Session, failure = noSession(session.id)): ViewWitness {
+  destroy(session: Session, failure?: BrowserOperationFailure): ViewWitness {
     if (this.isCurrent(session)) {
-      this.end(session, failure)
+      const { owner, target } = session
+      if (failure && owner !== BROWSER_UI_SESSION_OWNER) {
+        this.#ends.set(owner, (this.#ends.get(owner) ?? new Map()).set(target.ref, failure.message))
+      }
+      this.end(session, failure ?? noSession(session.id))
       quietly(() => this.change(session, { type: 'destroy' }))
       this.#byId.delete(session.id)
       this.#options.changed()

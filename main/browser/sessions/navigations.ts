@@ -1,4 +1,5 @@
 import { BROWSER_MAX_ERROR_BYTES, BROWSER_MAX_TITLE_BYTES } from '../limits.ts'
+import { exactBrowserUrl } from '../rules.ts'
 import {
   BROWSER_UI_SESSION_OWNER,
   type BrowserNavigationStart,
@@ -46,6 +47,13 @@ export class Navigations {
             message: clampUtf8Bytes(message, BROWSER_MAX_ERROR_BYTES),
           }),
         ),
+      onWindowWanted: (url) => {
+        const session = sessionOfView()
+        // Some open an empty window first, and fill it only when they have it.
+        const wanted = exactBrowserUrl(url) ?? session.address.url
+        if (wanted) session.wantsToOpen = wanted
+        sessions.tell(session)
+      },
       onUnexpectedTermination: () => {
         const session = sessionOfView()
         if (!sessions.isCurrent(session)) return

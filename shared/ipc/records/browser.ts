@@ -26,6 +26,8 @@ export interface BrowserSessionInfo {
   readonly attached: boolean
   readonly title?: string
   readonly lastError?: string
+  /** What the page would have opened in a window of its own, which no page gets. */
+  readonly wantsToOpen?: string
 }
 
 /** What the cards of web pages have to say beside their own session. Pages stand here by their references. */
