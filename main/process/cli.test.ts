@@ -6,7 +6,7 @@ import { appProcessPlane } from './app-process-plane.ts'
 import { parseJson, runCli } from './cli.ts'
 import { runOwnedFile, terminateAdapterChildrenOnQuit } from './owned-file-run.ts'
 import { runProcess } from './run-process.ts'
-import { spawnServiceChild } from './service-child.ts'
+import { quiesceServiceChildren, spawnServiceChild } from './service-child.ts'
 import { mergePath, queryLoginShellPath } from './spawn-environment.ts'
 import { makeMarker, runningWith, until } from './testing/running.ts'
 
@@ -101,6 +101,13 @@ describe('runProcess', () => {
     await expect(runProcess('no-such-tool', [])).rejects.toThrow('spawn no-such-tool ENOENT')
     await expect(sh('true', { cwd: `${tmpdir()}/no/such/folder` })).rejects.toThrow('ENOENT')
   })
+})
+
+it('fails open runs at once when the application ends', async () => {
+  const run = runProcess('/bin/sh', ['-c', `echo up; exec sleep ${makeMarker()}`])
+  const refused = expect(run).rejects.toThrow('service process plane is shutting down')
+  quiesceServiceChildren()
+  await refused
 })
 
 it('refuses a second service child while the first is being torn down', async () => {

@@ -53,6 +53,7 @@ export async function runProcess(
   const timer =
     timeoutMs === undefined ? undefined : setTimeout(() => fail(`timed out after ${timeoutMs}ms`), timeoutMs)
   io.onError(failure.reject)
+  child.onQuiesce(() => failure.reject(new Error(SERVICE_CHILD_PLANE_QUIESCING_ERROR)))
   io.stdin.end()
   try {
     const { code } = await Promise.race([io.closed, failure.promise])

@@ -17,6 +17,15 @@ export interface ServiceChild {
   readonly requestTermination: () => Promise<void>
   /** True when it closed. */
   readonly terminateAndWaitForClose: () => Promise<boolean>
+  /** Hears that the application ends, while the child has not closed. The latest handler counts. */
+  readonly onQuiesce: (handler: () => void) => void
+}
+
+const onQuiesce = new Map<AppProcessLease, () => void>()
+
+/** Whoever waits for a service child need not wait until it has been ended. */
+export function quiesceServiceChildren(): void {
+  for (const tell of onQuiesce.values()) tell()
 }
 
 /** Children on their way out, and who started them. */
@@ -37,6 +46,7 @@ export function spawnServiceChild(
   })
   io.onClose(() => {
     ended = 'closed'
+    onQuiesce.delete(lease)
     tearingDown.delete(lease)
   })
 
@@ -58,6 +68,9 @@ export function spawnServiceChild(
     terminateAndWaitForClose: async () => {
       await requestTermination()
       return within(io.closed, SERVICE_CHILD_CLOSE_DRAIN_MS)
+    },
+    onQuiesce: (handler) => {
+      if (ended !== 'closed') onQuiesce.set(lease, handler)
     },
   }
 }

@@ -1,6 +1,7 @@
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { appProcessPlane } from './app-process-plane.ts'
 import { terminateAdapterChildrenOnQuit } from './owned-file-run.ts'
+import { quiesceServiceChildren } from './service-child.ts'
 import { resolvedSpawnEnv } from './spawn-environment.ts'
 import { configurePeerPidHelperRoots } from './unix-peer.ts'
 
@@ -23,7 +24,10 @@ export const processes = {
       },
       {
         name: 'processes',
-        beginShutdown: () => appProcessPlane.beginShutdown(),
+        beginShutdown: () => {
+          appProcessPlane.beginShutdown()
+          quiesceServiceChildren()
+        },
         drain: async () => {
           const { clean, stragglers } = await appProcessPlane.drainOnQuit()
           if (clean) return undefined

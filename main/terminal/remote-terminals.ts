@@ -1,4 +1,5 @@
 import type { SessionSummary, TerminalAttachInput } from '../../shared/ipc/records/terminal.ts'
+import { messageOf } from '../../shared/message-of.ts'
 import type { TermControlClient } from './control-client.ts'
 import { RouteMaintenanceCuts } from './route-maintenance.ts'
 import type { AgentSeatOpenInput, CanvasPlace, SessionOpenInput } from './session-host.ts'
@@ -113,11 +114,21 @@ export class RemoteTerminals {
     )
   }
 
-  async closeAll(): Promise<void> {
+  /** Answers why lines could not be closed. */
+  async closeAll(): Promise<readonly string[]> {
     this.maintenance.beginShutdown()
     const lines = [...this.#lines.values()]
     this.#lines.clear()
-    await Promise.allSettled(lines.map(async (line) => (await line).close()))
+    const closings = await Promise.allSettled(
+      // One that never opened holds nothing.
+      lines.map((line) =>
+        line.then(
+          ({ close }) => close(),
+          () => {},
+        ),
+      ),
+    )
+    return closings.flatMap((closing) => (closing.status === 'rejected' ? messageOf(closing.reason) : []))
   }
 
   async #line(hostId: string): Promise<TermControlClient> {

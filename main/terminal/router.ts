@@ -13,7 +13,13 @@ import type {
   RouteMaintenance,
   RouteMaintenanceLease,
 } from './route-maintenance.ts'
-import type { AgentSeatOpenInput, CanvasPlace, LocalSessionHost, SessionOpenInput } from './session-host.ts'
+import type {
+  AgentSeatOpenInput,
+  CanvasPlace,
+  HostShutdownReceipt,
+  LocalSessionHost,
+  SessionOpenInput,
+} from './session-host.ts'
 import type { TerminalEventListener } from './subscriptions.ts'
 
 /** Takes every operation on a terminal to the station where the terminal runs. */
@@ -155,10 +161,20 @@ export class TerminalRouter {
     this.#remote.drop(hostId)
   }
 
-  /** What runs on other machines runs on. */
   beginShutdown(): void {
+    this.closeRemotes().catch(() => {})
+  }
+
+  /** Lets go of all other machines, for good. What runs there runs on. */
+  async closeRemotes(): Promise<void> {
     this.#stopping = true
-    void this.#remote.closeAll()
+    const failures = await this.#remote.closeAll()
+    if (failures.length > 0) throw new Error(`terminal remote shutdown retained: ${failures.join(', ')}`)
+  }
+
+  /** For whoever ends what runs here, and knows no more than this router. */
+  shutdownAllLocal(reason: string): Promise<HostShutdownReceipt> {
+    return this.#local.shutdownAll(reason)
   }
 
   #admit(hostId?: string): string | undefined {

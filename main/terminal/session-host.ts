@@ -18,6 +18,7 @@ import type { MaintenanceAdmission, MaintenanceLease } from './maintenance.ts'
 import { linuxReleaseFenceActive } from './release-fence.ts'
 import { terminalObserverPlane } from './screen/terminal-observer-plane.ts'
 import { TerminalAdmitError } from './session-phase.ts'
+import type { SessionPhase } from './session-phase.ts'
 import { SessionRun } from './session-run.ts'
 import type { ProcessAuthority } from './session-run.ts'
 import { Subscriptions } from './subscriptions.ts'
@@ -167,6 +168,16 @@ export class LocalSessionHost {
 
   runningCount(): number {
     return this.#live.size
+  }
+
+  /** For whoever looks after programs that no card shows. */
+  detachedRunning(): readonly SessionSummary[] {
+    return this.list().filter(({ detached, status }) => detached && status !== 'exited')
+  }
+
+  /** For whoever wants to know why a session takes no input. */
+  phaseOf(bindingId: string): SessionPhase | undefined {
+    return this.#sessions.get(bindingId)?.phase
   }
 
   subscribe(listener: TerminalEventListener): () => void {

@@ -82,6 +82,28 @@ it('keeps the application from quitting over a session that does not end', async
   log.mockRestore()
 })
 
+it('ends by itself, and says what it could not end', async () => {
+  const launch = { kind: 'command', argv: ['cat'] } as const
+  plane = new TermPlane(new LocalSessionHost({ processes }))
+  plane.host.create({ bindingId: 'shown', launch, canvasName: 'factory', nodeId: 'n1' })
+  plane.host.create({ bindingId: 'left', launch })
+  expect(plane.host.detachedRunning()).toMatchObject([{ bindingId: 'left' }])
+  expect(plane.host.phaseOf('left')).toMatchObject({ _tag: 'Live' })
+  plane.router.reachOthers(async () => ({
+    client: {
+      subscribe: () => () => {},
+      whenClosed: () => new Promise(() => {}),
+      list: async () => [],
+    } as never,
+    close: () => Promise.reject(new Error('the line is stuck')),
+  }))
+  await plane.router.list('elsewhere')
+  await expect(plane.router.closeRemotes()).rejects.toThrow('shutdown retained: the line is stuck')
+  await plane.stop()
+  expect(plane.host.phaseOf('left')).toMatchObject({ _tag: 'Closed' })
+  expect(await plane.router.shutdownAllLocal('again')).toMatchObject({ clean: true })
+})
+
 it('stops whatever types on its own, also when that comes late', async () => {
   const [early, late] = [{ suspend: vi.fn() }, { suspend: vi.fn() }]
   plane.bindProductAutomationSuspension(early)

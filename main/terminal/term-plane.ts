@@ -98,6 +98,16 @@ export class TermPlane {
     return this.#draining
   }
 
+  /** For whoever ends the terminals alone. Fails when something of them stays. */
+  async stop(): Promise<void> {
+    const { clean, retainedLabels, diagnostics } = await this.drainOnQuit('term_plane_stop')
+    if (!clean) {
+      const retained = retainedLabels.length > 0 ? retainedLabels : diagnostics
+      throw new Error(`terminal plane shutdown retained: ${retained.join(', ') || 'unknown resource'}`)
+    }
+    this.#control = undefined
+  }
+
   async #drain(): Promise<TermPlaneDrainReceipt> {
     const deadline = performance.now() + TERM_PLANE_SHUTDOWN_DEADLINE_MS
     const diagnostics: string[] = []

@@ -36,6 +36,7 @@ export async function runAppServerInitializeProbe(): Promise<string> {
     fail(`${part} failed before initialize response: ${error.message}`)
 
   io.onError(failOn('child'))
+  child.onQuiesce(() => reply.reject(new Error(SERVICE_CHILD_PLANE_QUIESCING_ERROR)))
   for (const name of ['stdin', 'stdout', 'stderr'] as const) io[name].on('error', failOn(name))
   const stderr = collectText(io.stderr, APP_SERVER_STDERR_LIMIT_BYTES, () =>
     fail(`stderr exceeded ${APP_SERVER_STDERR_LIMIT_BYTES} bytes`),
