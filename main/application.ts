@@ -26,7 +26,7 @@ import {
 import { makeLinkOpener } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { headless, installation, platform } from './desktop.ts'
-import { SettingsService, StateEngine, stateDatabasePath } from './state/index.ts'
+import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
@@ -164,10 +164,7 @@ void app
     if (teardown.detached()) return undefined
     console.error('[startup] initialization failed:', inPlainWords(error))
     // Of our own failures only those of the state come here.
-    const isOfState = error instanceof Error && '_tag' in error
-    const advice = isOfState
-      ? `${stateDatabasePath()} was left as it is; mend the cause, or move its folder away to begin anew, and start again.`
-      : ''
+    const advice = error instanceof Error && '_tag' in error ? adviceAtStart(error) : ''
     if (advice) console.error(advice)
     return exitFailedStart(1, 'startup-failure', error, advice)
   })
@@ -191,6 +188,7 @@ async function startMainProcess(): Promise<void> {
       exit: (reason) => teardown.exitAfterDetach(0, reason),
     }))
   if (!staysHere || teardown.shutdownAdmissionClosed()) return
+  if (!headless) windows.openAhead()
   const servePage = {
     name: 'page',
     run: async () => {

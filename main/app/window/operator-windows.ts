@@ -56,6 +56,8 @@ export function createOperatorWindows(options: Options) {
   let admitted = false
   let mainWindow: DesktopWindow | undefined
   let failureWindow: DesktopWindow | undefined
+  /** Opened ahead, for the next page of the workspace. */
+  let blankWindow: DesktopWindow | undefined
   /** The window is ended on purpose; losing it does not end the application. */
   let replacing = false
   /** A page that is not up yet holds no edits, and hears no request to save them. */
@@ -91,6 +93,18 @@ export function createOperatorWindows(options: Options) {
     !arbiter.rendererGateQuiesced() &&
     !arbiter.committed()
 
+  const openBlankWindow = () =>
+    platform.openWindow({
+      width: 1320,
+      height: 900,
+      minWidth: 960,
+      minHeight: 680,
+      title: 'Orlend Ruvoded',
+      backgroundColor: BACKGROUND,
+      show: !options.isolateFocus,
+      bridgeScript: options.bridgeScript,
+    })
+
   /** Answers nothing when no window may open now. */
   const createWindow = (): DesktopWindow | undefined => {
     if (!mayOpen()) return undefined
@@ -101,16 +115,8 @@ export function createOperatorWindows(options: Options) {
       return undefined
     }
 
-    const window = platform.openWindow({
-      width: 1320,
-      height: 900,
-      minWidth: 960,
-      minHeight: 680,
-      title: 'Orlend Ruvoded',
-      backgroundColor: BACKGROUND,
-      show: !options.isolateFocus,
-      bridgeScript: options.bridgeScript,
-    })
+    const window = blankWindow === undefined || blankWindow.isDestroyed() ? openBlankWindow() : blankWindow
+    blankWindow = undefined
     mainWindow = window
     bindBrowserViews(window)
     keepOpen = saveBeforeClose(window, {
@@ -289,6 +295,10 @@ export function createOperatorWindows(options: Options) {
     /** From now on a window may open. Never called in a process without windows. */
     admit(): void {
       admitted = true
+    },
+    /** A window takes as long to open as the services to start, which its page waits for. */
+    openAhead(): void {
+      blankWindow = openBlankWindow()
     },
     createWindow,
     currentTrustedMainWindow,
