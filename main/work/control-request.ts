@@ -1,4 +1,5 @@
 import { resolveCallerAcrossCanvases } from '../../shared/canvas/caller.ts'
+import { changesWork } from '../../shared/canvas/work-operations.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import { parseForeignJson } from '../../shared/foreign-json.ts'
 import { decodeWorkRequest, workErr, workOk } from '../../shared/work/control-protocol.ts'
@@ -9,7 +10,7 @@ import { CanvasesService, MainAuthoringRefused } from '../canvas/index.ts'
 import type { MainAuthoringGate } from '../canvas/index.ts'
 import type { ProcessAdmission } from '../process/index.ts'
 import { safeEqualToken } from '../socket/index.ts'
-import { dispatchOp, WORK_AUTHORING_LABELS } from './control-operations.ts'
+import { dispatchOp } from './control-operations.ts'
 import type { WorkCaller, WorkOperationContext } from './control-operations.ts'
 import { refuse, WorkRefusal } from './control-refusal.ts'
 
@@ -55,10 +56,9 @@ export async function answerWorkRequest(
 ): Promise<WorkResponse> {
   try {
     const { op, args } = request
-    const label = WORK_AUTHORING_LABELS[op]
     const stage = async () => dispatchOp(op, args, await resolveWorkCaller(identity, context), context)
     const data = await peer.dispatch(op, () =>
-      label === undefined ? stage() : context.authoringGate.run(label, stage),
+      changesWork(op) ? context.authoringGate.run(`control.work.${op.replace('.', '-')}`, stage) : stage(),
     )
     return workOk(request, data)
   } catch (error) {

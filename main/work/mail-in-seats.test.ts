@@ -45,7 +45,7 @@ const prompts = () =>
     .split('\n')
     .filter(Boolean)
     .map((line) => JSON.parse(line) as { readonly event: string; readonly text?: string })
-    .flatMap(({ event, text }) => (event === 'prompt' ? [text] : []))
+    .flatMap(({ event, text }) => (event === 'prompt' ? [text!.trimEnd()] : []))
 
 it('an agent gets all its mail, one by one, however busy it is', async () => {
   await send('before it started')

@@ -2,20 +2,34 @@ import { resolveSpec } from './kinds.ts'
 import type { SinkKind } from './kinds.ts'
 import type { Port } from './types.ts'
 
-/** Each operation that names a target, with the port that it needs there. */
-export const PortForWorkOp = {
-  'tasks.list': 'tasks.list',
-  'tasks.claim': 'tasks.claim',
-  'tasks.update': 'tasks.update',
-  'msg.list': 'msg.list',
-  'msg.send': 'msg.send',
-  'request.create': 'request.create',
-  'request.escalate': 'request.create',
-  'artifact.publish': 'artifact.publish',
-} as const satisfies { readonly [op: string]: Port }
+interface WorkOperation {
+  /** What the caller needs on the node that it names; null when it names none. */
+  readonly port: Port | null
+  /** An agent that is paused may not do it, and a quit waits for it. */
+  readonly changesWork: boolean
+}
 
-export type TargetWorkOp = keyof typeof PortForWorkOp
-export type WorkOpName = 'ping' | 'doctor' | 'capabilities' | 'onboard' | TargetWorkOp
+/** Everything that agents can ask for. */
+const WORK_OPERATIONS = {
+  ping: { port: null, changesWork: false },
+  doctor: { port: null, changesWork: false },
+  capabilities: { port: null, changesWork: false },
+  onboard: { port: null, changesWork: false },
+  'tasks.list': { port: 'tasks.list', changesWork: false },
+  'tasks.claim': { port: 'tasks.claim', changesWork: true },
+  'tasks.update': { port: 'tasks.update', changesWork: true },
+  'msg.list': { port: 'msg.list', changesWork: false },
+  'msg.send': { port: 'msg.send', changesWork: true },
+  'request.create': { port: 'request.create', changesWork: true },
+  'request.escalate': { port: 'request.create', changesWork: true },
+  'artifact.publish': { port: 'artifact.publish', changesWork: true },
+} as const satisfies { readonly [op: string]: WorkOperation }
+
+type Operations = typeof WORK_OPERATIONS
+export type WorkOpName = keyof Operations
+export type TargetWorkOp = {
+  [Op in WorkOpName]: Operations[Op]['port'] extends Port ? Op : never
+}[WorkOpName]
 
 export const OPS_BY_SINK: { readonly [kind in SinkKind]: readonly TargetWorkOp[] } = {
   task: ['tasks.list', 'tasks.claim', 'tasks.update', 'msg.list', 'msg.send'],
@@ -24,8 +38,9 @@ export const OPS_BY_SINK: { readonly [kind in SinkKind]: readonly TargetWorkOp[]
   page: [],
 }
 
-export const portForWorkOp = (op: TargetWorkOp): Port => PortForWorkOp[op]
-export const isTargetWorkOp = (op: string): op is TargetWorkOp => Object.hasOwn(PortForWorkOp, op)
+export const portForWorkOp = (op: TargetWorkOp): Port => WORK_OPERATIONS[op].port
+export const isTargetWorkOp = (op: WorkOpName): op is TargetWorkOp => WORK_OPERATIONS[op].port !== null
+export const changesWork = (op: WorkOpName): boolean => WORK_OPERATIONS[op].changesWork
 export const opsForSink = (kind: SinkKind): readonly TargetWorkOp[] => OPS_BY_SINK[kind]
 
 /** Operations without a target need none. No caller yet: for help that says what an agent can do before it is connected. */
