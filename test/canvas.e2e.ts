@@ -296,9 +296,8 @@ test('Delete takes the card that has the keyboard, and a band a region that it c
   }
   await card('three').click()
   await isAsked('“three”')
-  await page.keyboard.press('Shift+Tab')
+  for (let stops = 0; stops < 2; stops++) await page.keyboard.press('Shift+Tab')
   await isAsked('“two”')
-  // The ring goes with the next press.
   await card('one').click()
   await card('three').click({ modifiers: ['Control'] })
   await card('two').click({ modifiers: ['Control'] })
@@ -316,6 +315,7 @@ test('Delete takes the card that has the keyboard, and a band a region that it c
   await isAsked('“yard”, “one”, “two”, “three”, “inside”')
   await drag(page, { x: start.x, y: yard.y }, { x: yard.x, y: end.y + 5 })
   expect(await selected().count()).toBe(0)
+  expect(await button('Delete selection').count()).toBe(0)
 })
 
 test('the view pans, zooms, jumps and magnifies', async () => {

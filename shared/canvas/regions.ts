@@ -3,8 +3,10 @@ import type { CanvasDoc, CanvasNode, GroupNode } from './types.ts'
 /** A region is a group node. */
 export const isGroup = (node: CanvasNode): node is GroupNode => node.type === 'group'
 
+type Box = Pick<CanvasNode, 'x' | 'y' | 'width' | 'height'>
+
 /** Touching the border from inside still counts. */
-export const isFullyContained = (group: CanvasNode, node: CanvasNode): boolean =>
+export const isFullyContained = (group: Box, node: Box): boolean =>
   node.x >= group.x &&
   node.y >= group.y &&
   node.x + node.width <= group.x + group.width &&

@@ -20,6 +20,7 @@ import { usePageState } from '../../app/state.ts'
 import { FailureBoundary } from '../../ui/failure-boundary.tsx'
 import { NoteEditor } from '../cards/note-editor.tsx'
 import { WorkDetail } from '../cards/work-detail.tsx'
+import { useBandOverRegions } from './band.ts'
 import {
   paddingOf,
   useCanvasFocus,
@@ -108,6 +109,7 @@ export function CanvasGraph() {
         onSelectionDragStart={interactions.onSelectionDragStart}
         onSelectionDragStop={interactions.onNodeDragStop}
         onBeforeDelete={interactions.onBeforeDelete}
+        onSelectionStart={interactions.onSelectionStart}
         onSelectionChange={interactions.onSelectionChange}
         onKeyDownCapture={interactions.onKeyDownCapture}
         onlyRenderVisibleElements={!showsAll}
@@ -221,6 +223,7 @@ export function useCanvasGraph() {
   useCanvasSearchViewport(searchQuery, nodes.length, rf, viewKey)
   useCanvasFocus(rf)
   useFocusAfterDeletion()
+  useBandOverRegions(feed)
   useCanvasViewport(nodes.length, rf)
   useHeldView(rf)
   useDrawnEdgeEnd()

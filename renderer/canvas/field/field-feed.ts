@@ -1,9 +1,10 @@
 import type { OnEdgesChange, OnNodesChange } from '@xyflow/react'
 import { createStore } from 'zustand/vanilla'
+import { isFullyContained } from '../../../shared/canvas/regions.ts'
 import { createFlowIdentityCache } from '../../app/document/flow.ts'
 import type { FlowEdge, FlowNode } from '../../app/document/flow.ts'
 import { sameAuthoredDoc } from '../../app/document/merge.ts'
-import type { Point } from '../../app/document/placement.ts'
+import type { Point, Rectangle } from '../../app/document/placement.ts'
 import { kernel$ } from '../../app/kernel.ts'
 import { state$ } from '../../app/state.ts'
 import type { PageState } from '../../app/state.ts'
@@ -56,6 +57,12 @@ export class FieldFeed {
 
   setNodes(change: (nodes: FlowNode[]) => FlowNode[]): void {
     this.records$.setState(({ nodes }) => ({ nodes: change(nodes) }))
+  }
+
+  pickRegionsIn(band: Rectangle): void {
+    const pick = (node: FlowNode) =>
+      node.type === 'group' ? withSelected(node, isFullyContained(band, node.data.node)) : node
+    this.setNodes((nodes) => mapChanged(nodes, pick))
   }
 
   /** Answers how to stop. */

@@ -19,6 +19,7 @@ import { dragHoldMemberIds } from '../../app/document/placement.ts'
 import type { Point } from '../../app/document/placement.ts'
 import { NO_SELECTION, state$ } from '../../app/state.ts'
 import type { FieldFeed } from './field-feed.ts'
+import type { FieldRecords } from './records.ts'
 
 export type FieldInstance = ReactFlowInstance<FlowNode, FlowEdge>
 
@@ -39,6 +40,7 @@ export class CanvasInteractions {
   readonly #feed: FieldFeed
   #held: HeldRegion | undefined
   #movesByKey = false
+  #wentByTab = false
   /** A deletion ended the drag, but the pointer still moves the cards. */
   #isBrokenOff = false
 
@@ -55,6 +57,9 @@ export class CanvasInteractions {
     const onRelease = () => setTimeout(() => !this.#movesByKey && this.finishDrag(true), 0)
     window.addEventListener('pointerup', onRelease, { signal })
     window.addEventListener('pointercancel', onRelease, { signal })
+    window.addEventListener('pointerdown', () => (this.#wentByTab = false), { signal, capture: true })
+    const onTab = ({ key }: globalThis.KeyboardEvent) => (this.#wentByTab ||= key === 'Tab')
+    window.addEventListener('keydown', onTab, { signal, capture: true })
     const onKeyRelease = () => this.#movesByKey && this.finishDrag(true)
     window.addEventListener('keyup', onKeyRelease, { signal })
     window.addEventListener('blur', onKeyRelease, { signal })
@@ -162,7 +167,8 @@ export class CanvasInteractions {
    * The document decides: the editor itself removes nothing, so that what is not deleted after all stays in
    * sight. Edges of deleted nodes go with them, under the same question.
    */
-  readonly onBeforeDelete: OnBeforeDelete<FlowNode, FlowEdge> = async ({ nodes, edges }) => {
+  readonly onBeforeDelete: OnBeforeDelete<FlowNode, FlowEdge> = async (selected) => {
+    const { nodes, edges } = this.#withKeyboard() ?? selected
     const nodeIds = new Set(nodes.map(({ id }) => id))
     const loose = edges.filter(({ source, target }) => !nodeIds.has(source) && !nodeIds.has(target))
     // The edges first: a deletion of nodes gives up when the document changes while it runs.
@@ -173,6 +179,22 @@ export class CanvasInteractions {
     }
     return false
   }
+
+  /** What the Tab key has gone on to, while something else is still selected. A click says by itself what is meant. */
+  #withKeyboard(): FieldRecords | undefined {
+    if (!this.#wentByTab) return undefined
+    const id = document.activeElement?.closest('[data-id]')?.getAttribute('data-id')
+    const { nodes, edges } = this.#feed.records$.getState()
+    const reached = [...nodes, ...edges].find((one) => one.id === id)
+    if (!reached || reached.selected) return undefined
+    return {
+      nodes: nodes.filter((node) => node === reached),
+      edges: edges.filter((edge) => edge === reached),
+    }
+  }
+
+  /** A new band lets go of everything, also when it catches nothing. */
+  readonly onSelectionStart = (): void => state$.setState(NO_SELECTION)
 
   readonly onSelectionChange: OnSelectionChangeFunc<FlowNode, FlowEdge> = ({ nodes, edges }) => {
     if (nodes.length === 0 && edges.length === 0) return
