@@ -4,6 +4,7 @@ import { grantLawForRoles, selectGrant } from './grant-law.ts'
 import { resolveSpec, roleOf } from './kinds.ts'
 import { routeAllowed } from './placement.ts'
 import type { NodePlacement } from './placement.ts'
+import { ALL_PORTS } from './ports.ts'
 import type { PortGrant } from './ports.ts'
 import type { Port } from './types.ts'
 
@@ -83,6 +84,10 @@ export function admitPure(
     ? ({ _tag: 'Granted', caller, target, port, grant } as Granted)
     : deny('no_port', `port "${port}" is not granted on edge ${caller} → ${target}`)
 }
+
+/** All that `caller` may use on `target`. */
+export const effectivePorts = (view: CapabilityView, caller: string, target: string): readonly Port[] =>
+  ALL_PORTS.filter((port) => admitPure(view, caller, target, port)._tag === 'Granted')
 
 export const isConnected = (view: CapabilityView, caller: string, target: string): boolean =>
   caller === target || view.connected.get(caller)?.has(target) === true

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { decodeCanvasDoc } from '../../../shared/canvas/decode-canvas.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { describeConnectPreview, GRANTLESS_LABEL } from './connect-preview.ts'
+import { describeConnectPreview, GRANTLESS_LABEL } from './edge-grants.ts'
 import * as make from './factories.ts'
 import { hostOf, nodeDetail, nodeTypeLabel, searchText } from './node-text.ts'
 import { canvas, note } from './page.fixture.ts'
@@ -79,12 +79,14 @@ describe('node factories', () => {
 })
 
 it('previews what an edge will grant', () => {
-  const [text, queue, agent] = [nodes[0], nodes[4], nodes[10]]
+  const [text, queue, agent] = [nodes[0]!, nodes[4]!, nodes[10]!]
   expect(describeConnectPreview(agent, queue)).toMatchObject({
     fromRole: 'actor',
     toRole: 'sink',
     label: 'will grant: tasks.list, tasks.claim, tasks.update, msg.list, msg.send',
   })
+  // From whichever end it is drawn, the agent is the caller.
+  expect(describeConnectPreview(queue, agent)).toEqual(describeConnectPreview(agent, queue))
   expect(describeConnectPreview(text, agent)).toMatchObject({ ports: [], label: GRANTLESS_LABEL })
   expect(describeConnectPreview(agent, agent).ports).toEqual([])
 })

@@ -1,7 +1,7 @@
 import { Panel, useConnection } from '@xyflow/react'
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { describeConnectPreview } from '../../app/document/connect-preview.ts'
+import { describeConnectPreview } from '../../app/document/edge-grants.ts'
 import type { FlowNode } from '../../app/document/flow.ts'
 import type { Point } from '../../app/document/placement.ts'
 import { state$ } from '../../app/state.ts'

@@ -1,27 +1,33 @@
 import { expect, test } from 'vitest'
 import { agent, canvas, edge, note, queue } from '../../../shared/canvas/fixtures.ts'
-import { resolveSpec } from '../../../shared/canvas/kinds.ts'
-import { portSet } from '../../../shared/canvas/ports.ts'
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { DevevWatch, Port } from '../../../shared/canvas/types.ts'
 import { stripEmptyRegionDefaults } from '../../../shared/canvas/region-defaults.ts'
+import { grantsBetween } from '../../app/document/edge-grants.ts'
 import { stripEmptyWatch } from '../../app/document/setters.ts'
-import { effectivePorts } from './effective-ports.ts'
 import { reachOf } from './node-capability-inventory.tsx'
 import { defaultsOf, draftsOf } from './region-defaults.tsx'
 import { watchDraftOf, watchOf } from './watch-draft.ts'
 import type { WatchDraft } from './watch-draft.ts'
 
-test.each<[string, string, Port[] | undefined, string]>([
-  ['agent', 'task', undefined, 'tasks.list tasks.claim tasks.update msg.list msg.send'],
-  ['agent', 'task', ['msg.send', 'tasks.list', 'browser.automate'], 'tasks.list msg.send'],
-  ['agent', 'page', ['tasks.list'], ''],
-  ['agent', 'agent', undefined, ''],
-  ['agent', 'agent', ['msg.send'], 'msg.send'],
-  ['agent', 'timer', undefined, ''],
-  ['task', 'agent', undefined, ''],
-])('%s to %s with %j: %s', (caller, target, mask, ports) => {
-  const spec = (kind: string) => resolveSpec({ isGroup: false, kind })
-  expect(effectivePorts(spec(caller), spec(target), mask && portSet(...mask)).join(' ')).toBe(ports)
+test.each<[string, string, Port[] | undefined, readonly string[]]>([
+  ['agent', 'task', undefined, ['agent: tasks.list tasks.claim tasks.update msg.list msg.send']],
+  ['agent', 'task', ['msg.send', 'tasks.list', 'browser.automate'], ['agent: tasks.list msg.send']],
+  ['agent', 'page', ['tasks.list'], ['agent: ']],
+  ['agent', 'page', undefined, ['agent: browser.automate']],
+  ['agent', 'agent', undefined, ['agent: ', 'agent: ']],
+  ['agent', 'agent', ['msg.send'], ['agent: msg.send', 'agent: msg.send']],
+  ['agent', 'timer', undefined, ['agent: ']],
+])('an edge between %s and %s with %j, whichever end it was drawn from', (one, other, ports, said) => {
+  const a = note('a', { entity: { kind: one } })
+  const b = note('b', { entity: { kind: other } })
+  for (const [from, to] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    const grants = grantsBetween(from, to, [edge(from.id, to.id, { ports })])
+    expect(grants.map((grant) => `${nodeKind(grant.caller)}: ${grant.ports.join(' ')}`)).toEqual(said)
+  }
 })
 
 test('agents reach and queues are reached, whatever way the edges run; one open edge is enough', () => {

@@ -1,11 +1,11 @@
 import { useMemo } from 'react'
-import { canvasDocToCapabilityView, undirectedEdgeKey } from '../../../shared/canvas/capability-view.ts'
-import { nodeKind, roleOfNode, specOfNode } from '../../../shared/canvas/kinds.ts'
+import { effectivePorts } from '../../../shared/canvas/admission.ts'
+import { canvasDocToCapabilityView } from '../../../shared/canvas/capability-view.ts'
+import { nodeKind, roleOfNode } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode, Port } from '../../../shared/canvas/types.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
 import { usePageState } from '../../app/state.ts'
 import css from './form.module.css'
-import { effectivePorts } from './effective-ports.ts'
 import { Section } from './section.tsx'
 
 /** Whom an agent may reach, or which agents may reach a place of work. */
@@ -39,18 +39,17 @@ export interface Reach {
 export function reachOf(doc: CanvasDoc, node: CanvasNode): readonly Reach[] {
   const role = roleOfNode(node)
   if (role !== 'actor' && role !== 'sink') return []
-  const { connected, edgePortMask } = canvasDocToCapabilityView(doc)
-  const neighbours = connected.get(node.id) ?? new Set()
+  const view = canvasDocToCapabilityView(doc)
+  const neighbours = view.connected.get(node.id) ?? new Set()
   return doc.nodes
     .filter((other) => neighbours.has(other.id) && (role === 'actor' || roleOfNode(other) === 'actor'))
     .map((other) => {
       const [caller, target] = role === 'actor' ? [node, other] : [other, node]
-      const mask = edgePortMask.get(undirectedEdgeKey(node.id, other.id))
       return {
         id: other.id,
         title: nodeTitle(other),
         kind: nodeKind(other) ?? roleOfNode(other),
-        ports: effectivePorts(specOfNode(caller), specOfNode(target), mask),
+        ports: effectivePorts(view, caller.id, target.id),
       }
     })
     .sort((a, b) => a.title.localeCompare(b.title))
