@@ -3,8 +3,13 @@ import type { Viewport } from '@xyflow/react'
 import { Plus } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { findInnermostGroup } from '../../../shared/canvas/region-defaults.ts'
+import { isGroup } from '../../../shared/canvas/regions.ts'
+import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { nodeById } from '../../app/document/edit.ts'
+import { REGION } from '../../app/document/factories.ts'
 import type { FlowEdge, FlowNode } from '../../app/document/flow.ts'
-import { findOpenPosition, overlaps } from '../../app/document/placement.ts'
+import { findOpenPosition, findRoomIn, overlaps } from '../../app/document/placement.ts'
 import type { Point, Size } from '../../app/document/placement.ts'
 import { sameValue } from '../../app/document/values.ts'
 import { state$ } from '../../app/state.ts'
@@ -97,14 +102,23 @@ function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Paramete
 }
 
 /**
- * The first nodes go to fixed places, unless a card lies there; others to the free place nearest to the middle of the
- * window.
+ * A card goes into the selected region, or that of the selected card, if there is room. Else the first nodes go to fixed
+ * places, unless a card lies there; others to the free place nearest to the middle of the window.
  */
 export function nextPosition(size: Size, middle: () => Point): Point {
-  const { nodes } = state$.getState().doc
+  const { doc, selectedNodeId } = state$.getState()
+  const { nodes } = doc
+  const region = size === REGION ? undefined : regionAround(doc, nodeById(doc, selectedNodeId))
+  const room = region && findRoomIn(region, nodes, size)
+  if (room) return room
   const slot = nodes.length
   const place = { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
   const isFree =
     slot <= 5 && !nodes.some((node) => node.type !== 'group' && overlaps({ ...place, ...size }, node))
   return isFree ? place : findOpenPosition(nodes, middle(), size)
+}
+
+function regionAround(doc: CanvasDoc, node: CanvasNode | undefined): CanvasNode | undefined {
+  if (!node || isGroup(node)) return node
+  return findInnermostGroup(doc, node.x + node.width / 2, node.y + node.height / 2, () => true)
 }
