@@ -163,6 +163,36 @@ test('what agents elsewhere did since the last backup is there again with their 
   await expect.poll(shown, { timeout: 60_000 }).toEqual(['completed', 'completed', 'completed', 'result'])
 })
 
+test('an agent whose folder is missing on its machine leaves the tasks to others, and says why', async () => {
+  using there = new HomeWithAgents()
+  const env = { STAND_IN_LOG: join(there.path, 'log'), STAND_IN_FACTORY: '1' }
+  await using stations = await startTwoStations({ remote: { home: there.path, env } })
+  const { page } = stations.center
+  await becomeCenter(page)
+  await stations.enrol()
+  const seat = (id: string, cwd: string, y: number) => {
+    const launch = { kind: 'harness', argv: ['claude'], cwd } as const
+    const terminal = { bindingId: `b-${id}`, harness: 'claude', label: id, launch } as const
+    return agent(id, { host: 'box', terminal }, { x: 400, y, width: 260, height: 110 })
+  }
+  const agents = [seat('lost', '/no/such/folder', 0), seat('well', there.path, 200)]
+  await page.evaluate(() => orlend.factoryPauseSet('factory', { kind: 'canvas' }, false))
+  await writeAside(
+    page,
+    canvas(
+      [queue('q'), ...agents],
+      agents.map(({ id }) => edge(id, 'q')),
+    ),
+  )
+  for (const text of ['do one', 'do two', 'do three', 'do four']) {
+    await page.evaluate((text) => orlend.workTaskCreate('factory', 'q', text), text)
+  }
+  const done = ['do four completed', 'do one completed', 'do three completed', 'do two completed']
+  await expect.poll(() => textsIn(stations.center)).toEqual(done)
+  const why = 'lost cannot start: there is no folder /no/such/folder on Box'
+  await page.getByRole('button', { name: why }).waitFor()
+})
+
 test('a machine that is removed stops its agents, and belongs to one Ruvoded Center only', async () => {
   using there = new HomeWithAgents()
   const env = { STAND_IN_LOG: join(there.path, 'log'), STAND_IN_FACTORY: '1', STAND_IN_WORK_MS: '3600000' }

@@ -5,6 +5,7 @@ import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { Effect, Layer } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
+import { agent, canvas } from '../../shared/canvas/fixtures.ts'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
 import { farSeats } from '../harness/far-seats.ts'
 import { SeatStateRuntime } from '../harness/seat-state-runtime.ts'
@@ -13,6 +14,7 @@ import { Ssh } from '../ssh/ssh-service.ts'
 import type { SshTransport } from '../ssh/ssh-transport.ts'
 import { SettingsLive } from '../state/settings-service.ts'
 import { StateEngine } from '../state/state-engine.ts'
+import { factory } from '../work/factory.fixture.ts'
 import { openPair } from './api/stations.fixture.ts'
 import { startStationControlServer, streamsOf } from './control/control-server.ts'
 import { startStationRemoteReportPump } from './control/report-pump.ts'
@@ -63,7 +65,7 @@ async function connectPair(seats: SeatStateRuntime) {
     await machine[Symbol.asyncDispose]()
     rmSync(home, { recursive: true, force: true })
   })
-  return { reports, cut: () => line!.destroy() }
+  return { center, remote, reports, cut: () => line!.destroy() }
 }
 
 test('a Ruvoded Center knows what the agents of a Remote do, for as long as it is in reach', async () => {
@@ -88,4 +90,16 @@ test('a Ruvoded Center knows what the agents of a Remote do, for as long as it i
   seats.machine.unbind('b-away')
   await expect.poll(() => heard.at(-1)).toBe('b-away gone')
   expect(farSeats.latest()).toMatchObject([{ bindingId: 'b-away', state: 'gone' }])
+})
+
+test('an agent that a Remote has never named does not run there, also when it was placed there only now', async () => {
+  const { center, remote } = await connectPair(new SeatStateRuntime())
+  const heard: string[] = []
+  onTestFinished(farSeats.subscribe(({ bindingId, state }) => heard.push(`${bindingId} ${state}`)))
+  await expect.poll(() => farSeats.stateOf(remote.id, 'b-away')).toBe('gone')
+  const later = agent('later', { host: 'studio', terminal: { bindingId: 'b-later', harness: 'claude' } })
+  await center.run(center.canvases.write('factory', canvas([...factory.nodes, later])))
+  expect(farSeats.stateOf(remote.id, 'b-later')).toBe('gone')
+  await expect.poll(() => heard).toContain('b-later gone')
+  expect(farSeats.stateOf('an older one', 'b-later')).toBeUndefined()
 })

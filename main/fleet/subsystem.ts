@@ -83,7 +83,7 @@ export const stationControl = {
     installation,
     controlHome,
     startAgain,
-  }: Shell<StationApiService | WorkRepository | DoctorServices>): OpenSubsystem => {
+  }: Shell<CanvasesService | StationApiService | WorkRepository | DoctorServices>): OpenSubsystem => {
     let control: StationControlServer | undefined
     let pump: StationRemoteReportPump | undefined
     let pumpEnd: Promise<void> | undefined
@@ -197,7 +197,8 @@ export const machines = {
           test: async (host) => {
             const { installationId } = await run(StationRepository)
             const { supervisor } = await run(StationFleetPropagation)
-            return testHostConnection(await run(Ssh), supervisor, host, installationId)
+            const own = { installationId, appVersion: installation.version }
+            return testHostConnection(await run(Ssh), supervisor, host, own)
           },
           isConnected: ({ hostId, stationInstallationId }) =>
             connectedStations.isLive(hostId, stationInstallationId),

@@ -1,26 +1,40 @@
-import type { SeatNow, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
+import type { SeatNow, SeatState, SeatStateEvent } from '../../shared/ipc/records/terminal.ts'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
 
 /** What the agents of other machines do, as their machines tell it. */
 class FarSeats {
   readonly #machines = new Map<InstallationId, Map<string, SeatStateEvent>>()
+  /** As the machine told them last, while it is in reach. Older ones tell nothing. */
+  readonly #told = new Map<InstallationId, readonly SeatNow[]>()
   readonly #subscribers = new Subscribers<SeatStateEvent>('[far-seats] event listener failed:')
 
-  /** A machine tells of all its seats at once: one that it leaves out has ended. Only seats placed there count. */
-  hear(machine: InstallationId, placed: ReadonlySet<string>, seats: readonly SeatNow[]): void {
+  /**
+   * A machine tells of all its seats at once, and only when something has changed: one that it leaves out does not run.
+   * Only seats placed there count.
+   */
+  hear(machine: InstallationId, placed: ReadonlySet<string>, seats = this.#told.get(machine)): void {
+    if (!seats) return
+    this.#told.set(machine, seats)
     const known = this.#seatsOf(machine)
     for (const bindingId of known.keys()) if (!placed.has(bindingId)) known.delete(bindingId)
     const told = new Map(seats.map((seat) => [seat.bindingId, seat]))
     for (const bindingId of placed) {
-      const last = known.get(bindingId)
-      const seat = told.get(bindingId) ?? (last && { ...last, state: 'gone', reason: 'not_running' })
-      if (seat) this.#tell(known, seat)
+      const last = known.get(bindingId) ?? { bindingId, epoch: '', harness: '', confidence: 'high' }
+      this.#tell(known, told.get(bindingId) ?? { ...last, state: 'gone', reason: 'not_running' })
     }
+  }
+
+  /** What a seat on a machine does; nothing when the machine does not tell. */
+  stateOf(machine: InstallationId, bindingId: string): SeatState | undefined {
+    return (
+      this.#machines.get(machine)?.get(bindingId)?.state ?? (this.#told.has(machine) ? 'gone' : undefined)
+    )
   }
 
   /** The state of its agents is unknown until the machine is in reach again. */
   lose(machine: InstallationId): void {
+    this.#told.delete(machine)
     const known = this.#seatsOf(machine)
     for (const seat of known.values()) {
       if (seat.state === 'gone') continue

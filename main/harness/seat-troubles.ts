@@ -30,6 +30,11 @@ class SeatTroubles {
     return { kind: 'needs-operator', reason, ...(question && { question }) }
   }
 
+  /** The seats whose program does not come up. */
+  failing(): Iterable<string> {
+    return this.#failures.keys()
+  }
+
   endedAtStart(bindingId: string, lastLine: string): void {
     const last = this.#failures.get(bindingId)
     const runs = last?.kind === 'ends-at-start' ? last.runs + 1 : 1

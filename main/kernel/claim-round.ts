@@ -2,13 +2,13 @@ import { Effect } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { resolveNodeHostId } from '../../shared/canvas/station-hosts.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
-import { AWAITS_COMMAND, SERVICE_FAILED } from '../../shared/harness/idle-reasons.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED } from '../../shared/harness/seat-reasons.ts'
 import type { SeatState } from '../../shared/ipc/records/terminal.ts'
 import type { ActorRef, InstallationId, Task } from '../../shared/work/types.ts'
 import { type FactoryClaimSelection, selectFactoryClaims } from './claims.ts'
 import { waitingSeats } from './deliveries.ts'
 import type { Factory } from './factory.ts'
-import type { KernelServices } from './kernel.ts'
+import type { KernelServices } from './kernel-services.ts'
 import { LostTasks } from './lost-tasks.ts'
 import type { SeatHomes } from './seat-homes.ts'
 
@@ -91,7 +91,7 @@ export class ClaimRound {
     const isReady =
       home === this.#factory.station.installationId
         ? seats.canTakeTask(bindingId)
-        : remotes.isLive(hostId, home) && FREE.includes(seats.stateOf(bindingId))
+        : remotes.isLive(hostId, home) && FREE.includes(seats.stateOf(bindingId, home))
     return isReady ? actor : undefined
   }
 

@@ -2,6 +2,7 @@ import { Context, Layer } from 'effect'
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
+import type { InstallationId } from '../../shared/work/types.ts'
 import {
   ensureManagedSeatRunning,
   farSeats,
@@ -10,6 +11,7 @@ import {
   seatStateRuntime,
   seatTroubles,
   subscribeManagedPulseReady,
+  toldTrouble,
 } from '../harness/index.ts'
 import type { SeatHost, SeatRuntimeAuthority, SeatTrouble } from '../harness/index.ts'
 import { termPlane } from '../terminal/index.ts'
@@ -41,8 +43,11 @@ export class KernelSeats extends Context.Service<
     readonly canTakeTask: (bindingId: string) => boolean
     /** Names the run of the program in a seat; nothing while none runs. */
     readonly runOf: (bindingId: string) => string | undefined
-    /** What the agent does, here or on another machine; nothing while none is known there. */
-    readonly stateOf: (bindingId: string) => SeatState | undefined
+    /**
+     * What the agent does, here or on another machine; nothing while none is known there. With its station given, an agent
+     * that the station does not name is gone.
+     */
+    readonly stateOf: (bindingId: string, home?: InstallationId) => SeatState | undefined
     /** What its state comes from. */
     readonly reasonOf: (bindingId: string) => string | undefined
     /** What keeps the agent from its work, as long as only the operator can change it. */
@@ -82,12 +87,13 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       return seat?.state === 'idle' && seat.field === ''
     },
     runOf: (bindingId) => seatStateRuntime.machine.getSlot(bindingId)?.epoch,
-    stateOf: (bindingId) => seatStateRuntime.getState(bindingId) ?? farSeat(bindingId)?.state,
+    stateOf: (bindingId, home) =>
+      seatStateRuntime.getState(bindingId) ??
+      (home === undefined ? farSeat(bindingId)?.state : farSeats.stateOf(home, bindingId)),
     reasonOf: (bindingId) => (seatStateRuntime.machine.getSlot(bindingId) ?? farSeat(bindingId))?.reason,
     troubleOf: (bindingId) => {
-      const seat = farSeat(bindingId)
-      const far = seat?.state === 'attention' && ({ kind: 'needs-operator', reason: seat.reason } as const)
-      return seatTroubles.of(bindingId) ?? (far || undefined)
+      const far = farSeat(bindingId)
+      return seatTroubles.of(bindingId) ?? (far && toldTrouble(far))
     },
     onState(listener) {
       seatTroubles.subscribe(listener)

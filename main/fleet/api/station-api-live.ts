@@ -145,7 +145,7 @@ export const StationApiLive = Layer.effect(StationApiService)(
         return yield* refuse('report', 'peer-role-mismatch', message)
       }
       // Also when its work is refused: an agent may wait for the operator.
-      if (!isRemote && seats) farSeats.hear(peer, seatsPlacedOn(peer, topology), seats)
+      if (!isRemote) farSeats.hear(peer, seatsPlacedOn(peer, topology), seats)
       const { emitted } = yield* acceptBatch(topology, batch)
       const { received, acknowledged } = yield* station.cursorsWith(peer)
       // The route of a Remote has no gaps: the outcomes of the commands wait for their turn behind all that it did before.
@@ -244,6 +244,8 @@ export const StationApiLive = Layer.effect(StationApiService)(
           const message = 'Station commands are carried only in Ruvoded Center-initiated report requests'
           return yield* refuse('report-response', 'report-response-command', message)
         }
+        // The canvases may have changed since the peer told of its seats.
+        if (topology.localRole !== 'remote') farSeats.hear(peer, seatsPlacedOn(peer, topology))
         const { accepted, idempotent, rejected } = yield* acceptBatch(topology, batch)
         const { received: receivedThrough } = yield* station.cursorsWith(peer)
         return { accepted, idempotent, rejected, receivedThrough, peerHasMore: batch.hasMore }

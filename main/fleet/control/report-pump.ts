@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/message-of.ts'
 import type { Run } from '../../base/subsystem.ts'
-import { seatStateRuntime } from '../../harness/index.ts'
-import type { SeatStateRuntime } from '../../harness/index.ts'
+import { CanvasesService } from '../../canvas/index.ts'
+import { toldSeats } from '../../harness/index.ts'
 import { WorkRepository } from '../../records/index.ts'
 import { StationApiService } from '../api/types.ts'
 import { StationPeerRejectedError, StationPeerSessionCapacityError } from '../session/failures.ts'
@@ -23,9 +23,9 @@ export interface StationRemoteReportPump {
 }
 
 interface Options {
-  readonly run: Run<StationApiService | StationRepository | WorkRepository>
+  readonly run: Run<CanvasesService | StationApiService | StationRepository | WorkRepository>
   readonly control: Pick<StationControlServer, 'sessionReady' | 'subscribeSession' | 'report'>
-  readonly seats?: Pick<SeatStateRuntime, 'list' | 'subscribe'>
+  readonly seats?: typeof toldSeats
   readonly proofOfLifeMs?: number
 }
 
@@ -33,13 +33,14 @@ interface Options {
 export async function startStationRemoteReportPump({
   run,
   control,
-  seats = seatStateRuntime,
+  seats = toldSeats,
   proofOfLifeMs = PROOF_OF_LIFE_MS,
 }: Options): Promise<StationRemoteReportPump> {
-  const [api, station, work] = await Promise.all([
+  const [api, station, work, canvases] = await Promise.all([
     run(StationApiService),
     run(StationRepository),
     run(WorkRepository),
+    run(CanvasesService),
   ])
   let isClosed = false
   let isPending = false
@@ -48,7 +49,7 @@ export async function startStationRemoteReportPump({
   let retry: NodeJS.Timeout | undefined
   let lastFailure: string | undefined
   /** What the Ruvoded Center has heard of the agents here in this session. */
-  let toldSeats: string | undefined
+  let toldOfSeats: string | undefined
   let lookingAtSeats: NodeJS.Timeout | undefined
 
   const wake = () => {
@@ -91,8 +92,8 @@ export async function startStationRemoteReportPump({
       const request = await run(api.prepareReport(center))
       const seatsNow = seats.list()
       const text = JSON.stringify(seatsNow)
-      const response = await control.report(text === toldSeats ? request : { ...request, seats: seatsNow })
-      toldSeats = text
+      const response = await control.report(text === toldOfSeats ? request : { ...request, seats: seatsNow })
+      toldOfSeats = text
       const { peerHasMore } = await run(api.acceptReportResponse(center, request, response))
       if (!request.batch.hasMore && !peerHasMore) return false
     }
@@ -113,15 +114,17 @@ export async function startStationRemoteReportPump({
   const lookAtSeats = () => {
     lookingAtSeats ??= setTimeout(() => {
       lookingAtSeats = undefined
-      if (control.sessionReady() && JSON.stringify(seats.list()) !== toldSeats) wake()
+      if (control.sessionReady() && JSON.stringify(seats.list()) !== toldOfSeats) wake()
     }, SEATS_DELAY_MS).unref()
   }
 
   const unsubscribe = [
     work.subscribeChanges(wake),
+    // With its first canvases it has something to tell: that none of their agents runs yet.
+    canvases.subscribeChanges(() => toldOfSeats === undefined && control.sessionReady() && wake()),
     seats.subscribe(lookAtSeats),
     control.subscribeSession((isReady) => {
-      toldSeats = undefined
+      toldOfSeats = undefined
       clearTimeout(retry)
       retry = undefined
       retries = 0

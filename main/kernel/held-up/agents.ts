@@ -1,9 +1,15 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
-import { SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/idle-reasons.ts'
+import {
+  ASKS_ABOUT_HOME,
+  FAILED_FOR_GOOD,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+  UNSENT_TEXT,
+} from '../../../shared/harness/seat-reasons.ts'
 import { findHostById } from '../../hosts/index.ts'
 import type { SeatTrouble } from '../../harness/index.ts'
 import { type Agent, agentsOn, seatsWithWork } from './canvas-work.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 /** Agents that do not start, or stand at something that only the operator can deal with. */
 export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
@@ -13,7 +19,9 @@ export function agentsInTrouble({ factory, seats }: Known): readonly HeldUp[] {
       const isStarted = trouble?.kind === 'needs-operator' || !factory.isPaused(canvasName, agent.node.id)
       if (!trouble || !isStarted) return []
       const kind = trouble.kind === 'needs-operator' ? 'asks' : 'stands'
-      return { ...placeOf(canvasName, agent), kind, ...sentencesFor(trouble) }
+      const { hostId } = agent.surface
+      const machine = hostId === factory.station.hostId ? undefined : machineName(hostId)
+      return { ...placeOf(canvasName, agent), kind, ...sentencesFor(trouble, machine) }
     }),
   )
 }
@@ -48,16 +56,17 @@ export function agentsNotRunning({ factory, seats, remotes }: Known): readonly H
       const isRunning = ['idle', 'working', 'attention'].includes(seats.stateOf(bindingId) ?? '')
       if (!home || !remotes.isLive(hostId, home) || isRunning || factory.isPaused(canvasName, agent.node.id))
         return []
-      const machine = findHostById(hostId)?.label ?? hostId
       return {
         ...placeOf(canvasName, agent),
         kind: 'stands',
-        what: `does not run on ${machine}`,
+        what: `does not run on ${machineName(hostId)}`,
         todo: `${LOOK} It may be paused there, or not come up.`,
       }
     }),
   )
 }
+
+const machineName = (hostId: string): string => findHostById(hostId)?.label ?? hostId
 
 const placeOf = (canvasName: string, { node, name, surface }: Agent) => ({
   id: `agent:${surface.bindingId}`,
@@ -73,12 +82,12 @@ const LOOK = 'Look at its terminal.'
 
 /** By the reason of the seat's state; any other one is a dialog. */
 const NEEDS: { readonly [reason: string]: Sentences } = {
-  'rule:home_folder_trust': {
+  [ASKS_ABOUT_HOME]: {
     what: 'asks whether it may trust the home folder',
     todo: 'Answer in its terminal. In a region with a folder it would ask only once.',
   },
-  'rule:signed_out': { what: 'is signed out', todo: 'Sign it in, in its terminal.' },
-  'rule:failed_for_good': {
+  [SIGNED_OUT]: { what: 'is signed out', todo: 'Sign it in, in its terminal.' },
+  [FAILED_FOR_GOOD]: {
     what: 'gets no answer from its service',
     todo: `${LOOK} Key or credit may be gone.`,
   },
@@ -92,7 +101,7 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
   },
 }
 
-function sentencesFor(trouble: SeatTrouble): Sentences {
+function sentencesFor(trouble: SeatTrouble, machine?: string): Sentences {
   switch (trouble.kind) {
     case 'needs-operator': {
       const { reason, question } = trouble
@@ -105,15 +114,15 @@ function sentencesFor(trouble: SeatTrouble): Sentences {
       return { what: `${ends}${said}`, todo: `${LOOK} It is started again by itself.` }
     }
     case 'cannot-start':
-      return cannotStart(trouble.why)
+      return cannotStart(trouble.why, machine)
   }
 }
 
-function cannotStart(why: string): Sentences {
+function cannotStart(why: string, machine?: string): Sentences {
   const [, folder] = /working directory does not exist: (.+)$/.exec(why) ?? []
   if (folder) {
     return {
-      what: `cannot start: there is no folder ${folder}`,
+      what: `cannot start: there is no folder ${folder}${machine ? ` on ${machine}` : ''}`,
       todo: 'Give its region a folder that is there.',
     }
   }
