@@ -61,7 +61,7 @@ test('a headless start beside a window fails, so that its service manager tries 
   )
 })
 
-const DAMAGED = 'state database is damaged .* move its folder away .* start again'
+const DAMAGED = 'state database is damaged: .* move its folder away .* start again'
 
 test.each([
   ['a damaged database', 'state/orlend.db', 'startup', DAMAGED, 1, {}],
@@ -93,7 +93,7 @@ test('a database in which something is missing ends the start, though its canvas
     INSERT INTO factory_pause_scopes VALUES ('factory', 'node', 'n1', 'now')`)
   await using second = launch({ home: first.home })
   expect(await second.exited).toEqual({ code: 1, signal: null })
-  expect(second.complaints()).toMatch(/1 foreign-key violation.* start again/s)
+  expect(second.complaints()).toMatch(/state database is damaged: .* start again/s)
 })
 
 test('an error that nobody caught is reported, and the application goes on', async () => {

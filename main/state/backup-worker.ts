@@ -5,6 +5,7 @@ import { createVerifiedStateBackup } from './backup.ts'
 import type { StateBackup } from './backup.ts'
 import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { removeOldBackups } from './retained-backups.ts'
+import { inOperatorsWords } from './trouble.ts'
 
 const jobs = { createBackup, removeOldBackups, listBackups, exportBackup }
 
@@ -17,6 +18,8 @@ function createBackup(databasePath: string): StateBackup {
   const database = openConnection(databasePath, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
   try {
     return createVerifiedStateBackup(database, dirname(databasePath))
+  } catch (error) {
+    throw inOperatorsWords(error, databasePath)
   } finally {
     database.close()
   }

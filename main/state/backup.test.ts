@@ -4,7 +4,7 @@ import { Effect } from 'effect'
 import { describe, expect, test } from 'vitest'
 import { createVerifiedStateBackup, readBackupWitness } from './backup.ts'
 import { openConnection, passesQuickCheck } from './connection.ts'
-import { failure, openTemporaryState, temporaryHome, write } from './home.fixture.ts'
+import { failure, openTemporaryState, tamper, temporaryHome, write } from './home.fixture.ts'
 
 const uuid = (version: 1 | 4) => `6f9619ff-8b86-${version}011-b42d-00c04fc964ff`
 
@@ -51,6 +51,18 @@ test('holds one moment of a database that is written to meanwhile', async () => 
   const torn = `SELECT canvas_name FROM factory_pause_canvases EXCEPT ${regions}`
   expect(copy.prepare(torn).all()).toEqual([])
   copy.close()
+})
+
+test('canvases of long ago that are missing stop neither a backup nor a start', async () => {
+  const { engine, path, close } = stateWithNotes()
+  close()
+  tamper(path, (database) =>
+    database.exec(`PRAGMA foreign_keys = OFF;
+      INSERT INTO canvas_generation_documents VALUES ('1', 'factory', '{}', '${'0'.repeat(64)}', 'now')`),
+  )
+  const next = openTemporaryState(path).engine
+  await Effect.runPromise(next.checked)
+  expect(await Effect.runPromise(next.backup())).toMatchObject({ schemaSha256: engine.info.schemaSha256 })
 })
 
 test('removes what a crash left behind, and nothing else', async () => {

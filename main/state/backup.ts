@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { linkSync, mkdirSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { linkSync, mkdirSync, readdirSync, statfsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import {
   assertOwnDirectory,
@@ -41,30 +41,47 @@ export interface StateBackup {
   readonly schemaVersion: number
 }
 
+/** Copies must not take the room that the next writes need. */
+export function assertRoomForCopies(databasePath: string, count: number): void {
+  const { bavail, bsize } = statfsSync(dirname(databasePath))
+  const size = Number(look(databasePath)?.size ?? 0) + Number(look(`${databasePath}-wal`)?.size ?? 0)
+  const missing = (count + 1) * size - bavail * bsize
+  if (missing > 0) throw new Error(`the disk is too full; make ${Math.ceil(missing / 1e6)} MB of room`)
+}
+
 /**
  * Copies the database that is open on the connection. The copy is checked against its source and synced
- * under a pending name; only then does it get the name of a backup. Others may write to the database meanwhile.
+ * under a pending name; only then does it get the name of a backup. Others may write to the database meanwhile. Whoever
+ * makes one beside the running application does so in a folder of his own: each clears away what is pending in his.
  */
-export function createVerifiedStateBackup(database: DatabaseSync, stateDirectory: string): StateBackup {
+export function createVerifiedStateBackup(
+  database: DatabaseSync,
+  stateDirectory: string,
+  ownDirectory = stateDirectory,
+): StateBackup {
   readIdentity(database)
-  reconcilePendingStateBackups(stateDirectory)
+  reconcilePendingStateBackups(ownDirectory)
   const directory = assertPrivateBackupDirectory(stateDirectory)
+  const pendingDirectory = assertPrivateBackupDirectory(ownDirectory)
   for (let attempt = 1; ; attempt++) {
     try {
-      return createBackup(database, directory)
+      return createBackup(database, directory, pendingDirectory)
     } catch (error) {
       if (!(error instanceof WitnessMismatch) || attempt === MAX_ATTEMPTS) throw error
     }
   }
 }
 
+/** What the copy shows of the database itself. */
+export class DamagedSource extends Error {}
+
 /** A write can slip in between the beginnings of the copy and of the snapshot that it is compared with. */
 class WitnessMismatch extends Error {}
 const MAX_ATTEMPTS = 5
 
-function createBackup(database: DatabaseSync, directory: string): StateBackup {
+function createBackup(database: DatabaseSync, directory: string, pendingDirectory: string): StateBackup {
   const path = join(directory, `${STATE_BACKUP_FILE_PREFIX}${randomUUID()}.db`)
-  const pending = path + STATE_BACKUP_PENDING_SUFFIX
+  const pending = join(pendingDirectory, basename(path) + STATE_BACKUP_PENDING_SUFFIX)
   assertFree(path)
   assertFree(pending)
   const snapshot = openConnection(database.location()!, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
@@ -72,7 +89,7 @@ function createBackup(database: DatabaseSync, directory: string): StateBackup {
     // From its first read on it goes on seeing the database as it is now.
     snapshot.exec('BEGIN')
     readIdentity(snapshot)
-    copyInto(database, pending, directory)
+    copyInto(database, pending)
     const source = readBackupWitness(snapshot)
     publish(pending, path, source)
     fsyncDirectory(directory)
@@ -166,7 +183,7 @@ export function readIdentity(database: DatabaseSync): SchemaIdentity {
   return { actualSchemaSha256: String(row.actual), sourceSchemaSha256: String(row.source) }
 }
 
-function copyInto(database: DatabaseSync, pending: string, directory: string): void {
+function copyInto(database: DatabaseSync, pending: string): void {
   try {
     database.prepare('VACUUM INTO ?').run(pending)
   } catch (error) {
@@ -175,7 +192,7 @@ function copyInto(database: DatabaseSync, pending: string, directory: string): v
       const file = look(partial)
       if (file?.isFile()) unlinkExactBackup(partial, identityOf(file))
     }
-    fsyncDirectory(directory)
+    fsyncDirectory(dirname(pending))
     throw error
   }
 }
@@ -183,9 +200,9 @@ function copyInto(database: DatabaseSync, pending: string, directory: string): v
 function verifyCopy(path: string, source: BackupWitness): void {
   const copy = openConnection(path, { readOnly: true })
   try {
-    if (!passesQuickCheck(copy)) throw new Error('state backup quick_check failed')
+    if (!passesQuickCheck(copy)) throw new DamagedSource('state backup quick_check failed')
     const violations = foreignKeyViolations(copy)
-    if (violations > 0) throw new Error(`state backup has ${violations} foreign-key violation(s)`)
+    if (violations > 0) throw new DamagedSource(`state backup has ${violations} foreign-key violation(s)`)
     if (JSON.stringify(readBackupWitness(copy)) !== JSON.stringify(source)) {
       throw new WitnessMismatch('state backup witness does not match its live source')
     }

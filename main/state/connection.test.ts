@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { foreignKeyViolations, openConnection } from './connection.ts'
 import { STATE_SCHEMA_SQL } from './schema/schema.ts'
 
-test('finds the rows that name a missing one, whichever table and column it is', () => {
+/** These name canvases of long ago. */
+const PAST = [
+  'canvas_generation_documents.generation',
+  'work_facts.basis_authorial_generation',
+  'work_facts.basis_projected_generation',
+  'work_facts.basis_projected_content_sha256',
+]
+
+test('finds the rows that name a missing one that is needed, whichever table and column it is', () => {
   using database = openConnection(':memory:')
   database.exec(`${STATE_SCHEMA_SQL} PRAGMA foreign_keys = OFF; PRAGMA ignore_check_constraints = ON`)
   const all = (sql: string) => database.prepare(sql).all() as Record<string, string>[]
@@ -23,7 +31,9 @@ test('finds the rows that name a missing one, whichever table and column it is',
     database.exec(`BEGIN; UPDATE ${table} SET ${column} = 'other'`)
     const violations = all('PRAGMA foreign_key_check').length
     expect(violations, `${table}.${column}`).toBeGreaterThan(0)
-    expect(foreignKeyViolations(database), `${table}.${column}`).toBe(violations)
+    expect(foreignKeyViolations(database), `${table}.${column}`).toBe(
+      PAST.includes(`${table}.${column}`) ? 0 : violations,
+    )
     database.exec('ROLLBACK')
   }
 })

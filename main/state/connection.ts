@@ -24,26 +24,43 @@ export function readValue(database: DatabaseSync, sql: string): unknown {
 }
 
 /**
- * How many rows name another one that is not there. The library looks for each of them by itself, and on the way reads
+ * How many rows name another one that is not there, and is needed. The library looks for each of them by itself, and on the way reads
  * others from end to end, which may have 256 KB. To compare all keys at once takes a tenth of the time.
  */
 export function foreignKeyViolations(database: DatabaseSync): number {
   // The disk may be full, and the check has to run all the same. A migration may have tables of its own there.
   if (!database.isTransaction) database.exec('PRAGMA temp_store = MEMORY')
-  const references = database.prepare(SELECT_REFERENCES).all() as unknown as Reference[]
-  const isMissing = references.some(({ rows, columns, given, parent, key }) =>
+  const references = (database.prepare(SELECT_REFERENCES).all() as unknown as Reference[]).filter(isNeeded)
+  const isMissing = references.some(({ rows, columns, given, named, key }) =>
     database
-      .prepare(`SELECT ${columns} FROM ${rows} WHERE ${given} EXCEPT SELECT ${key} FROM ${parent}`)
+      .prepare(`SELECT ${columns} FROM ${rows} WHERE ${given} EXCEPT SELECT ${key} FROM ${named}`)
       .get(),
   )
-  return isMissing ? database.prepare('PRAGMA foreign_key_check').all().length : 0
+  if (!isMissing) return 0
+  const violations = database.prepare('PRAGMA foreign_key_check').all() as unknown as Violation[]
+  return violations.filter(isNeeded).length
 }
 
-interface Reference {
+interface Violation {
+  /** Whose row names the other one. */
+  readonly table: string
+  readonly parent: string
+}
+
+const CANVASES = ['canvas_generations', 'station_projection_versions']
+
+/**
+ * Records name the canvases of their time, and hold all that anybody asks of those. Only what a head names is read: the
+ * canvases of today.
+ */
+const isNeeded = ({ table, parent }: Violation): boolean =>
+  !CANVASES.includes(parent) || table.endsWith('_head')
+
+interface Reference extends Violation {
   readonly rows: string
   readonly columns: string
   readonly given: string
-  readonly parent: string
+  readonly named: string
   readonly key: string
 }
 
@@ -52,7 +69,7 @@ interface Reference {
  * numbers is the index of its primary key. A file among the backups may call its tables anything: all names are quoted.
  * A reference that names no column leaves the answer to the library.
  */
-const SELECT_REFERENCES = `SELECT format('"%w"', reference."table") AS parent,
+const SELECT_REFERENCES = `SELECT child.name AS "table", reference."table" AS parent, format('"%w"', reference."table") AS named,
     format('"%w"', child.name) || CASE WHEN wr THEN
       (SELECT format(' INDEXED BY "%w"', name) FROM pragma_index_list(child.name) WHERE origin = 'pk')
     ELSE ' NOT INDEXED' END AS rows,

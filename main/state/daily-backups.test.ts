@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
 import { backUpOnceADay, checkBackups, startDailyBackups } from './daily-backups.ts'
@@ -39,6 +39,30 @@ test('one a day, of which the newest seven stay, and all of another schema', asy
   }
   expect(new Set(backups())).toEqual(new Set([made[0], ...made.slice(2)]))
   expect(checkBackups(path)).toMatchObject({ status: 'ok', detail: expect.stringContaining('newest 20') })
+})
+
+test('many of one day push out none of another day, before there has to be room for the next', async () => {
+  const { engine, backups } = openState()
+  const makeAt = async (daysAgo: number, minute: number) => {
+    const { path } = await Effect.runPromise(engine.backup())
+    const then = new Date()
+    then.setDate(then.getDate() - daysAgo)
+    then.setHours(12, minute)
+    utimesSync(path, then, then)
+    return basename(path)
+  }
+  for (let update = 0; update < 3; update++) await makeAt(3, update)
+  const week: string[] = []
+  for (let day = 8; day > 1; day--) week.push(await makeAt(day, 30))
+  const { backup } = engine
+  const made = vi.spyOn(engine, 'backup').mockImplementation(() => {
+    expect(new Set(backups())).toEqual(new Set(week))
+    return backup()
+  })
+  await backUpOnceADay(engine)
+  expect(made).toHaveBeenCalledOnce()
+  expect(backups()).toEqual(expect.arrayContaining(week.slice(1)))
+  expect(backups()).toHaveLength(7)
 })
 
 test('backups of a clock that was ahead for a week push out none that comes later', async () => {

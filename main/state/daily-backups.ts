@@ -1,23 +1,30 @@
-import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { Effect } from 'effect'
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import { messageOf } from '../../shared/message-of.ts'
 import { look } from './backup-files.ts'
 import { runBackupJob } from './backup-jobs.ts'
-import { reconcilePendingStateBackups } from './backup.ts'
+import { assertRoomForCopies, reconcilePendingStateBackups } from './backup.ts'
 import { retainedBackups } from './retained-backups.ts'
 import type { StateEngineShape } from './state-engine.ts'
 
 const HOUR_MS = 3_600_000
-const DAY_MS = 24 * HOUR_MS
+/** Whoever starts a little earlier than yesterday has a new day all the same. */
+const DAY_MS = 20 * HOUR_MS
 
 /** A start has enough to do. */
 const FIRST_LOOK_MS = 20_000
 /** By the clock on the wall: a machine that sleeps at night still gets its backup. */
 const LOOK_EVERY_MS = 10 * 60_000
 
-let failure: { readonly at: number; readonly message: string } | undefined
+interface MissingBackup {
+  /** Epoch milliseconds of the newest backup, or of the database when there is none. */
+  readonly since: number
+  /** Why, and what the operator can do. */
+  readonly message: string
+}
+
+let failure: (MissingBackup & { readonly at: number }) | undefined
 
 /** From now on there is a backup of every day on which the application runs. Answers what stops it. */
 export function startDailyBackups(state: StateEngineShape): () => void {
@@ -35,17 +42,24 @@ export async function backUpOnceADay(state: StateEngineShape, now = Date.now()):
   const { path } = state.info
   try {
     // A clock that was wrong for a while may have dated one to next year.
-    if (retainedBackups(path).some(({ madeAt }) => Math.abs(now - madeAt) < DAY_MS)) return
-    assertRoomFor(path)
-    await Effect.runPromise(state.backup())
-    await runBackupJob('removeOldBackups', path)
+    if (!retainedBackups(path).some(({ madeAt }) => Math.abs(now - madeAt) < DAY_MS)) {
+      // Those too many may take the room that the new one needs.
+      await runBackupJob('removeOldBackups', path)
+      assertRoomForCopies(path, 1)
+      await Effect.runPromise(state.backup())
+      await runBackupJob('removeOldBackups', path)
+    }
     failure = undefined
   } catch (error) {
     const message = messageOf(error)
     if (message !== failure?.message) console.error('[orlend:state] no backup could be made:', message)
-    failure = { at: now, message }
+    failure = { at: now, message, since: retainedBackups(path)[0]?.madeAt ?? Number(look(path)?.birthtimeMs) }
   }
 }
+
+/** From the second day on. The application may have been started anew meanwhile. */
+export const missingBackup = (): MissingBackup | undefined =>
+  failure && Math.abs(failure.at - failure.since) >= 2 * DAY_MS ? failure : undefined
 
 export function checkBackups(databasePath: string): DoctorResult {
   const [newest] = retainedBackups(databasePath)
@@ -54,11 +68,4 @@ export function checkBackups(databasePath: string): DoctorResult {
   return failure
     ? { ...row, status: 'error', detail: `${failure.message} · ${last}` }
     : { ...row, status: 'ok', detail: last }
-}
-
-/** A backup must not take the room that the next writes need. */
-function assertRoomFor(path: string): void {
-  const { bavail, bsize } = statfsSync(dirname(path))
-  const size = Number(look(path)?.size ?? 0) + Number(look(`${path}-wal`)?.size ?? 0)
-  if (bavail * bsize < 2 * size) throw new Error('not enough room on the disk for a backup')
 }

@@ -5,9 +5,10 @@ export {
   look,
   unlinkKnownBackup,
 } from './backup-files.ts'
-export { STATE_BACKUP_DIRECTORY, createVerifiedStateBackup } from './backup.ts'
+export { STATE_BACKUP_DIRECTORY, assertRoomForCopies, createVerifiedStateBackup } from './backup.ts'
 export type { StateBackup } from './backup.ts'
 export { STATE_BUSY_TIMEOUT_MS, openConnection } from './connection.ts'
+export { missingBackup } from './daily-backups.ts'
 export { LockPatience } from './lock-line.ts'
 export { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 export { SettingsLive, SettingsService } from './settings-service.ts'
@@ -25,5 +26,6 @@ export type {
   StationConfiguration,
   StoredStationConfiguration,
 } from './station-configuration.ts'
+export { adviceAtStart } from './trouble.ts'
 export { untilWrite } from './until-write.ts'
 export { withoutTriggers } from './without-triggers.ts'

@@ -243,9 +243,13 @@ function effectiveVersion(version: number, recorded: SchemaIdentity, plan: State
   return version
 }
 
+export class NewerState extends Error {}
+
 function refuseNewer(version: number, plan: StateSchemaMigrationPlan): void {
   if (version > plan.currentVersion) {
-    throw new Error(`state schema version ${version} is newer than supported version ${plan.currentVersion}`)
+    throw new NewerState(
+      `state schema version ${version} is newer than supported version ${plan.currentVersion}`,
+    )
   }
 }
 

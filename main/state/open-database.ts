@@ -1,4 +1,4 @@
-import { chmodSync, constants, mkdirSync, readSync, statfsSync } from 'node:fs'
+import { chmodSync, constants, mkdirSync, readSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
@@ -13,6 +13,7 @@ import { runBackupJob } from './backup-jobs.ts'
 import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
 import { retainedBackups } from './retained-backups.ts'
+import { inOperatorsWords, newestBackupInstead } from './trouble.ts'
 
 export interface StateEngineInfo {
   readonly path: string
@@ -33,7 +34,13 @@ export const openStateDatabase = (path: string) =>
       return { database, ...(yield* attempt(() => bringUpToDate(database, path))) }
     })
     return yield* Effect.tapError(open, () => Effect.sync(() => database.close()))
-  }).pipe(Effect.mapError((error) => inPlainWords(error, path)))
+  }).pipe(
+    Effect.mapError((error) => {
+      const trouble = inOperatorsWords(error, path)
+      if (trouble !== error || !(error instanceof Error) || !('errcode' in error)) return trouble
+      return new Error(`state database cannot be opened (${error.message}): ${path}`, { cause: error })
+    }),
+  )
 
 export type OpenStateDatabase = Effect.Success<ReturnType<typeof openStateDatabase>>
 
@@ -57,15 +64,6 @@ function prepareFile(path: string): void {
   if (!look(path)?.size && retainedBackups(path).length > 0) {
     throw new Error(`state database is ${file ? 'empty' : 'gone'}: ${path}${newestBackupInstead(path)}`)
   }
-}
-
-/** What the library or a check says of it stands in the middle. */
-export const damageOf = (path: string, fault: string, cause?: Error): Error =>
-  new Error(`state database is damaged (${fault}): ${path}${newestBackupInstead(path)}`, { cause })
-
-function newestBackupInstead(path: string): string {
-  const [newest] = retainedBackups(path)
-  return newest ? `; put a copy of its newest backup in its place: ${newest.path}` : ''
 }
 
 /** Answers whether the schema has to change, for which there must be a backup. */
@@ -110,28 +108,4 @@ function usesWriteAheadLog(path: string): boolean {
   const writeVersion = Buffer.alloc(1)
   withOpenFile(path, constants.O_RDONLY, (descriptor) => readSync(descriptor, writeVersion, 0, 1, 18))
   return writeVersion[0] !== 1
-}
-
-const SQLITE_IOERR = 10
-const SQLITE_CORRUPT = 11
-const SQLITE_FULL = 13
-const SQLITE_NOTADB = 26
-
-/** This is what an operator reads when the application does not start, so it names the file. */
-export function inPlainWords(error: unknown, path: string): unknown {
-  if (!(error instanceof Error) || !('errcode' in error)) return error
-  const code = Number(error.errcode) & 0xff
-  if (code === SQLITE_CORRUPT || code === SQLITE_NOTADB) {
-    return damageOf(path, error.message, error)
-  }
-  if (code === SQLITE_FULL || (code === SQLITE_IOERR && isDiskFull(dirname(path)))) {
-    return new Error(`no space left for the state database (${error.message}): ${path}`, { cause: error })
-  }
-  return new Error(`state database cannot be opened (${error.message}): ${path}`, { cause: error })
-}
-
-/** The files beside the database cannot be made on a full disk either, which the library calls an I/O error. */
-function isDiskFull(directory: string): boolean {
-  const { bavail, bsize } = statfsSync(directory)
-  return bavail * bsize < 65_536
 }

@@ -1,13 +1,13 @@
 import { workerData } from 'node:worker_threads'
 import { foreignKeyViolations, openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
-import { damageOf, inPlainWords } from './open-database.ts'
+import { damageOf, inOperatorsWords } from './trouble.ts'
 
 const path = workerData as string
 try {
   const database = openConnection(path, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
   const violations = foreignKeyViolations(database)
   database.close()
-  if (violations > 0) throw damageOf(path, `${violations} foreign-key violation(s)`)
+  if (violations > 0) throw damageOf(path)
 } catch (error) {
-  throw inPlainWords(error, path)
+  throw inOperatorsWords(error, path)
 }

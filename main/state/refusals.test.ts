@@ -27,6 +27,7 @@ import {
   write,
 } from './home.fixture.ts'
 import { openStateEngine } from './state-engine.ts'
+import { adviceAtStart } from './trouble.ts'
 
 const overwrite = (path: string, position: number, bytes: Buffer) => {
   const content = readFileSync(path)
@@ -111,6 +112,14 @@ describe('refuses and leaves untouched', () => {
     )
   })
 
+  test('the state of a newer version, which is to be installed again', async () => {
+    const { path, close } = openTemporaryState()
+    close()
+    tamper(path, (database) => database.exec('PRAGMA user_version = 99'))
+    const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
+    expect(adviceAtStart(error)).toMatch(/^A newer version has worked with .*: install that one again\./)
+  })
+
   test('the latest writes of a database that was killed and then moved away or replaced by a backup', async () => {
     const home = temporaryHome()
     const { path, engine } = openTemporaryState()
@@ -135,7 +144,7 @@ describe('refuses and leaves untouched', () => {
   test.for<[string, (path: string) => void, string]>([
     ['is gone', (path) => rmSync(path), 'gone'],
     ['is empty', (path) => truncateSync(path), 'empty'],
-    ['is damaged', (path) => truncateSync(path, 4096), 'damaged (database disk image is malformed)'],
+    ['is damaged', (path) => truncateSync(path, 4096), 'damaged'],
   ])('a database that %s, and names the backup that can take its place', async ([, spoil, fault]) => {
     const { path, engine, close } = openTemporaryState()
     const backup = (await Effect.runPromise(engine.backup())).path
@@ -143,7 +152,7 @@ describe('refuses and leaves untouched', () => {
     spoil(path)
     const before = existsSync(path)
     expect(await failure(openStateEngine(path))).toBe(
-      `state database is ${fault}: ${path}; put a copy of its newest backup in its place: ${backup}`,
+      `state database is ${fault}: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
     )
     expect(existsSync(path)).toBe(before)
     copyFileSync(backup, path)
@@ -158,7 +167,7 @@ describe('refuses and leaves untouched', () => {
       database.exec(`PRAGMA foreign_keys = OFF; INSERT INTO canvas_head VALUES (1, '7')`),
     )
     expect(await failure(openTemporaryState(path).engine.checked)).toBe(
-      `state database is damaged (1 foreign-key violation(s)): ${path}; put a copy of its newest backup in its place: ${backup}`,
+      `state database is damaged: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
     )
   })
 
@@ -237,10 +246,24 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
         WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000)
         SELECT 'factory', 'region-' || i, 'now' FROM n`),
     )
-    expect(await failure(big)).toBe('database or disk is full')
+    expect(await failure(big)).toBe(`no space left for the state database; make room on its disk: ${path}`)
     rmSync(filler)
     expect(readAll(engine, 'SELECT region_id FROM kernel_armed_regions')).toHaveLength(1)
     write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'south', 'now')`)
+  })
+
+  test('that may only be read is told, with what can be done', async () => {
+    const { close } = openTemporaryState(path)
+    const remount = (how: string) => execFileSync('mount', ['-o', `remount,${how}`, mountPoint])
+    close()
+    remount('ro')
+    try {
+      expect(await failure(openStateEngine(path))).toMatch(
+        /^nothing can be saved, since the disk can only be read; /,
+      )
+    } finally {
+      remount('rw')
+    }
   })
 
   test('refuses to open, and opens when there is space again', async () => {

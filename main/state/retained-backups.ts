@@ -5,8 +5,8 @@ import type { FileIdentity } from './backup-files.ts'
 import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
 import { openConnection } from './connection.ts'
 
-/** So many stay of those that this version has made. Of those from before a change of the schema all stay. */
-const MOST_OF_ONE_SCHEMA = 7
+/** For so many days the newest one stays, of those that this version has made. Of those from before a change of the schema all stay. */
+const DAYS_KEPT = 7
 
 interface RetainedBackup {
   readonly path: string
@@ -33,9 +33,10 @@ export function retainedBackups(databasePath: string): readonly RetainedBackup[]
 
 export function removeOldBackups(databasePath: string): void {
   const schema = schemaOf(databasePath)
-  const old = retainedBackups(databasePath)
-    .filter(({ path }) => schemaOf(path) === schema)
-    .slice(MOST_OF_ONE_SCHEMA)
+  const ours = retainedBackups(databasePath).filter(({ path }) => schemaOf(path) === schema)
+  const days = Map.groupBy(ours, ({ madeAt }) => new Date(madeAt).toDateString())
+  const kept = new Set([...days.values()].slice(0, DAYS_KEPT).map(([newest]) => newest))
+  const old = ours.filter((backup) => !kept.has(backup))
   for (const { path, identity } of old) unlinkKnownBackup(path, identity)
   if (old.length > 0) fsyncDirectory(dirname(old[0]!.path))
 }

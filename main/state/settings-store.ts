@@ -50,6 +50,8 @@ function orCorrupt<A>(label: string, read: () => A): A {
   try {
     return read()
   } catch (error) {
+    // The database cannot be read at all, which says more than that its rows are wrong.
+    if ('errcode' in (error as Error)) throw error
     throw new SettingsError({ code: 'corrupt', message: `${label}: ${(error as Error).message}` })
   }
 }

@@ -12,6 +12,7 @@ import type { OpenStateDatabase, StateEngineInfo } from './open-database.ts'
 import { checkReferences } from './reference-check.ts'
 import { retainedBackups } from './retained-backups.ts'
 import { stateDatabasePath } from './state-path.ts'
+import { inOperatorsWords } from './trouble.ts'
 
 export type StateValue = null | number | bigint | string | Uint8Array
 export type StateRow = Record<string, StateValue>
@@ -34,7 +35,7 @@ interface StateChanges {
   readonly lastInsertRowid: number
 }
 
-/** The message is that of the underlying failure; what a body threw is the cause. */
+/** The message is that of the underlying failure, in words that help an operator; what a body threw is the cause. */
 export class StateEngineError extends Data.TaggedError('StateEngineError')<{
   readonly operation: string
   readonly message: string
@@ -83,10 +84,10 @@ export const openStateEngine = (
   configuredPath?: string,
 ): Effect.Effect<{ readonly engine: StateEngineShape; readonly close: () => void }, StateEngineError> =>
   // The path counts as it is when the database opens: a demo moves it before.
-  Effect.suspend(() => openStateDatabase(resolve(configuredPath ?? stateDatabasePath()))).pipe(
-    Effect.mapError((cause) => failure('open', cause)),
-    Effect.map(makeStateEngine),
-  )
+  Effect.suspend(() => {
+    const path = resolve(configuredPath ?? stateDatabasePath())
+    return Effect.mapError(openStateDatabase(path), (cause) => failureAt(path, 'open', cause))
+  }).pipe(Effect.map(makeStateEngine))
 
 export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, StateEngineError> =>
   Layer.effect(StateEngine)(
@@ -106,6 +107,10 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   let isOpen = true
   let inTransaction = false
   let check = isChecked ? Promise.resolve() : undefined
+
+  const failure = (operation: string, cause: unknown) => failureAt(info.path, operation, cause)
+  const attempt = <A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> =>
+    Effect.try({ try: run, catch: (cause) => failure(operation, cause) })
 
   const prepared = (sql: string) => {
     const known = statements.get(sql)
@@ -274,18 +279,15 @@ const traced =
         : Effect.withSpan(self, `state.${operation}`),
     )
 
-const attempt = <A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> =>
-  Effect.try({ try: run, catch: (cause) => failure(operation, cause) })
-
 /** The lowest byte says what happened, the others say more about it. */
 const isBusy = (error: unknown): boolean =>
   ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === SQLITE_BUSY
 
-function failure(operation: string, cause: unknown): StateEngineError {
+function failureAt(path: string, operation: string, cause: unknown): StateEngineError {
   if (cause instanceof StateEngineError) return cause
   return new StateEngineError({
     operation,
-    message: messageOf(cause),
+    message: messageOf(inOperatorsWords(cause, path)),
     cause,
   })
 }

@@ -48,7 +48,7 @@ export function HeldUpList() {
 
 function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
   const { kind, canvasName, who, what, todo } = heldUp
-  const isElsewhere = usePageState((state) => state.canvasName !== canvasName)
+  const isElsewhere = usePageState((state) => canvasName !== '' && state.canvasName !== canvasName)
   return (
     <li>
       <button

@@ -23,6 +23,7 @@ export interface HeldUp {
    * paused it.
    */
   readonly kind: 'asks' | 'stands' | 'waits' | 'rests'
+  /** Empty when it is about all of them. */
   readonly canvasName: string
   /** Where the operator deals with it; empty when no card stands for it. */
   readonly nodeId: string
@@ -47,9 +48,12 @@ export interface KernelCanvasEntry {
   readonly execution?: ExecutionSnapshot
 }
 
-export interface WatcherRuntime {
+export interface WatcherEvaluation {
   readonly status: 'satisfied' | 'pending' | 'unknown'
   readonly detail: string
+}
+
+export interface WatcherRuntime extends WatcherEvaluation {
   readonly lastFiredAt?: number
 }
 

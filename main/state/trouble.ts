@@ -1,0 +1,64 @@
+import { statfsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DamagedSource } from './backup.ts'
+import { NewerState } from './migration.ts'
+import { retainedBackups } from './retained-backups.ts'
+import { stateDatabasePath } from './state-path.ts'
+
+/** What the system and the library call the same: the lowest byte of its number says what happened. */
+const FULL = ['ENOSPC', 13]
+const READ_ONLY = ['EROFS', 8]
+const FORBIDDEN = ['EACCES', 'EPERM']
+const FAILING = ['EIO', 10]
+const DAMAGED = [11, 26]
+
+/** What keeps the state from being read or written, and what the operator can do. Anything else stays as it is. */
+export function inOperatorsWords(error: unknown, path: string): unknown {
+  if (!(error instanceof Error)) return error
+  const { errcode, code } = error as NodeJS.ErrnoException & { readonly errcode?: number }
+  const kind = errcode === undefined ? code : errcode & 0xff
+  const is = (kinds: readonly unknown[]) => kinds.includes(kind)
+  const trouble = (what: string) => new Error(`${what}: ${path}`, { cause: error })
+
+  if (is(DAMAGED) || error instanceof DamagedSource) return damageOf(path, error)
+  // The files beside the database cannot be made on a full disk either, which the library calls an I/O error.
+  if (is(FULL) || (is(FAILING) && isDiskFull(path))) {
+    return trouble('no space left for the state database; make room on its disk')
+  }
+  if (is(READ_ONLY)) {
+    return trouble(
+      'nothing can be saved, since the disk can only be read; systems do that after a fault: check it, and make it writable',
+    )
+  }
+  if (is(FORBIDDEN)) return trouble('nothing can be saved, since this user may not write there; let him')
+  if (is(FAILING)) return trouble('the disk of the state database fails; check it')
+  return error
+}
+
+export const damageOf = (path: string, cause?: Error): Error =>
+  new Error(`state database is damaged: ${path}${newestBackupInstead(path) || ANEW}`, { cause })
+
+const ANEW = '; quit, and move its folder away to begin anew'
+
+export function newestBackupInstead(path: string): string {
+  const [newest] = retainedBackups(path)
+  return newest ? `; quit, and ${PUT_BACKUP}: ${newest.path}` : ''
+}
+
+const PUT_BACKUP = 'put a copy of its newest backup in its place'
+
+/** What the operator can do when the application does not start for this failure of the state. */
+export function adviceAtStart({ message, cause }: Error): string {
+  const path = stateDatabasePath()
+  if (cause instanceof NewerState) {
+    return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
+  }
+  const [newest] = retainedBackups(path)
+  const backup = newest && !message.includes(PUT_BACKUP) ? ` ${PUT_BACKUP} (${newest.path}),` : ''
+  return `${path} was left as it is; mend the cause,${backup} or move its folder away to begin anew, and start again.`
+}
+
+function isDiskFull(path: string): boolean {
+  const { bavail, bsize } = statfsSync(dirname(path))
+  return bavail * bsize < 65_536
+}
