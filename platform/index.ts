@@ -1,3 +1,4 @@
+export type { Cancellable, Emits } from './events.ts'
 export type * from './types.ts'
 export type * from './views/types.ts'
 export { launchAgent } from './application/launch-agent.ts'

@@ -17,26 +17,9 @@ import type { Contents, ContentsHost } from './page/contents.ts'
 import { Permissions } from './session/permissions.ts'
 import { interceptRequests } from './session/requests.ts'
 import { Schemes } from './session/schemes.ts'
-import type { Dialogs, MessageBoxOptions, Platform, WindowOptions } from './types.ts'
+import type { Dialogs, MessageBoxOptions, Platform, PlatformOptions, WindowOptions } from './types.ts'
 import { createViews } from './views/views.ts'
 import { Window, type WindowHost } from './window.ts'
-
-export interface PlatformOptions {
-  /** The name that users see, also that of the user-data directory. */
-  readonly name: string
-  readonly version: string
-  readonly appPath: string
-  readonly resourcesPath?: string
-  readonly isPackaged: boolean
-  /** It opens no window: whoever starts it wants its work to be done, and not to see that of another process. */
-  readonly headless?: boolean
-  /** What macOS knows the installed application by. */
-  readonly label?: string
-  /** By default the argument "--user-data-dir=…", then the system's place for application data. */
-  readonly userDataPath?: string
-  /** Makes every sign be seen in what a web page asks. */
-  readonly writtenOut?: (text: string) => string
-}
 
 /** The folder of the browser with our windows. */
 const PROFILE = 'browser'

@@ -1,4 +1,4 @@
-import type { EventEmitter } from 'node:events'
+import type { Cancellable, Emits } from './events.ts'
 import type { ViewHost, Views } from './views/types.ts'
 
 /**
@@ -23,15 +23,21 @@ export interface Platform {
   openExternal(url: string): Promise<void>
 }
 
-export type Emits<Events extends Record<keyof Events, unknown[]>> = Pick<
-  EventEmitter<Events>,
-  'on' | 'once' | 'off' | 'removeListener'
->
-
-/** What a listener may call off, as long as it does so before it returns. */
-export interface Cancellable {
-  preventDefault(): void
-  readonly defaultPrevented: boolean
+export interface PlatformOptions {
+  /** The name that users see, also that of the user-data directory. */
+  readonly name: string
+  readonly version: string
+  readonly appPath: string
+  readonly resourcesPath?: string
+  readonly isPackaged: boolean
+  /** It opens no window: whoever starts it wants its work to be done, and not to see that of another process. */
+  readonly headless?: boolean
+  /** What macOS knows the installed application by. */
+  readonly label?: string
+  /** By default the argument "--user-data-dir=…", then the system's place for application data. */
+  readonly userDataPath?: string
+  /** Makes every sign be seen in what a web page asks. */
+  readonly writtenOut?: (text: string) => string
 }
 
 // ---------------------------------------------------------------------------------------------- application

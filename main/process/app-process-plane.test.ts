@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { AppProcessPlane } from './leases.ts'
 import { processTable } from './process-table.ts'
-import type { ProcessRow } from './process-table.ts'
+import type { ProcessRow } from './process-row.ts'
 import { makeMarker, runningWith, until } from './testing/running.ts'
 
 const planes: AppProcessPlane[] = []

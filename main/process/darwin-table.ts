@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import type { ProcessRow, ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-row.ts'
 import { psTable } from './ps-table.ts'
 
 /** What the system tells through its libraries. Each answers how much it has written, and nothing when it refuses. */

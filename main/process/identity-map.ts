@@ -1,7 +1,7 @@
 import { Subscribers } from '../base/subscribers.ts'
 import type { Unsubscribe } from './leases.ts'
 import { processTable } from './process-table.ts'
-import type { ProcessTable } from './process-table.ts'
+import type { ProcessTable } from './process-row.ts'
 
 /** For whom a process acts: a managed agent seat by its agent key, a plain terminal by its binding. */
 export interface ProcessPrincipal {

@@ -9,7 +9,7 @@ import { validateExecutableShell } from './executable-shell.ts'
 import { makeProcessIdentityMap } from './identity-map.ts'
 import { peerPidOf } from './peer-credentials.ts'
 import { processTable } from './process-table.ts'
-import type { ProcessRow } from './process-table.ts'
+import type { ProcessRow } from './process-row.ts'
 import { admitProcessIdentity, askPeerPidHelper } from './unix-peer.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'id-'))

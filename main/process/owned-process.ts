@@ -1,4 +1,4 @@
-import type { ProcessRow, ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-row.ts'
 
 declare const ownedBrand: unique symbol
 

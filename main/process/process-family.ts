@@ -1,5 +1,5 @@
 import { isKillablePid } from './owned-process.ts'
-import type { ProcessRow, ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-row.ts'
 
 export interface Remains {
   /** "unverified": something runs under the family's id, and it may be a stranger. */

@@ -4,7 +4,7 @@ import { makeDarwinTable } from './darwin-table.ts'
 import type { DarwinCalls } from './darwin-table.ts'
 import { parseStat, procTable } from './proc-table.ts'
 import { ProcessFamily } from './process-family.ts'
-import type { ProcessRow, ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-row.ts'
 import { parsePsTable, psTable, resolveSystemPs } from './ps-table.ts'
 import type { PsAnswer } from './ps-table.ts'
 

@@ -1,6 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
-import type { ProcessRow, ProcessTable } from './process-table.ts'
+import type { ProcessRow, ProcessTable } from './process-row.ts'
 
 const PS_CANDIDATES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   darwin: ['/bin/ps', '/usr/bin/ps'],

@@ -5,7 +5,7 @@ import { isExecutableFile } from './executable-file.ts'
 import { readBeforeClose } from './last-output.ts'
 import type { TerminalSpec } from './leases.ts'
 import { commandWithoutTerminals } from './terminal-descriptors.ts'
-import type { Pty } from './terminal-io.ts'
+import type { Pty } from './pty.ts'
 
 const MAX_DETAIL_CHARS = 200
 const DEFAULT_PATH = '/usr/bin:/bin'

@@ -1,5 +1,5 @@
 import { writeSync } from 'node:fs'
-import type { Pty } from './terminal-io.ts'
+import type { Pty } from './pty.ts'
 
 const PAUSE_MS = 5
 

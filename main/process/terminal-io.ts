@@ -1,16 +1,7 @@
-import type { Socket } from 'node:net'
-import type { IPty } from '@lydell/node-pty'
 import { Subscribers } from '../base/subscribers.ts'
 import { type AppTerminalIo, nothingToUnsubscribe, type TerminalExit } from './leases.ts'
+import type { Pty } from './pty.ts'
 import { TerminalInput } from './terminal-input.ts'
-
-/** What the library has beyond its types. */
-export interface Pty extends IPty {
-  /** Errors of the terminal's socket; without a listener the library throws them at nobody. */
-  readonly on: (event: 'error', listener: (error: Error) => void) => void
-  readonly fd: number
-  readonly _socket: Socket
-}
 
 const COMPLAINT = '[process] who follows a terminal failed:'
 

@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import type { LeaseHolder } from './listener-lease.ts'
 import { lockFileBeside } from './lock-file-holder.ts'
+import type { LeaseHolder } from './lock-file-holder.ts'
 
 /** Linux frees an abstract socket name with its process, so a crash leaves nothing behind. */
 export async function holdAbstractName(leaseKey: string): Promise<LeaseHolder> {

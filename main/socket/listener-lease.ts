@@ -2,17 +2,13 @@ import { realpathSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { holdAbstractName } from './abstract-name-holder.ts'
 import { lockFileBeside } from './lock-file-holder.ts'
+import type { LeaseHolder } from './lock-file-holder.ts'
 
 declare const leaseBrand: unique symbol
 
 /** The right to listen on one socket path. The operating system takes it back when the process dies. */
 export interface ControlListenerLease {
   readonly [leaseBrand]: true
-}
-
-export interface LeaseHolder {
-  readonly held: () => boolean
-  readonly release: () => Promise<void>
 }
 
 interface ListenerLeaseState {

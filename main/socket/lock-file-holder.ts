@@ -1,5 +1,9 @@
 import { DatabaseSync } from 'node:sqlite'
-import type { LeaseHolder } from './listener-lease.ts'
+
+export interface LeaseHolder {
+  readonly held: () => boolean
+  readonly release: () => Promise<void>
+}
 
 /**
  * For where there are no abstract names, or a stranger holds ours: nobody else can open a file in the control directory.

@@ -1,6 +1,6 @@
 import type { Application } from '../../platform/index.ts'
 import type { StationSettings } from '../../shared/settings/types.ts'
-import { loadStationSupervisor } from './supervisor.ts'
+import { loadStationSupervisor } from './load-supervisor.ts'
 import type { StationSupervisor } from './supervisor.ts'
 
 interface Options {

@@ -1,5 +1,5 @@
 import type { StationSettings } from '../../shared/settings/types.ts'
-import { loadStationSupervisor } from './supervisor.ts'
+import { loadStationSupervisor } from './load-supervisor.ts'
 import type { StationSupervisor } from './supervisor.ts'
 
 export type SupervisedInstallState = 'installed' | 'absent' | 'unknown'

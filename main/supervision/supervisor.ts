@@ -1,6 +1,3 @@
-import { createDarwinStationSupervisor } from './launchd.ts'
-import { createSystemdUserStationSupervisor } from './systemd-user.ts'
-
 /** The part of the system that can run the application as a service. */
 export interface StationSupervisor {
   readonly name: 'launchd' | 'systemd-user'
@@ -18,8 +15,3 @@ export type StationSupervisorObservation =
   | 'other'
   /** It gave no answer, or one that makes no sense. */
   | 'unknown'
-
-export function loadStationSupervisor(): StationSupervisor | undefined {
-  if (process.platform === 'darwin') return createDarwinStationSupervisor()
-  return process.platform === 'linux' ? createSystemdUserStationSupervisor() : undefined
-}

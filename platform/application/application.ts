@@ -1,12 +1,12 @@
 import { EventEmitter } from 'node:events'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { CancellableEvent } from '../cancellable.ts'
-import type { PlatformOptions } from '../platform.ts'
+import { CancellableEvent } from '../events.ts'
 import type {
   Application,
   ApplicationEvents,
   DesktopWindow,
+  PlatformOptions,
   SchemePrivileges,
   SecondStart,
 } from '../types.ts'

@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { OpenPage } from '../browser/browser.ts'
-import { CancellableEvent } from '../cancellable.ts'
+import { CancellableEvent } from '../events.ts'
 import { ABORTED, LoadError } from './net-errors.ts'
 import type { ViewEvents } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { Cancellable, Emits } from '../types.ts'
+import type { Cancellable, Emits } from '../events.ts'
 
 /** Web pages that are shown inside the application's windows and live in browser processes of their own. */
 export interface Views {
