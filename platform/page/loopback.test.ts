@@ -59,7 +59,10 @@ test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
     const stranger = spawn(process.execPath, ['-e', script], { uid: 65_534 })
     try {
       const isUp = once(stranger.stdout, 'data').then(() => true)
-      const hasFailed = once(stranger, 'exit').then(() => false)
+      const hasFailed = once(stranger, 'exit').then(
+        () => false,
+        () => false,
+      )
       skip(!(await Promise.race([isUp, hasFailed])), 'another user cannot run the Node.js of this folder')
       await expect.poll(() => knock(address, ORIGIN)).toBe(101)
     } finally {

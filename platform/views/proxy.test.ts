@@ -29,8 +29,12 @@ test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
         () => true,
         () => false,
       )
+      const hasFailed = once(program, 'exit').then(
+        () => false,
+        () => false,
+      )
       return {
-        isUp: Promise.race([isUp, once(program, 'exit').then(() => false)]),
+        isUp: Promise.race([isUp, hasFailed]),
         heard: buffer(program.stdout),
       }
     }
