@@ -8,6 +8,7 @@ import type { CallsOf } from '../ipc/calls.ts'
 import { createStateRecoveryIpcHandlers } from './recovery-handlers.ts'
 import type { ChooseDestination } from './recovery-handlers.ts'
 import { exportStateBackup, listStateBackups } from './recovery.ts'
+import { isRecord } from './settings-record.ts'
 import { SettingsService } from './settings-service.ts'
 import type { SettingsError, SettingsServiceShape } from './settings-service.ts'
 import { createStartupProvider } from './startup-provider.ts'
@@ -37,11 +38,11 @@ export function settingsCalls({ dialogs, loginItems, run }: Options): CallsOf<Se
   return {
     settingsGet: () => settings(({ get }) => get),
     settingsPatch: (_page, patch) =>
-      isObject(patch)
+      isRecord(patch)
         ? settings((service) => service.patch(patch))
         : invalid('settings patch must be a plain object'),
     settingsSetStationTopology: (_page, patch) =>
-      isObject(patch)
+      isRecord(patch)
         ? settings((service) => service.setStationTopology(patch))
         : invalid('station topology patch must be a plain object'),
     settingsReset: (_page, section) => {
@@ -56,8 +57,6 @@ export function settingsCalls({ dialogs, loginItems, run }: Options): CallsOf<Se
     stateBackupExport: (page, id) => recovery.export(id, chooserFor(dialogs, page)),
   }
 }
-
-const isObject = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const invalid = (message: string): SettingsOpResult => ({ ok: false, code: 'validation', message })
 

@@ -5,6 +5,7 @@ import {
   isCanvasPreference,
   PULSE_LOG_RETENTION,
 } from '../../shared/settings/bounds.ts'
+import { defaultSection, isSettingsSectionKey } from '../../shared/settings/defaults.ts'
 import { SETTINGS_VERSION, STATION_ROLES } from '../../shared/settings/types.ts'
 import type { Settings, SettingsErrorCode, SettingsPatch, StationPatch } from '../../shared/settings/types.ts'
 import { SettingsError } from './settings-error.ts'
@@ -129,7 +130,7 @@ export function decodePatchInput(raw: unknown): SettingsPatch {
 }
 
 export function decodeStationTopologyPatch(raw: unknown): StationPatch {
-  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) {
+  if (!isRecord(raw)) {
     throw new SettingsError({ code: 'validation', message: 'station topology patch must be a plain object' })
   }
   const label = 'station topology patch invalid'
@@ -151,7 +152,7 @@ export function decodeStoredSettings(version: unknown, stored: unknown, station:
   }
   const sections = decodeAs(
     StoredSettingsPreferences,
-    stored,
+    withLaterFields(stored),
     'corrupt',
     'stored settings preferences are invalid',
   )
@@ -166,6 +167,28 @@ export function decodeStoredSettings(version: unknown, stored: unknown, station:
     ),
   }
 }
+
+/** A field that a later version has brought has its default. A whole section that is missing was lost. */
+function withLaterFields(stored: unknown): unknown {
+  if (!isRecord(stored)) return stored
+  const sections = Object.entries(stored).map(([key, section]) => [
+    key,
+    isSettingsSectionKey(key) ? laidOver(defaultSection(key), section) : section,
+  ])
+  return Object.fromEntries(sections)
+}
+
+function laidOver(defaults: unknown, stored: unknown): unknown {
+  if (!isRecord(defaults) || !isRecord(stored)) return stored
+  const known = Object.entries(defaults).map(([key, value]) => [
+    key,
+    Object.hasOwn(stored, key) ? laidOver(value, stored[key]) : value,
+  ])
+  return { ...stored, ...Object.fromEntries(known) }
+}
+
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** The stored form: the version stands beside it, and the station is kept in its own configuration. */
 export function encodeStoredSettings(settings: Settings): string {

@@ -32,6 +32,36 @@ test('the first start writes the defaults, the second nothing', () => {
   expect(readAll(again, rows)).toEqual([first])
 })
 
+/** As installations have it on their disks. It never changes; later texts may join it. */
+const STORED =
+  '{"appearance":{"theme":"system","density":"compact","reduceMotion":true},"canvas":{"defaultCanvas":"Alpha-1","showMinimap":true,"fitOnOpen":false},"kernel":{"pulseLogRetention":50,"debugVerbose":true},"browser":{"maxVisibleSurfaces":4,"maxWarmSessions":8},"advanced":{"openLastCanvas":false},"audio":{"muted":true,"masterVolume":0.2,"clips":{"blocked":{"enabled":false,"volume":0.1},"permission":{"enabled":false,"volume":0.1},"herdrDone":{"enabled":false,"volume":0.1},"orphan":{"enabled":false,"volume":0.1},"cycle":{"enabled":false,"volume":0.1}}},"fleet":{"ditherLevel":"coarse","remoteManagedInstalls":true}}'
+
+test('what is stored today is read for ever; a field that it lacks has its default, a section is missed', async () => {
+  const { engine, settings, get } = open()
+  const store = (value: object) =>
+    write(engine, 'UPDATE settings_preferences SET body = ?', [JSON.stringify(value)])
+  const stored = JSON.parse(STORED)
+  store(stored)
+  expect(get()).toMatchObject(stored)
+
+  const lacking = structuredClone(stored)
+  delete lacking.appearance.theme
+  delete lacking.audio.clips.cycle.volume
+  delete lacking.audio.clips.orphan
+  store(lacking)
+  const { appearance, audio } = get()
+  expect(appearance).toEqual({ ...stored.appearance, theme: 'deep-field' })
+  expect(audio.clips).toMatchObject({
+    blocked: stored.audio.clips.blocked,
+    cycle: { enabled: false, volume: 0.18 },
+    orphan: { enabled: true, volume: 0.5 },
+  })
+
+  delete lacking.fleet
+  store(lacking)
+  expect(await failure(settings.get)).toMatch(/^stored settings preferences are invalid: /)
+})
+
 describe('a patch', () => {
   test.each<[object, (settings: ReturnType<typeof defaultSettings>) => unknown, unknown]>([
     [
