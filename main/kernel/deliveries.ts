@@ -11,7 +11,7 @@ import { MainAuthoringRefused, runMainAuthoring } from '../canvas/index.ts'
 import { noteDelivery } from '../work/index.ts'
 import { boardOf, claimPrompt, isClaimableTaskSink, managedTaskDeliveryId } from './claims.ts'
 import type { Factory } from './factory.ts'
-import type { KernelServices } from './kernel.ts'
+import type { KernelServices } from './kernel-services.ts'
 import type { SeatHomes } from './seat-homes.ts'
 import type { ServiceFailures } from './service-failures.ts'
 

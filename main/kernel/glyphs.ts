@@ -1,5 +1,5 @@
 import type { DevevWatch } from '../../shared/canvas/types.ts'
-import type { WatcherEvaluation } from './watchers.ts'
+import type { WatcherEvaluation } from '../../shared/ipc/records/factory.ts'
 
 /** A piece of work in an outside project, grouped there by orbits. */
 export interface Glyph {

@@ -11,7 +11,7 @@ import { openFactory } from '../work/factory.fixture.ts'
 import { Kernel } from './kernel.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
-import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
+import { SchedulerRepository, SchedulerRepositoryLive } from './timer-storage.ts'
 import { SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 
 const CANVASES = 20

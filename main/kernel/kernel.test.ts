@@ -17,7 +17,7 @@ import { Kernel } from './kernel.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
-import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
+import { SchedulerRepository, SchedulerRepositoryLive } from './timer-storage.ts'
 import { makeKernelSeats } from './seats.ts'
 import { EntitySource, SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 

@@ -17,7 +17,6 @@ import { Subscribers } from '../base/subscribers.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import { StateEngine } from '../state/index.ts'
 import { connectedStations } from '../station/index.ts'
-import type { LivePeerRegistry } from '../station/index.ts'
 import { WorkRepository } from '../records/index.ts'
 import { WorkService } from '../work/index.ts'
 import { ActiveActorRegistry } from './active-actor-registry.ts'
@@ -26,19 +25,21 @@ import { makeCoalescedKernelCycleScheduler } from './cycle-scheduler.ts'
 import { Deliveries } from './deliveries.ts'
 import { Factory, namespacedKey, splitNamespacedKey, UNCONFIGURED } from './factory.ts'
 import { HeldUpWork } from './held-up/held-up.ts'
+import type { KernelServices } from './kernel-services.ts'
 import { DEBUG_PULSE_RING_SIZE, KernelStateRepository } from './kernel-state.ts'
 import { PausePlane } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
-import { SchedulerRepository } from './scheduler.ts'
 import { SeatHomes } from './seat-homes.ts'
 import { KernelSeats } from './seats.ts'
 import { ServiceFailures } from './service-failures.ts'
 import { SnapshotsService } from './snapshots-service.ts'
 import { readStationScope } from './station-scope.ts'
+import { SchedulerRepository } from './timer-storage.ts'
 import { Timers } from './timers.ts'
 import { Watchers } from './watchers.ts'
 
-const SAFETY_INTERVAL_MS = 30_000
+/** Nothing else tells the time on a quiet canvas. What no notice has told of is found then too. */
+const TIMER_CLOCK_MS = 30_000
 const PULSE_LOG_POLL_MS = 3000
 const OBSERVATION_PREFIX = '[orlend:kernel-observation] '
 
@@ -64,28 +65,6 @@ export const KernelLive = Layer.effect(KernelService)(
   }),
 )
 
-export interface KernelServices {
-  readonly canvases: CanvasesService['Service']
-  readonly snapshots: SnapshotsService['Service']
-  readonly kernelState: KernelStateRepository['Service']
-  readonly pause: PausePlane['Service']
-  readonly scheduler: SchedulerRepository['Service']
-  readonly state: StateEngine['Service']
-  readonly work: Pick<WorkService['Service'], 'workTaskClaim' | 'workTaskTransition'>
-  readonly repository: Pick<
-    WorkRepository['Service'],
-    | 'decidedItems'
-    | 'pendingClaims'
-    | 'tasksInWork'
-    | 'cancelLeftBehind'
-    | 'deliveriesTo'
-    | 'acceptDelivery'
-    | 'itemHome'
-  >
-  readonly seats: KernelSeats['Service']
-  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'onActivated'>
-}
-
 export class Kernel {
   readonly #services: KernelServices
   readonly #factory: Factory
@@ -101,7 +80,7 @@ export class Kernel {
   readonly #executions = new WeakMap<ExecutionGraph, ExecutionSnapshot>()
   /** Canvases that are to be read before the next cycle. */
   readonly #changed = new Set<string>()
-  /** Canvases that could not be read. To try it takes long, so it waits until they change, or for the safety interval. */
+  /** Canvases that could not be read. To try it takes long, so it waits until they change, or for the clock of the timers. */
   readonly #unread = new Set<string>()
   #started = false
   #arePulsesRead = false
@@ -175,7 +154,7 @@ export class Kernel {
     setInterval(() => {
       for (const name of this.#unread) this.#changed.add(name)
       this.#cycles.schedule()
-    }, SAFETY_INTERVAL_MS).unref()
+    }, TIMER_CLOCK_MS).unref()
     // Pulses that wait their turn are logged after the cycle that fired them.
     setInterval(
       () => this.#pulses.log !== this.#publishedPulses && this.#publish(),

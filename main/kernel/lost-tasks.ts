@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { findNode } from '../../shared/canvas/work-target.ts'
 import type { TaskInWork } from '../records/index.ts'
 import type { Factory } from './factory.ts'
-import type { KernelServices } from './kernel.ts'
+import type { KernelServices } from './kernel-services.ts'
 
 /** An undo may bring a queue back. */
 const UNDO_MS = 60_000

@@ -11,7 +11,7 @@ import { StateEngine } from '../state/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
-import { SchedulerRepositoryLive } from './scheduler.ts'
+import { SchedulerRepositoryLive } from './timer-storage.ts'
 import { KernelSeats } from './seats.ts'
 import { SnapshotsLive, SnapshotsService } from './snapshots-service.ts'
 

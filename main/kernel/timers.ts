@@ -3,7 +3,7 @@ import { isNodeEligibleOnStation, resolveNodeHostId } from '../../shared/canvas/
 import { type Factory, namespacedKey } from './factory.ts'
 import { intervalMillisecondsOf } from './interval-timer.ts'
 import type { Pulses } from './pulses.ts'
-import type { SchedulerRepository } from './scheduler.ts'
+import type { SchedulerRepository } from './timer-storage.ts'
 
 interface Options {
   readonly factory: Factory

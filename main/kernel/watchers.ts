@@ -1,12 +1,10 @@
 import { findFreshEntity } from '../../shared/canvas/snapshots.ts'
 import { isNodeEligibleOnStation } from '../../shared/canvas/station-hosts.ts'
 import type { DevevWatch } from '../../shared/canvas/types.ts'
-import type { SnapshotState, WatcherRuntime } from '../../shared/ipc/records/factory.ts'
+import type { SnapshotState, WatcherEvaluation, WatcherRuntime } from '../../shared/ipc/records/factory.ts'
 import { type Factory, namespacedKey } from './factory.ts'
 import { evaluateGlyphsDone, evaluateGlyphsEnteredState, type Glyph, type GlyphIndex } from './glyphs.ts'
 import type { Pulses } from './pulses.ts'
-
-export type WatcherEvaluation = Pick<WatcherRuntime, 'status' | 'detail'>
 
 const GLYPH_FETCH_TIMEOUT_MS = 2000
 const MAX_CONCURRENT_GLYPH_FETCHES = 4

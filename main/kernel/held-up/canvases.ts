@@ -1,5 +1,5 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 /** Canvases that cannot be read: what is held up there is unknown. */
 export const unreadCanvases = ({ unread }: Known): readonly HeldUp[] =>

@@ -1,26 +1,13 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
-import type { LivePeerRegistry } from '../../station/index.ts'
-import type { Factory } from '../factory.ts'
-import type { KernelSeats } from '../seats.ts'
-import type { ServiceFailures } from '../service-failures.ts'
 import { agentsCutOff, agentsInTrouble, agentsNotRunning } from './agents.ts'
 import { missingBackups } from './backups.ts'
 import { unreadCanvases } from './canvases.ts'
+import type { Known } from './known.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
 import { tasksLeftAlone, tasksWithoutService } from './tasks-in-work.ts'
 import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
-
-/** What a reason may look at. */
-export interface Known {
-  readonly factory: Factory
-  readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
-  readonly failures: Pick<ServiceFailures, 'outageOf'>
-  readonly remotes: Pick<LivePeerRegistry, 'isLive'>
-  /** Canvases that could not be read. */
-  readonly unread: ReadonlySet<string>
-}
 
 interface Reason {
   readonly find: (known: Known) => readonly HeldUp[]

@@ -2,7 +2,7 @@ import { resolveNodeHostId } from '../../../shared/canvas/station-hosts.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { findHostById } from '../../hosts/index.ts'
 import { agentsOn, waitingTasks } from './canvas-work.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 const UNKNOWN = ['is not enrolled', 'Enrol it in the fleet, or place them elsewhere.'] as const
 const SILENT = ['does not answer', 'See the fleet for the reason.'] as const

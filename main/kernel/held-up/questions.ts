@@ -4,7 +4,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isAttentionState } from '../../../shared/work/task-states.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { agentInSeat, itemsInWork } from './canvas-work.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 /** What agents have asked in writing. */
 export function questions({ factory }: Known): readonly HeldUp[] {

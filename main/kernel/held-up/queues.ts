@@ -8,7 +8,7 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { findHostById } from '../../hosts/index.ts'
 import { fitsRole, isClaimableTaskSink, mayClaim } from '../claims.ts'
 import { type Agent, agentsOn, seatsWithWork, waitingTasks } from './canvas-work.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 /** Tasks that no agent may take. */
 export const tasksWithoutAgents = (known: Known): readonly HeldUp[] =>

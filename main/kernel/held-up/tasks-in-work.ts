@@ -8,7 +8,7 @@ import { oneLine } from '../../../shared/one-line.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { agentInSeat, itemsInWork } from './canvas-work.ts'
-import type { Known } from './held-up.ts'
+import type { Known } from './known.ts'
 
 interface TaskInWork {
   readonly canvasName: string

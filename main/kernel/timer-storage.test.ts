@@ -4,7 +4,7 @@ import { openTemporaryState, readAll } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { type Firing, type IntervalInput } from './interval-timer.ts'
 import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
-import { SchedulerRepository, SchedulerRepositoryLive } from './scheduler.ts'
+import { SchedulerRepository, SchedulerRepositoryLive } from './timer-storage.ts'
 
 const MINUTE = 60_000
 const T = 1_000 * MINUTE

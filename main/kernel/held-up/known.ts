@@ -1,0 +1,14 @@
+import type { LivePeerRegistry } from '../../station/index.ts'
+import type { Factory } from '../factory.ts'
+import type { KernelSeats } from '../seats.ts'
+import type { ServiceFailures } from '../service-failures.ts'
+
+/** What a reason may look at. */
+export interface Known {
+  readonly factory: Factory
+  readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
+  readonly failures: Pick<ServiceFailures, 'outageOf'>
+  readonly remotes: Pick<LivePeerRegistry, 'isLive'>
+  /** Canvases that could not be read. */
+  readonly unread: ReadonlySet<string>
+}
