@@ -201,7 +201,9 @@ export class Browser {
       const fail = (reason: string) => {
         done()
         second.kill('SIGKILL')
-        reject(new Error(`${this.#program} opened no window (${reason}); start again.`))
+        reject(
+          new Error(`${this.#program} opened no window (${reason}); start again, or install Google Chrome.`),
+        )
       }
       const created = ({ targetInfo }: { targetInfo: { targetId: string; url: string } }) => {
         if (targetInfo.url !== address) return
