@@ -103,6 +103,11 @@ test('an agent uses the pages that it is joined to, its neighbour none, and nobo
     })
   }
 
+  const closed = expect.stringContaining('closed to make room for another one')
+  expect(await run('orlend browser eval --target one --code 1')).toMatchObject({ message: closed })
+  expect(await run('orlend browser open --target one')).toMatchObject({ opened_afresh: closed })
+  expect(await run('orlend browser eval --target one --code 1')).toEqual({ result: 1 })
+
   await writeAside(page, { ...canvas, edges: canvas.edges.filter(({ toNode }) => toNode !== 'news') })
   expect(await run('orlend browser eval --target news --code 1')).toMatchObject({ error: 'ScopeError' })
   expect(await run('orlend browser eval --target form --code 1')).toEqual({ result: 1 })

@@ -22,6 +22,8 @@ export interface ControlPage {
   readonly ref: string
   /** Nothing until the agent has opened it, and again when the page has gone elsewhere by itself. */
   readonly sessionId: string | null
+  /** Why a page that the agent had open was closed. */
+  readonly closed?: string
   readonly canvas: string
   readonly nodeId: string
   readonly hostId: string

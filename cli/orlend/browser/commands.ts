@@ -18,7 +18,12 @@ export const PAGE_COMMANDS: { readonly [words: string]: PageCommand } = {
     examples: ['orlend browser pages'],
     perform: () =>
       withPages(async (pages) => ({
-        pages: pages.map(({ nodeId, url, sessionId }) => ({ id: nodeId, url, open: sessionId !== null })),
+        pages: pages.map(({ nodeId, url, sessionId, closed }) => ({
+          id: nodeId,
+          url,
+          open: sessionId !== null,
+          ...(closed && { closed }),
+        })),
       })),
   },
   'browser open': {
@@ -26,7 +31,11 @@ export const PAGE_COMMANDS: { readonly [words: string]: PageCommand } = {
     options: { target },
     examples: ['orlend browser open --target shop'],
     perform: (given) =>
-      withPage(given.target!, async ({ ref }, ask) => shown(await ask('POST /open', { ref }))),
+      withPage(given.target!, async ({ ref, closed }, ask) => ({
+        ...shown(await ask('POST /open', { ref })),
+        // What the agent had typed into it is gone.
+        ...(closed && { opened_afresh: closed }),
+      })),
   },
   'browser goto': {
     does: 'Goes to another address of the same site.',
@@ -95,8 +104,8 @@ const withPage = (id: string, perform: (page: ControlPage, ask: Ask) => Promise<
 const withOpenPage = (id: string, perform: (page: ControlPage, ask: Ask) => Promise<object>) =>
   withPage(id, (page, ask) =>
     page.sessionId === null
-      ? fail('PageError', `page "${id}" is not open, or has gone elsewhere by itself`, {
-          next_step: `\`orlend browser open --target ${id}\` shows where it is`,
+      ? fail('PageError', page.closed ?? `page "${id}" is not open, or has gone elsewhere by itself`, {
+          next_step: `\`orlend browser open --target ${id}\` ${page.closed ? 'opens it afresh' : 'shows where it is'}`,
         })
       : perform(page, ask),
   )

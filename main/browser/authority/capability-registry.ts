@@ -220,7 +220,7 @@ export function makeBrowserCapabilityRegistry(options: Options = {}): BrowserCap
         secret,
         handle,
         issuedAt,
-        expiresAt: issuedAt + spec.ttlMs,
+        expiresAt: issuedAt + (spec.ttlMs ?? Infinity),
         revocationGeneration,
         maxUses: spec.maxUses,
         maxInFlight: spec.maxInFlight,
@@ -311,7 +311,7 @@ function normalizeSpec({ actions, targets, ttlMs, maxUses, maxInFlight }: Capabi
     actions.length > 0 &&
     new Set(actions).size === actions.length &&
     actions.every((action) => BROWSER_CAPABILITY_ACTIONS.includes(action)) &&
-    isCount(ttlMs, BROWSER_CAPABILITY_MAX_TTL_MS) &&
+    (ttlMs === undefined || isCount(ttlMs, BROWSER_CAPABILITY_MAX_TTL_MS)) &&
     isCount(maxUses, BROWSER_CAPABILITY_MAX_USES) &&
     isCount(maxInFlight, BROWSER_CAPABILITY_MAX_IN_FLIGHT)
   if (!isValid || !pages) return undefined

@@ -79,6 +79,7 @@ export class Capability {
   }
 
   #endInTime(): void {
+    if (this.#ttlMs === Infinity) return
     this.#timer = setTimeout(
       () => (this.isExpired ? this.end('expired', 'expired') : this.#endInTime()),
       Math.max(0, Math.ceil(this.#timeLeft)),

@@ -67,18 +67,17 @@ describe('an agent', () => {
     expect(view.isDestroyed).toBe(false)
   })
 
-  test('keeps its pages all day while it uses them, and not when it has stopped', async () => {
+  test('keeps its pages for days, whether it uses them or not', async () => {
     vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
     try {
-      const { open } = openCanvas()
+      const { open, registry } = openCanvas()
       const { sessionId, view } = await open('shop')
-      for (let times = 0; times < 50; times++) {
-        vi.advanceTimersByTime(14 * 60_000)
-        expect((await open('shop')).sessionId).toBe(sessionId)
-      }
-      vi.advanceTimersByTime(15 * 60_000)
-      expect(view.isDestroyed).toBe(true)
-      expect((await open('shop')).sessionId).not.toBe(sessionId)
+      vi.advanceTimersByTime(3 * 24 * 3_600_000)
+      // The machine sleeps: its clock goes on, and its timers do not.
+      vi.setSystemTime(Date.now() + 30 * 24 * 3_600_000)
+      registry.reapAfterResume()
+      expect(view.isDestroyed).toBe(false)
+      expect((await open('shop')).sessionId).toBe(sessionId)
     } finally {
       vi.useRealTimers()
     }
@@ -220,14 +219,28 @@ describe('an agent', () => {
     })
     expect(view.isDestroyed).toBe(true)
   })
+
+  test('keeps everything while it is not clear whether its machine may host pages', async () => {
+    const { seen, open, grants } = openCanvas()
+    const { view } = await open('shop')
+    seen.station = { ok: false, message: 'unavailable', isUnclear: true }
+    expect(await grants.admitPrincipal(ann)).toMatchObject({ denial: 'station_not_ready' })
+    expect(view.isDestroyed).toBe(false)
+  })
 })
 
-test('pages end when nobody can say any more whose they are', async () => {
-  const { grants, open, hooks } = openCanvas()
+test('while nobody can say whose the pages are they stay, and end as soon as it is known', async () => {
+  const { grants, open, hooks, seen } = openCanvas()
   const { view } = await open('shop')
+  const { read } = hooks
   hooks.read = () => Promise.reject(new Error('disk'))
+  const { reads } = seen
   grants.invalidateCanvas('factory')
-  await vi.waitUntil(() => view.isDestroyed)
+  await vi.waitUntil(() => seen.reads > reads)
+  expect(await grants.admitPrincipal(ann)).toMatchObject({ ok: false, denial: 'canvas_unreadable' })
+  expect(view.isDestroyed).toBe(false)
+  hooks.read = async () => (await read()).map(([name]) => [name, canvas(NODES, [NEWS])])
+  await vi.waitUntil(() => view.isDestroyed, { timeout: 5000 })
 })
 
 test('an agent without pages hears why from its own canvas, however many there are', async () => {

@@ -23,14 +23,13 @@ import {
   type IssuedCapability,
 } from './types.ts'
 
-/** Counted from the last request. */
-const EDGE_GRANT_TTL_MS = 15 * 60 * 1000
 const EDGE_GRANT_MAX_USES = 4096
 const EDGE_GRANT_MAX_IN_FLIGHT = 8
 /** How often the canvas may change under one request before it is refused. */
 const ADMISSION_ATTEMPTS = 3
 /** Agents at work change their tasks many times a second. */
 const WORK_CHANGE_PAUSE_MS = 250
+const UNREADABLE_PAUSE_MS = 1000
 
 interface Dependencies extends EdgeScopeSources {
   readonly capabilities: Pick<
@@ -95,7 +94,7 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
       const scope = await findEdgeScope(principal, dependencies)
       const station = await dependencies.admitStation().catch(() => NO_STATION)
       if (!station.ok) {
-        revoke(seat)
+        if (!station.isUnclear) revoke(seat)
         throw new NotAdmitted('station_not_ready', station.message)
       }
       if (!seat.isOver && !hasChangedSince(scope.canvasName, before)) return renew(seat, scope)
@@ -128,7 +127,6 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
       return capabilities.issue(seat.principal, {
         actions: BROWSER_CAPABILITY_ACTIONS,
         targets,
-        ttlMs: EDGE_GRANT_TTL_MS,
         maxUses: EDGE_GRANT_MAX_USES,
         maxInFlight: EDGE_GRANT_MAX_IN_FLIGHT,
       })
@@ -196,6 +194,12 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
       return takeAllBut(new Set(pages.map(({ ref }) => ref)), seat)
     })
 
+  const lookSoon = (canvasName: string, pauseMs: number) => {
+    if (seatsOn(canvasName).length === 0 || waitingCanvases.has(canvasName)) return
+    waitingCanvases.add(canvasName)
+    setTimeout(() => void lookAgain(canvasName), pauseMs).unref()
+  }
+
   const lookAgain = async (canvasName: string) => {
     waitingCanvases.delete(canvasName)
     const before = changes
@@ -203,7 +207,8 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
     // A change of the canvas itself has been applied by now, and these documents may be older.
     if (hasChangedSince(canvasName, before)) return
     if (documents) apply(canvasName, documents.find((document) => document.canvasName === canvasName)?.doc)
-    else seatsOn(canvasName).forEach(revoke)
+    // Nobody can use the pages meanwhile: each request looks at the canvas itself.
+    else lookSoon(canvasName, UNREADABLE_PAUSE_MS)
   }
 
   processes.subscribe((principal) => {
@@ -230,10 +235,7 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
         changedAt.set(canvasName, ++changes)
         return (receipts = apply(canvasName, detail.next))
       }
-      if (seatsOn(canvasName).length > 0 && !waitingCanvases.has(canvasName)) {
-        waitingCanvases.add(canvasName)
-        setTimeout(() => void lookAgain(canvasName), WORK_CHANGE_PAUSE_MS).unref()
-      }
+      lookSoon(canvasName, WORK_CHANGE_PAUSE_MS)
       return (receipts = [])
     },
     clear: () => {
@@ -246,7 +248,11 @@ export function makeEdgeGrantService(dependencies: Dependencies): EdgeGrantServi
   }
 }
 
-const NO_STATION = { ok: false, message: 'station browser admission is unavailable' } as const
+const NO_STATION = {
+  ok: false,
+  message: 'station browser admission is unavailable',
+  isUnclear: true,
+} as const
 
 const processKeyOf = ({ agentKey, bindingId, canvasName, nodeId }: ProcessPrincipal): string =>
   JSON.stringify([agentKey, bindingId, canvasName, nodeId])

@@ -138,7 +138,8 @@ export interface CapabilityUseTarget extends CapabilityTarget {
 export interface CapabilitySpec {
   readonly actions: readonly BrowserCapabilityAction[]
   readonly targets: readonly CapabilityTarget[]
-  readonly ttlMs: number
+  /** Without it the capability lives until it is revoked. */
+  readonly ttlMs?: number
   readonly maxUses: number
   readonly maxInFlight: number
 }

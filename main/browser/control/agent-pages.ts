@@ -57,7 +57,13 @@ export class AgentPages {
     const found = await Promise.all(lease.scope.map(({ ref }) => this.#options.resolvePageTarget(ref)))
     const usable = found.flatMap((page) => (page.ok && isInScope(lease.scope, page.data) ? page.data : []))
     return [
-      ...usable.flatMap((page) => shownPage(page, this.#openOn(lease, page.ref))),
+      ...usable.flatMap((page) =>
+        shownPage(
+          page,
+          this.#openOn(lease, page.ref),
+          this.#sessions.whyEndedForOwner(lease.auditId, page.ref),
+        ),
+      ),
       ...unusable.flatMap((page) => shownPage(page)),
     ]
   }
@@ -204,10 +210,12 @@ export class AgentPages {
   }
 }
 
-function shownPage(page: BrowserPageTarget, sessionId: string | null = null): ControlPage[] {
+function shownPage(page: BrowserPageTarget, sessionId: string | null = null, closed?: string): ControlPage[] {
   const { ref, nodeId, hostId, url, profile } = page
   const node = parseNodeRef(ref)
-  return node.ok ? [{ ref, sessionId, canvas: node.value.canvasName, nodeId, hostId, url, profile }] : []
+  if (!node.ok) return []
+  const { canvasName: canvas } = node.value
+  return [{ ref, sessionId, canvas, nodeId, hostId, url, profile, ...(closed && { closed }) }]
 }
 
 function taken<Data>(result: BrowserResult<Data>): Data {

@@ -80,7 +80,7 @@ test.each<[object, string | undefined]>([
     findHost,
     subscribeHosts: () => () => {},
   })
-  expect(await admit()).toEqual(message ? { ok: false, message } : { ok: true })
+  expect(await admit()).toMatchObject(message ? { ok: false, message } : { ok: true })
 })
 
 test('an admission that a change of the hosts overtakes is refused, and those who asked are told', async () => {
@@ -96,7 +96,7 @@ test('an admission that a change of the hosts overtakes is refused, and those wh
   })
   station.subscribe(() => told++)
   const message = 'machine state changed during browser admission'
-  expect([await station.admit(), told]).toEqual([{ ok: false, message }, 1])
+  expect([await station.admit(), told]).toMatchObject([{ ok: false, message }, 1])
   station.close()
   expect(await station.admit()).toEqual({ ok: false, message: 'browser admission is closed' })
 })

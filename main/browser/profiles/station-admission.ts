@@ -56,10 +56,10 @@ export function prepareBrowserStationAdmissionAuthority({
       if (isClosed) return refuse('browser admission is closed')
       const before = revision
       const facts = await readStation().catch(() => undefined)
-      if (!facts) return refuse("this machine's configuration is unavailable")
+      if (!facts) return unclear("this machine's configuration is unavailable")
       const admission = admitStation(facts, findHost)
       return admission.ok && revision !== before
-        ? refuse('machine state changed during browser admission')
+        ? unclear('machine state changed during browser admission')
         : admission
     },
     subscribe: (listener) => subscribers.add(listener),
@@ -93,7 +93,9 @@ function admitStation(
     installedProjection.generation === projection.generation &&
     installedProjection.contentSha256 === projection.contentSha256 &&
     installedProjection.receivedAt === projection.receivedAt
-  return isInPlace ? { ok: true } : refuse('Remote projection is absent or inconsistent')
+  // The next one is put in its place in several steps.
+  return isInPlace ? { ok: true } : unclear('Remote projection is absent or inconsistent')
 }
 
 const refuse = (message: string) => ({ ok: false, message }) as const
+const unclear = (message: string) => ({ ok: false, message, isUnclear: true }) as const

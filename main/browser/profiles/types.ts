@@ -109,7 +109,14 @@ export type BrowserHostAdmission =
     }
 
 /** Whether agents may get permissions for pages at all. */
-export type BrowserStationAdmission = { readonly ok: true } | { readonly ok: false; readonly message: string }
+export type BrowserStationAdmission =
+  | { readonly ok: true }
+  | {
+      readonly ok: false
+      readonly message: string
+      /** It may be different in a moment: nothing is given, and nothing is taken. */
+      readonly isUnclear?: true
+    }
 
 export interface BrowserStationAdmissionAuthority {
   readonly admit: () => Promise<BrowserStationAdmission>

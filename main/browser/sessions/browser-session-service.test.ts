@@ -97,6 +97,25 @@ describe('opening', () => {
     })
   })
 
+  test("agents' pages that have rested for long make room, the longest untouched first, and their agents hear why", async () => {
+    const place = openSessions()
+    const { service, clock } = place
+    const [a, b, c] = ['agent a', 'agent b', 'agent c'] as const
+    const first = await openPage(place, 'a', a)
+    await openPage(place, 'b', b)
+    await openPage(place, 'c', c)
+    await succeeded(service.evalForOwner(a, first.sessionId, '1'))
+    const ask = () => service.openForOwner(AGENT, pageTarget('d'))
+    expect(await ask()).toMatchObject({ code: 'resource_exhausted' })
+    clock.now += 15 * 60_000
+    await succeeded(ask())
+    const why = () =>
+      [a, b, c].map((owner, index) => service.whyEndedForOwner(owner, pageTarget('abc'[index]!).ref))
+    expect(why()).toEqual([undefined, expect.stringContaining('to make room'), undefined])
+    await succeeded(service.openForOwner(b, pageTarget('b')))
+    expect(why()).toEqual([undefined, undefined, expect.stringContaining('to make room')])
+  })
+
   test('the operator hears before which page will end, and where agents have pages', async () => {
     const place = openSessions()
     const { service, overviews } = place

@@ -227,6 +227,11 @@ export class BrowserSessionService {
     return this.#sessions.forRef(owner, ref)?.id
   }
 
+  /** Why a page that the agent had open is there no more, unless it has ended it itself. */
+  whyEndedForOwner(owner: string, ref: string): string | undefined {
+    return this.#sessions.whyEnded(owner, ref)
+  }
+
   authorizationSnapshotForOwner(
     owner: string,
     sessionId: string,
@@ -316,7 +321,11 @@ export class BrowserSessionService {
   /** Answers how many pages ended, or throws a `BrowserOwnerSessionTeardownFailure`. */
   destroyOwnerSessions(owner: string, reason = 'browser authority revoked'): number {
     this.#opens.cancel((attempt) => attempt.owner === owner)
-    return this.#tearDown(this.#sessions.ofOwner(owner), reason)
+    try {
+      return this.#tearDown(this.#sessions.ofOwner(owner), reason)
+    } finally {
+      this.#sessions.forget(owner)
+    }
   }
 
   /** The same for one page node; the owner's other pages stay. */

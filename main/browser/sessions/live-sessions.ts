@@ -184,7 +184,8 @@ export class LiveSessions {
   destroy(session: Session, failure?: BrowserOperationFailure): ViewWitness {
     if (this.isCurrent(session)) {
       const { owner, target } = session
-      if (failure && owner !== BROWSER_UI_SESSION_OWNER) {
+      // What was called off is known to whoever did it.
+      if (failure && failure.code !== 'cancelled' && owner !== BROWSER_UI_SESSION_OWNER) {
         this.#ends.set(owner, (this.#ends.get(owner) ?? new Map()).set(target.ref, failure.message))
       }
       this.end(session, failure ?? noSession(session.id))

@@ -18,6 +18,9 @@ import { addressOf, infoOf, isNavigating, type Session } from './session.ts'
 import type { UiAdmission } from './ui-admission.ts'
 import { boundedWarmSessions, warmPoolEvictions } from './warm-pool.ts'
 
+/** An agent may wait so long for an answer before others may have the room of its page. */
+const RESTED_MS = 15 * 60_000
+
 /** Looks the page node up again. */
 export type RevalidateTarget = () => Promise<BrowserResult<BrowserPageTarget>>
 
@@ -143,20 +146,30 @@ export class OpenAttempts {
     }
   }
 
-  /** Only the owner's own pages make room for the new one, and none of them goes in vain. */
+  /**
+   * The owner's own pages make room for the new one, then those of other agents that have rested for long: the longest
+   * untouched first, and none in vain.
+   */
   #makeRoom(owner: string, id: string, limit: number): void {
-    const { sessions } = this.#options
+    const { sessions, now } = this.#options
     const pool = sessions
       .ofOwner(owner)
       .map(({ id: key, attached, lastActiveAt }) => ({ key, attached, lastActiveAt }))
-    const evictions = warmPoolEvictions(pool, id, limit)
-    if (sessions.besides(owner).length - evictions.length >= limit) {
+    const evictions = warmPoolEvictions(pool, id, limit).map((key) => sessions.get(owner, key))
+    const others = sessions.besides(owner).filter((session) => session.owner !== owner)
+    const missing = others.length + pool.length - evictions.length + 1 - limit
+    const rested = others
+      .filter((session) => session.owner !== BROWSER_UI_SESSION_OWNER && !session.operation)
+      .filter(({ lastActiveAt }) => now() - lastActiveAt >= RESTED_MS)
+      .toSorted((a, b) => a.lastActiveAt - b.lastActiveAt)
+      .slice(0, Math.max(0, missing))
+    if (rested.length < missing) {
       throw new BrowserOperationFailure(
         'resource_exhausted',
         `warm browser session capacity reached (${limit}); detach a surface before opening another page`,
       )
     }
-    for (const key of evictions) sessions.destroy(sessions.get(owner, key))
+    for (const session of [...evictions, ...rested]) sessions.destroy(session, madeRoom())
   }
 
   #show({ owner, target, signal }: Attempt, id: string, partition: string): string {
@@ -211,6 +224,11 @@ function isOutdatedFor(target: BrowserPageTarget, warm: Session): boolean {
   return warm.address.origin !== exactBrowserOrigin(target.url)
 }
 
+const madeRoom = () =>
+  new BrowserOperationFailure(
+    'not_found',
+    'the page was closed to make room for another one, since it was untouched for longest',
+  )
 const invalid = (message: string) => new BrowserOperationFailure('invalid', message)
 const cancelled = () => new BrowserOperationFailure('cancelled', 'navigation cancelled')
 const profileUnavailable = () => new BrowserOperationFailure('forbidden', 'browser profile is unavailable')

@@ -20,7 +20,8 @@ export function openSessions({
   const pushed: BrowserSessionInfo[] = []
   const overviews: BrowserOverview[] = []
   const profileGate = makeBrowserProfileGate()
-  let [ids, clock] = [0, 0]
+  let ids = 0
+  const clock = { now: 0 }
   const service = new BrowserSessionService({
     adapter,
     hostAuthority: {
@@ -40,12 +41,12 @@ export function openSessions({
     profileGate,
     isAllowedUrl: isAllowedBrowserTarget,
     generateSessionId: () => `s${++ids}`,
-    now: () => ++clock,
+    now: () => ++clock.now,
     poolLimits: async () => ({ maxVisibleSurfaces: 2, maxWarmSessions }),
     push: (info) => pushed.push(info),
     pushOverview: (overview) => overviews.push(overview),
   })
-  return { service, views, pushed, overviews, profileGate }
+  return { service, views, pushed, overviews, profileGate, clock }
 }
 
 export const pageTarget = (nodeId: string, more: Partial<BrowserPageTarget> = {}): BrowserPageTarget => ({
