@@ -1,10 +1,20 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { Effect } from 'effect'
 import { expect, test } from 'vitest'
-import { tamper, temporaryHome } from '../state/home.fixture.ts'
+import { openTemporaryState, tamper, temporaryHome } from '../state/home.fixture.ts'
 import { done, openFactory } from '../work/factory.fixture.ts'
 import { inspectStateUpdateCandidate } from './inspect-state.ts'
-import { withStateUpdateCandidate } from './state-candidate.ts'
+import { removeLeftCandidates, withStateUpdateCandidate } from './state-candidate.ts'
 
 const LEFT_BEHIND = '0b2f6d0e-8f0a-4b2c-9d3e-5a1f00c0ffee'
 
@@ -55,6 +65,27 @@ test('what cannot be read is named, and the state stays as it was', async () => 
   expect(readdirSync(candidates)).toEqual([])
 })
 
+test('the proof and a backup of the running version leave each other alone', async () => {
+  const home = temporaryHome()
+  const { engine, path } = openTemporaryState(join(home, 'orlend.db'))
+  const pending = join(home, 'backups', `orlend-backup-${LEFT_BEHIND}.db.pending`)
+  mkdirSync(dirname(pending), { mode: 0o700 })
+  writeFileSync(pending, 'half of it')
+  await prove(path)
+  expect(readFileSync(pending, 'utf8')).toBe('half of it')
+  const [made] = await Promise.all([Effect.runPromise(engine.backup()), prove(path)])
+  expect(existsSync(made.path)).toBe(true)
+})
+
+test('nothing is copied without room for all copies', async () => {
+  const path = join(temporaryHome(), 'orlend.db')
+  openTemporaryState(path).close()
+  // It takes no room, and looks as large as no disk is.
+  truncateSync(path, 2 ** 43)
+  await expect(prove(path)).rejects.toThrow(/^the disk is too full; make \d+ MB of room$/)
+  expect(existsSync(join(path, '..', 'backups'))).toBe(false)
+})
+
 test('only what is plainly a copy is ever removed', async () => {
   const path = join(temporaryHome(), 'orlend.db')
   const candidates = join(path, '..', 'update-candidates')
@@ -63,7 +94,7 @@ test('only what is plainly a copy is ever removed', async () => {
   mkdirSync(join(candidates, 'mine'))
   writeFileSync(join(left, 'orlend.db-wal'), '')
   writeFileSync(join(left, 'backups', `orlend-backup-${LEFT_BEHIND}.db.pending-journal`), '')
-  await prove(path)
+  removeLeftCandidates(path)
   expect(readdirSync(candidates)).toEqual(['mine'])
 
   mkdirSync(left)

@@ -6,6 +6,7 @@ import {
   STATE_BUSY_TIMEOUT_MS,
   STATE_DIRECTORY_MODE,
   assertOwnDirectory,
+  assertRoomForCopies,
   createVerifiedStateBackup,
   identityOf,
   look,
@@ -27,22 +28,35 @@ export interface StateUpdateCandidate {
   readonly backup?: StateBackup
 }
 
-/** The copy lives as long as its use. One that a killed process left behind goes before the next is made. */
+/** The backup that stays, the copy, and the backup that the new version makes of it before it changes its tables. */
+const COPIES = 3
+
+/** What killed processes have left behind. */
+export function removeLeftCandidates(installed: string): void {
+  const root = candidatesOf(installed)
+  if (!look(root)) return
+  assertOwnDirectory(root, 'state update path is not a real directory')
+  for (const name of readdirSync(root)) if (CANDIDATE.test(name)) removeCandidate(join(root, name))
+}
+
+const candidatesOf = (installed: string) => join(dirname(installed), 'update-candidates')
+
+/** The copy lives as long as its use. */
 export async function withStateUpdateCandidate<A>(
   installed: string,
   use: (candidate: StateUpdateCandidate) => Promise<A>,
 ): Promise<A> {
-  const root = join(dirname(installed), 'update-candidates')
+  const root = candidatesOf(installed)
   mkdirSync(root, { recursive: true, mode: STATE_DIRECTORY_MODE })
-  assertOwnDirectory(root, 'state update path is not a real directory')
-  for (const name of readdirSync(root)) if (CANDIDATE.test(name)) removeCandidate(join(root, name))
+  removeLeftCandidates(installed)
+  assertRoomForCopies(installed, COPIES)
 
   const id = randomUUID()
   const directory = join(root, id)
   const databasePath = join(directory, 'orlend.db')
   mkdirSync(directory, { mode: STATE_DIRECTORY_MODE })
   try {
-    const backup = look(installed) && backUp(installed)
+    const backup = look(installed) && backUp(installed, directory)
     if (backup) copyFileSync(backup.path, databasePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     return await use({ id, databasePath, ...(backup && { backup }) })
   } finally {
@@ -50,11 +64,11 @@ export async function withStateUpdateCandidate<A>(
   }
 }
 
-function backUp(installed: string): StateBackup {
+function backUp(installed: string, ownDirectory: string): StateBackup {
   if (!look(installed)!.isFile()) throw new Error(`state update source is not a regular file: ${installed}`)
   const database = openConnection(installed, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
   try {
-    return createVerifiedStateBackup(database, dirname(installed))
+    return createVerifiedStateBackup(database, dirname(installed), ownDirectory)
   } finally {
     database.close()
   }

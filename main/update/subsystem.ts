@@ -5,8 +5,10 @@ import type { UpdateApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { designatedRequirement, RELEASE_MAKER } from '../base/product.ts'
 import type { CallsOf } from '../ipc/calls.ts'
+import { stateDatabasePath } from '../state/index.ts'
 import { macProvider } from './mac-provider.ts'
 import { runCandidateStatePreflight } from './run-preflight.ts'
+import { removeLeftCandidates } from './state-candidate.ts'
 import { UpdateError } from './update-error.ts'
 import { type UpdateProvider, UpdateService } from './update-service.ts'
 
@@ -44,7 +46,12 @@ export const updates = {
       updateCheck: () => service.check(),
       updateRestartAndInstall: () => service.restartAndInstall(),
     }
-    return { calls, start: [{ name: 'updates', run: () => void checkForEver() }] }
+    const begin = () => {
+      void checkForEver()
+      removeLeftCandidates(stateDatabasePath())
+    }
+    const failure = { message: '[update] what an update has left beside the state could not be removed:' }
+    return { calls, start: [{ name: 'updates', run: begin, failure }] }
   },
 }
 
