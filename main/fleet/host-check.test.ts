@@ -39,6 +39,8 @@ const notOpened = {
   localProtocol: ownDiagnostics('1'),
 } as const
 
+const own = { installationId: 'center-1', appVersion: '1' }
+
 test.each([
   ['Permission denied — check SSH keys', { ssh: refusal('ada@box: Permission denied (publickey).\r\n') }],
   [
@@ -96,7 +98,7 @@ test.each([
     await fleet.stop()
     setHostsSnapshot([])
   })
-  const { ok, detail, next, reachability } = await testHostConnection(ssh, fleet, box, 'center-1')
+  const { ok, detail, next, reachability } = await testHostConnection(ssh, fleet, box, own)
   expect(ok).toBe(false)
   expect(detail).toContain(reason)
   expect({ next, reachability }).toEqual({ next: step, reachability: step ? 'reachable' : 'unreachable' })

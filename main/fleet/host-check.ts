@@ -1,7 +1,6 @@
 import type { DoctorResult } from '../../shared/ipc/records/application.ts'
 import type { HostStep, HostConnectionResult, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { messageOf } from '../../shared/message-of.ts'
-import type { InstallationId } from '../../shared/work/types.ts'
 import { inTime } from '../base/deadlines.ts'
 import { hermesKeyFor, hostHasCapability } from '../hosts/index.ts'
 import { isExecutableFile, runCli } from '../process/index.ts'
@@ -14,6 +13,7 @@ import type { FleetSupervisor } from './fleet-supervisor.ts'
 import type { StationFleetResult } from './fleet-worker.ts'
 import { StationPeerExchangeError } from './session/failures.ts'
 import { stepAtDoor, testUnenrolledHost } from './unenrolled-host.ts'
+import type { OwnStation } from './unenrolled-host.ts'
 
 const VERSION_TIMEOUT_MS = 5000
 const HOST_PROBE_TOTAL_TIMEOUT_MS = 20_000
@@ -51,7 +51,7 @@ export async function testHostConnection(
   ssh: SshTransport,
   fleet: Fleet,
   host: RemoteHost,
-  ownInstallationId: InstallationId,
+  own: OwnStation,
 ): Promise<HostConnectionResult> {
   if (host.kind === 'local') {
     const findings = await localFindings()
@@ -59,7 +59,7 @@ export async function testHostConnection(
   }
   const { status, detail, reachability, next, protocol } = await probeSshHost(ssh, fleet, host)
   // The fleet knows nothing of the machine: ask the machine itself.
-  if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, ownInstallationId)
+  if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, own)
   return { ok: status === 'ok', detail, reachability, ...(next && { next }), ...(protocol && { protocol }) }
 }
 

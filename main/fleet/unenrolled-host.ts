@@ -2,16 +2,22 @@ import type { HostConnectionResult, RemoteHost } from '../../shared/ipc/records/
 import type { InstallationId } from '../../shared/work/types.ts'
 import { describeSshError, parseHostSshRoute, resolveRemotePackagedPlatform } from '../ssh/index.ts'
 import type { RemotePackagedPlatform, SshRoute, SshTransport } from '../ssh/index.ts'
+import { STATION_API_PROTOCOL } from '../station/index.ts'
 import type { StatusResponse } from '../station/index.ts'
 import { HOW_TO_RENEW } from './failures.ts'
-import { bootstrapOpenSshStationStatus } from './peer/bootstrap-status.ts'
+import { bootstrapOpenSshStationStatus, isPairedWithOther } from './peer/bootstrap-status.ts'
 import { OpenSshStationBootstrapError } from './session/failures.ts'
+
+export interface OwnStation {
+  readonly installationId: InstallationId
+  readonly appVersion: string
+}
 
 /** Whether a machine that is no Remote of this one answers, and what it takes to make it one. Never rejects. */
 export async function testUnenrolledHost(
   ssh: SshTransport,
   host: RemoteHost,
-  ownInstallationId: InstallationId,
+  own: OwnStation,
 ): Promise<HostConnectionResult> {
   const said = (what: string, facts: Partial<HostConnectionResult>): HostConnectionResult => ({
     ok: false,
@@ -28,8 +34,19 @@ export async function testUnenrolledHost(
     return said(describeSshError(error), { reachability: 'unreachable' })
   }
   try {
-    const { configuration } = await bootstrapOpenSshStationStatus(ssh, route, platform)
-    const owner = ownerOf(configuration, ownInstallationId)
+    const { state, configuration, installationId } = await bootstrapOpenSshStationStatus(ssh, route, platform)
+    // Another one has begun with it, and never finished.
+    const isTaken =
+      state === 'paired' &&
+      (await isPairedWithOther(ssh, route, platform, {
+        protocol: STATION_API_PROTOCOL,
+        op: 'pair',
+        commandCenterInstallationId: own.installationId,
+        stationInstallationId: installationId,
+        stationLabel: host.label,
+        appVersion: own.appVersion,
+      }))
+    const owner = isTaken ? OF_ANOTHER : ownerOf(configuration, own.installationId)
     return owner ? said(owner, { next: 'release' }) : said('not set up yet', { next: 'configure' })
   } catch (error) {
     const next = stepAtDoor(error)
@@ -55,5 +72,7 @@ export function ownerOf(
   if (configuration?.role === 'command-center') return 'it is a Ruvoded Center itself'
   const isOthers = configuration && configuration.commandCenterInstallationId !== ownInstallationId
   if (!isOthers) return undefined
-  return `it belongs to another Ruvoded Center. If that one is gone for good, ${HOW_TO_RENEW}`
+  return OF_ANOTHER
 }
+
+export const OF_ANOTHER = `it belongs to another Ruvoded Center. If that one is gone for good, ${HOW_TO_RENEW}`

@@ -8,6 +8,7 @@ export {
   stationApiRequest,
 } from './protocol/api-records.ts'
 export type {
+  PairRequest,
   ProjectRequest,
   RemoteHostRegistration,
   ReportRequest,

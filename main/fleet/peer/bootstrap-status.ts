@@ -11,62 +11,84 @@ import {
   stationSessionRequest,
 } from '../../station/index.ts'
 import type {
-  StationSessionRequestFrame,
-  StationSessionResponseFrame,
+  PairRequest,
+  StationApiRequest,
+  StationControlEnvelope,
   StatusResponse,
 } from '../../station/index.ts'
 import { OpenSshStationBootstrapError } from '../session/failures.ts'
 import { failure, FrameLines, NOT_AS_AGREED } from '../session/frame-lines.ts'
 
+type Ssh = Pick<SshTransport, 'connect'>
+
 /** Asks a station that is not known yet who it is. */
 export async function bootstrapOpenSshStationStatus(
-  ssh: Pick<SshTransport, 'connect'>,
+  ssh: Ssh,
   route: SshRoute,
   platform: RemotePackagedPlatform,
 ): Promise<StatusResponse> {
+  const answer = await ask(ssh, route, platform, { protocol: STATION_API_PROTOCOL, op: 'status' })
+  if (answer.ok && answer.response.op === 'status') return answer.response
+  const isCenter = !answer.ok && answer.error.code === 'request_rejected'
+  throw new OpenSshStationBootstrapError({
+    reason: 'remote-rejected',
+    message: isCenter ? 'It is a Ruvoded Center itself.' : 'It does not say who it is.',
+  })
+}
+
+/** Whether a station that is paired belongs to another one than that of the request. To its own it only says so again. */
+export async function isPairedWithOther(
+  ssh: Ssh,
+  route: SshRoute,
+  platform: RemotePackagedPlatform,
+  request: PairRequest,
+): Promise<boolean> {
+  const answer = await ask(ssh, route, platform, request)
+  return !answer.ok && answer.error.code === 'state_conflict'
+}
+
+/** One question to a station, and its answer. */
+async function ask(
+  ssh: Ssh,
+  route: SshRoute,
+  platform: RemotePackagedPlatform,
+  question: StationApiRequest,
+): Promise<StationControlEnvelope> {
   const program = dedicatedStream(route, remoteOrlendStationCommand(platform))
   const opening = ssh.connect(program, (lease) => Promise.resolve(lease))
-  const ask = async () => {
+  const converse = async () => {
     const lease = await opening
     const lines = new FrameLines(lease, LONGEST_FRAME_OF_REMOTE)
-    const request = stationSessionRequest({ protocol: STATION_API_PROTOCOL, op: 'status' })
+    const request = stationSessionRequest(question)
     await lines.send(request)
-    let status: StatusResponse | undefined
+    let answer: StationControlEnvelope | undefined
     for (let value = await lines.next(); value !== undefined; value = await lines.next()) {
       const frame = decodeStationSessionFrame(value)
       if (!frame.ok) throw failure('malformed-frame', NOT_AS_AGREED)
       // A station that was a Remote before begins to report at once.
       if (frame.value.frame === 'request' && frame.value.request.op === 'report') continue
-      if (status) throw failed('second-frame', 'received more than one frame')
+      if (answer) throw failed('second-frame', 'received more than one frame')
       if (frame.value.frame === 'request') throw failed('response-mismatch', 'received a request frame')
-      status = statusOf(request, frame.value)
+      if (decideStationSessionCorrelation(request, frame.value)._tag !== 'correlated') {
+        throw failed('response-mismatch', 'response did not match its request')
+      }
+      answer = frame.value.envelope
       await lease.closeInput()
     }
-    if (!status) throw silence(await lease.exitCode, lines.complaint)
+    if (!answer) throw silence(await lease.exitCode, lines.complaint)
     if ((await lease.exitCode) !== 0) throw failed('remote-exit', 'helper exited unsuccessfully')
-    return status
+    return answer
   }
   try {
-    return await inTime(ask(), TIMEOUT_MS, () => failed('timeout', `exceeded its ${TIMEOUT_MS}ms deadline`))
+    return await inTime(converse(), TIMEOUT_MS, () =>
+      failed('timeout', `exceeded its ${TIMEOUT_MS}ms deadline`),
+    )
   } finally {
     await opening.then(
       (lease) => lease.close(),
       () => {},
     )
   }
-}
-
-function statusOf(request: StationSessionRequestFrame, frame: StationSessionResponseFrame): StatusResponse {
-  const { envelope } = frame
-  if (decideStationSessionCorrelation(request, frame)._tag !== 'correlated') {
-    throw failed('response-mismatch', 'response did not match its status request')
-  }
-  if (envelope.ok && envelope.response.op === 'status') return envelope.response
-  const isCenter = !envelope.ok && envelope.error.code === 'request_rejected'
-  throw new OpenSshStationBootstrapError({
-    reason: 'remote-rejected',
-    message: isCenter ? 'It is a Ruvoded Center itself.' : 'It does not say who it is.',
-  })
 }
 
 /** What a shell answers for a program that is not there. */

@@ -13,7 +13,8 @@ import type {
   StationProtocolPeerDiagnostics,
   StatusResponse,
 } from '../../station/index.ts'
-import { OpenSshStationBootstrapError } from '../session/failures.ts'
+import { OpenSshStationBootstrapError, StationPeerRejectedError } from '../session/failures.ts'
+import { OF_ANOTHER } from '../unenrolled-host.ts'
 import { bootstrapOpenSshStationStatus } from './bootstrap-status.ts'
 import { StationPeerExchange } from './peer-exchange.ts'
 
@@ -89,7 +90,10 @@ export async function configureRemoteHost(
     const peer = { peerInstallationId: installationId, route, platform }
     const session = await exchange.open(peer, () => Promise.resolve(notYet))
     try {
-      await session.request(pair)
+      await session.request(pair).catch((error: unknown) => {
+        const isTaken = error instanceof StationPeerRejectedError && error.code === 'state_conflict'
+        throw isTaken ? refusal('conflict', `${label}: ${OF_ANOTHER}`) : error
+      })
       const answer = await session.request(configure)
       const { role, hostId, agentHostId, supervisedPreferred } = answer.configuration
       const isAsSent =

@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import { resolveRemotePackagedPlatform } from '../../ssh/packaged-platform.ts'
 import { factory } from '../../work/factory.fixture.ts'
-import { projecting } from '../api/stations.fixture.ts'
+import { pairing, projecting } from '../api/stations.fixture.ts'
 import { startStationRemoteReportPump } from '../control/report-pump.ts'
 import type { StationApiRequest } from '../../station/protocol/api-records.ts'
 import { stationControlOk } from '../../station/protocol/session-frames.ts'
 import { testUnenrolledHost } from '../unenrolled-host.ts'
+import { configureRemoteHost } from './configure-remote.ts'
 import { StationPeerExchange } from './peer-exchange.ts'
 import { diagnostics, studio, twoMachines } from './two-machines.fixture.ts'
 
@@ -59,16 +60,23 @@ it('says what is wrong with a machine', async () => {
 })
 
 it('tells of a machine that answers what it takes to make it a Remote', async () => {
-  const { center, control, ssh, server, configure } = await twoMachines()
-  const told = (host = studio, asker = center.id) => testUnenrolledHost(ssh, host, asker)
+  const { center, remote, control, ssh, server, configure } = await twoMachines()
+  const told = (host = studio, installationId = center.id) =>
+    testUnenrolledHost(ssh, host, { installationId, appVersion: '1' })
   const answers = { ok: false, reachability: 'reachable' }
-  expect(await told()).toEqual({ ...answers, detail: 'Studio: not set up yet', next: 'configure' })
+  const isFree = { ...answers, detail: 'Studio: not set up yet', next: 'configure' }
+  const detail = expect.stringMatching(
+    /^Studio: it belongs to another Ruvoded Center\. If .* move the folder/,
+  )
+  expect(await told()).toEqual(isFree)
+  // Its first Ruvoded Center may have ended before it was done.
+  await remote.answer(pairing(center, remote))
+  expect(await told()).toEqual(isFree)
+  expect(await told(studio, 'somebody')).toEqual({ ...answers, detail, next: 'release' })
+  const another = configureRemoteHost(ssh, studio, { commandCenterInstallationId: 'somebody', diagnostics })
+  await expect(another).rejects.toMatchObject({ code: 'conflict', message: detail })
   await configure()
-  expect(await told(studio, 'somebody')).toEqual({
-    ...answers,
-    detail: expect.stringMatching(/^Studio: it belongs to another Ruvoded Center\. If .* move the folder/),
-    next: 'release',
-  })
+  expect(await told(studio, 'somebody')).toEqual({ ...answers, detail, next: 'release' })
   control.beginShutdown()
   await control.close()
   expect(await told()).toEqual({ ...answers, detail: 'Studio: Start Orlend there first.', next: 'start' })
