@@ -1,5 +1,6 @@
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { look } from './backup-files.ts'
 import { DamagedSource } from './backup.ts'
 import { NewerState } from './migration.ts'
 import { retainedBackups } from './retained-backups.ts'
@@ -59,6 +60,8 @@ export function adviceAtStart({ message, cause }: Error): string {
 }
 
 function isDiskFull(path: string): boolean {
+  // The folder may have been moved away meanwhile.
+  if (!look(dirname(path))) return false
   const { bavail, bsize } = statfsSync(dirname(path))
   return bavail * bsize < 65_536
 }
