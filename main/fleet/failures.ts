@@ -1,6 +1,6 @@
 import { Data } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
-import { describeSshError } from '../ssh/index.ts'
+import { describeSshError, isRefusedKey } from '../ssh/index.ts'
 import { StationPeerRejectedError } from './session/failures.ts'
 
 export const HOW_TO_RENEW =
@@ -59,13 +59,15 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
   readonly cause?: unknown
 }> {}
 
+const TO_KNOCK_AGAIN = ' Choose “Test link” when that is mended.'
+
 /** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
 export function describeFleetFailure(error: StationFleetPeerUnavailable): string {
   if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
   if (cannotWrite(error)) {
     return 'it cannot write to its database, as when its disk is full. It goes on by itself once there is room'
   }
-  const cause = describeSshError(error)
+  const cause = describeSshError(error) + (isRefusedKey(error) ? TO_KNOCK_AGAIN : '')
   return cause === error.message ? cause : `${error.message}: ${cause}`
 }
 

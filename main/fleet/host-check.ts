@@ -57,6 +57,7 @@ export async function testHostConnection(
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
+  if (host.sshEndpoint) ssh.knockAgain(host.sshEndpoint)
   const { status, detail, reachability, next, protocol } = await probeSshHost(ssh, fleet, host)
   // The fleet knows nothing of the machine: ask the machine itself.
   if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, own)
@@ -205,7 +206,8 @@ const STEPS: Partial<Record<StationPropagationInvariantError['reason'], HostStep
   'remote-restored': 'renew',
 }
 
-function stepAfter(error: StationFleetPeerUnavailable): HostStep | undefined {
+/** What the operator can do for a machine that answers. */
+export function stepAfter(error: StationFleetPeerUnavailable): HostStep | undefined {
   const { reason, cause } = error
   if (reason === 'set-up-anew') return 'configure'
   if (cannotWrite(error)) return 'make-room'

@@ -88,6 +88,18 @@ const CAUSES: readonly (readonly [RegExp, string])[] = [
   [/Connection refused/i, 'Connection refused — sshd not listening on the remote, or wrong port.'],
 ]
 
+/** The machine was reached, and takes none of the operator's keys. */
+export function isRefusedKey(error: unknown): boolean {
+  const cause = firstCauseOf(error)
+  // A command over there may lack a permission, too.
+  return (
+    cause instanceof SshExitError &&
+    cause.code === SSH_FAILED &&
+    /Permission denied \(|Too many authentication failures/.test(cause.stderr ?? '')
+  )
+}
+const SSH_FAILED = 255
+
 const LONGEST_LAST_WORDS = 300
 
 /** What the operator can do about a connection that failed. The first cause knows it best. */

@@ -4,6 +4,7 @@ export {
   SshTimeoutError,
   SshTransferExitError,
   describeSshError,
+  isRefusedKey,
 } from './failures.ts'
 export {
   remoteOrlendStationCommand,

@@ -18,6 +18,7 @@ import {
 } from './failures.ts'
 import type { SshOperation } from './failures.ts'
 import type { ForwardProgram, OneShotProgram, StreamProgram } from './programs.ts'
+import { Refusals } from './refusals.ts'
 import type { SshRoute } from './route.ts'
 import { INPUT_CHUNK_LIMIT_BYTES, SshLease } from './ssh-lease.ts'
 import type { Place } from './ssh-lease.ts'
@@ -63,6 +64,7 @@ interface RunOptions {
 export class SshTransport {
   readonly #config: SshTransportConfig
   readonly #permits = new DialPermits()
+  readonly #refusals = new Refusals()
   readonly #warming = new OneAtATime()
   #cleared: Promise<void> | undefined
 
@@ -222,8 +224,21 @@ export class SshTransport {
     )
   }
 
-  #dial<T>({ endpoint }: SshRoute, work: () => Promise<T>): Promise<T> {
-    return this.#permits.hold(endpoint, work)
+  /** The operator wants to know whether the machine lets him in now, whatever it said before. */
+  knockAgain(endpoint: string): void {
+    this.#refusals.forget(endpoint)
+  }
+
+  #dial<T>(route: SshRoute, work: () => Promise<T>): Promise<T> {
+    return this.#permits.hold(route.endpoint, async () => {
+      await this.#refusals.assertWorthTrying(route)
+      try {
+        return await work()
+      } catch (error) {
+        await this.#refusals.note(route, error)
+        throw error
+      }
+    })
   }
 
   #whileOpen<T>(

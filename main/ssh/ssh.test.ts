@@ -1,4 +1,14 @@
-import { existsSync, linkSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -159,6 +169,31 @@ describe('another machine', () => {
   it('that is not there is told from a command that failed', async () => {
     const nowhere = parseSshRoute({ endpoint: 'nobody@127.0.0.1' })
     await expect(ssh.run(oneShot(nowhere, sh('true')))).rejects.toMatchObject({ code: 255 })
+  })
+
+  it('that refuses a key is left alone until a key has changed, or the operator wants to know', async () => {
+    const file = (name: string) => join(server.program, '..', name)
+    const [own, key] = [parseSshRoute({ endpoint: 'box', identityFile: file('user') }), file('user.pub')]
+    const knock = (way = own) => ssh.run(oneShot(way, sh('true')))
+    const knocks = () => server.log().match(/authenticating user .* \[preauth\]/g)?.length ?? 0
+    const allowed = readFileSync(key)
+    writeFileSync(key, '')
+    const refusal = { code: 255, stderr: expect.stringContaining('Permission denied (publickey') }
+    for (let attempt = 0; attempt < 3; attempt++) await expect(knock()).rejects.toMatchObject(refusal)
+    await expect.poll(knocks).toBe(1)
+    ssh.knockAgain('box')
+    await expect(knock()).rejects.toMatchObject(refusal)
+    await expect.poll(knocks).toBe(2)
+
+    writeFileSync(key, allowed)
+    await expect(knock()).rejects.toMatchObject(refusal)
+    utimesSync(file('user'), 1, 1)
+    await knock()
+    expect(knocks()).toBe(2)
+    // What a command over there may not do says nothing about the keys.
+    const denied = sh('echo "Permission denied (publickey)" >&2; exit 1')
+    await expect(ssh.run(oneShot(own, denied))).rejects.toMatchObject({ code: 1 })
+    await knock()
   })
 
   it('talks over a stream until the stream is closed', async () => {

@@ -44,6 +44,7 @@ export async function configureRemoteHost(
     if (!isValidStationHostId(key)) throw refusal('validation', `invalid host id: ${JSON.stringify(key)}`)
   }
 
+  ssh.knockAgain(route.endpoint)
   try {
     const platform = await resolveRemotePackagedPlatform(ssh, route)
     const status = await statusOnceFree(ssh, route, platform)
