@@ -54,6 +54,23 @@ export function removeHostState(db: StateWriter, id: string): readonly RemoteHos
   return selectHosts(db)
 }
 
+/**
+ * A rented machine is a host only while it can be reached. Its name, its look and its place are kept under the id that its
+ * provider gave it.
+ */
+export function restHostState(db: StateWriter, id: string, boxId: string): void {
+  db.run('DELETE FROM host_registry WHERE id = ?', [boxId])
+  db.run(REST_HOST, [boxId, id])
+}
+
+/** Makes a host of a rented machine, which may have been one before. What the operator chose for it stays. */
+export function wakeHostState(db: StateWriter, host: RemoteHost, boxId: string): void {
+  db.run('UPDATE OR REPLACE host_registry SET id = ? WHERE id = ?', [host.id, boxId])
+  const before = selectHosts(db).find(({ id }) => id === host.id)
+  const { label, appearance } = before ?? host
+  upsertHostState(db, { ...host, label, ...(appearance && { appearance }) })
+}
+
 /** The machine and its agents keep their names, and a rented machine stays prepared. */
 export function renameHostState(db: StateWriter, id: string, newId: string): readonly RemoteHost[] {
   const rented = db.get<{ readonly boxId: string }>(
@@ -126,7 +143,11 @@ function writeHost(db: StateWriter, host: RemoteHost, place: number): void {
 const SELECT_HOSTS = `SELECT id, label, kind, ssh_endpoint AS sshEndpoint, ssh_identity_file AS sshIdentityFile,
   ssh_host_key_policy AS sshHostKeyPolicy, capability_mask AS mask, hermes_id AS hermesId,
   appearance_color AS color, appearance_glyph AS glyph
-  FROM host_registry ORDER BY sort_order`
+  FROM host_registry WHERE id NOT IN (SELECT box_id FROM box_resources) ORDER BY sort_order`
+
+/** Without a way there, and with no name among its agents that another host might want. */
+const REST_HOST = `UPDATE host_registry SET id = ?, ssh_endpoint = NULL, ssh_identity_file = NULL,
+  ssh_host_key_policy = NULL, capability_mask = 1, effective_hermes_id = NULL WHERE id = ?`
 
 /** A host keeps its place, and a new one comes last. */
 const SELECT_PLACE = `SELECT coalesce(

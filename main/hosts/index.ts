@@ -9,7 +9,7 @@ export {
   hermesKeyFor,
   hostHasCapability,
 } from './host-record.ts'
-export { ensureHostRegistryState, upsertHostState } from './host-rows.ts'
+export { ensureHostRegistryState, restHostState, upsertHostState, wakeHostState } from './host-rows.ts'
 export { HostsService } from './hosts-service.ts'
 export {
   findHostByHermesId,

@@ -1,6 +1,6 @@
 import type { BoxResourceRow, RemoteHost } from '../../../shared/ipc/records/hosts.ts'
 import type { StateReader, StateWriter } from '../../state/index.ts'
-import { ensureHostRegistryState, upsertHostState } from '../../hosts/index.ts'
+import { ensureHostRegistryState, restHostState, wakeHostState } from '../../hosts/index.ts'
 import type { BoxMachine } from './box-records.ts'
 
 /** Only machines that are written here are ever touched: the account may have others. */
@@ -36,15 +36,17 @@ export function updateMachine(db: StateWriter, machine: BoxMachine): void {
     `UPDATE box_resources SET host_id = NULL, ssh_prepared_at = NULL, ssh_verified_at = NULL WHERE box_id = ?`,
     [id],
   )
-  if (known.hostId !== undefined) db.run('DELETE FROM host_registry WHERE id = ?', [known.hostId])
+  if (known.hostId !== undefined) restHostState(db, known.hostId, id)
 }
 
 /** Its provider does not know it any more. As long as it answers, it stays a host all the same. */
 export const markUnknown = (db: StateWriter, boxId: string): void =>
   void db.run(`UPDATE box_resources SET machine_state = 'unknown' WHERE box_id = ?`, [boxId])
 
-export const forgetBox = (db: StateWriter, boxId: string): void =>
-  void db.run('DELETE FROM box_resources WHERE box_id = ?', [boxId])
+export function forgetBox(db: StateWriter, boxId: string): void {
+  db.run('DELETE FROM box_resources WHERE box_id = ?', [boxId])
+  db.run('DELETE FROM host_registry WHERE id = ?', [boxId])
+}
 
 export function markSshPrepared(db: StateWriter, boxId: string, now: string): void {
   db.run('UPDATE box_resources SET ssh_prepared_at = ?, ssh_verified_at = NULL WHERE box_id = ?', [
@@ -64,7 +66,7 @@ export function enrollVerifiedHost(
     throw new Error('Box route changed during OpenSSH verification')
   }
   ensureHostRegistryState(db, now)
-  upsertHostState(db, host)
+  wakeHostState(db, host, box.boxId)
   db.run('UPDATE box_resources SET host_id = ?, ssh_verified_at = ? WHERE box_id = ?', [
     host.id,
     now,

@@ -8,7 +8,7 @@ import { Ssh } from '../../ssh/ssh-service.ts'
 import type { SshTransport } from '../../ssh/ssh-transport.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { makeStateEngineLive } from '../../state/state-engine.ts'
-import { HostsServiceLive } from '../../hosts/hosts-service.ts'
+import { HostsService, HostsServiceLive } from '../../hosts/hosts-service.ts'
 import {
   StationFleetTargetRepository,
   StationFleetTargetRepositoryLive,
@@ -62,7 +62,7 @@ function open(role = 'command-center') {
 
 describe('a rented machine', () => {
   it('becomes a host, is stopped and comes back', async () => {
-    const { fleet, warm } = open()
+    const { fleet, warm, run } = open()
     expect(await fleet.availability()).toMatchObject({ available: false, detail: 'Box CLI not installed' })
     install()
     expect(await fleet.availability()).toMatchObject({
@@ -81,12 +81,18 @@ describe('a rented machine', () => {
       `--no-update ssh ${box.boxId} true`,
     ])
 
-    const stopped = await fleet.stop(box.boxId)
-    expect(stopped).toMatchObject({ state: 'stopped' })
-    expect(stopped.hostId).toBeUndefined()
-    expect(findHostById(hostId)).toBeUndefined()
-    expect(await fleet.resume(box.boxId)).toMatchObject({ hostId, state: 'running' })
-    expect(findHostById(hostId)).toBeDefined()
+    const chosen = { label: 'Digger', appearance: { color: '#f80', glyph: 'anvil' } }
+    await run(HostsService.use(({ upsert }) => upsert({ ...findHostById(hostId), ...chosen })))
+    for (let night = 0; night < 2; night++) {
+      const stopped = await fleet.stop(box.boxId)
+      expect(stopped).toMatchObject({ state: 'stopped' })
+      expect(stopped.hostId).toBeUndefined()
+      expect(findHostById(hostId)).toBeUndefined()
+      expect(await fleet.resume(box.boxId)).toMatchObject({ hostId, state: 'running' })
+      expect(findHostById(hostId)).toMatchObject({ ...chosen, sshEndpoint: 'user@127.0.0.1' })
+    }
+    await fleet.prepareSsh(box.boxId)
+    expect(findHostById(hostId)).toMatchObject(chosen)
   })
 
   it('of the fleet that was set up anew stays the same host, and can be removed once it does not run', async () => {
@@ -131,6 +137,7 @@ describe('a rented machine', () => {
     expect(await fleet.list()).toEqual([])
     expect(await run(targets.list)).toEqual([])
     expect(findHostById(hostId!)).toBeUndefined()
+    expect(await run(HostsService.use(({ list }) => list))).toHaveLength(1)
   })
 
   it.each([
