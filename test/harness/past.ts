@@ -16,13 +16,13 @@ export function givePast(databasePath: string): void {
   if (startsWithYear() && !existsSync(databasePath)) giveYear(databasePath)
 }
 
-/** It is made once in a run of the benchmarks, which takes a while. */
+/** It is made once in a run of the benchmarks, which takes a while; for a single one in its place. */
 export function giveYear(databasePath: string): void {
-  const year = process.env.ORLEND_BENCH_YEAR!
+  const year = process.env.ORLEND_BENCH_YEAR ?? databasePath
+  mkdirSync(dirname(databasePath), { recursive: true, mode: 0o700 })
   if (!existsSync(year)) {
     const env = { ...process.env, ORLEND_BENCH_PAST: '' }
     execFileSync(process.execPath, [join(import.meta.dirname, 'year.ts'), year], { env, stdio: 'inherit' })
   }
-  mkdirSync(dirname(databasePath), { recursive: true, mode: 0o700 })
-  copyFileSync(year, databasePath)
+  if (year !== databasePath) copyFileSync(year, databasePath)
 }
