@@ -1,3 +1,10 @@
+import {
+  ASKS_ABOUT_HOME,
+  AWAITS_COMMAND,
+  FAILED_FOR_GOOD,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+} from '../../../shared/harness/seat-reasons.ts'
 import { RULES_VERSION, texts } from './screen-rule.ts'
 import type { ScreenRulePack } from './screen-rule.ts'
 
@@ -43,6 +50,7 @@ export const claudeRules: ScreenRulePack = {
         ' ❯ No, exit',
       ],
       state: 'attention',
+      means: ASKS_ABOUT_HOME,
       priority: 1190,
       region: 'whole_recent',
       inPlaceOfField: true,
@@ -108,19 +116,33 @@ export const claudeRules: ScreenRulePack = {
       id: 'signed_out',
       seen: ['  ? for shortcuts · ← for agents                    Not logged in · run /login'],
       state: 'attention',
+      means: SIGNED_OUT,
       priority: 1130,
       region: 'bottom_non_empty_lines',
-      regionN: 3,
+      regionN: 2,
       matchers: { regex: [pattern`(?i)not logged in · (?:please )?run /login`] },
     },
     {
-      // After a turn that failed and would fail again: no credit, a wrong key.
+      // No credit, a wrong key, a request that it refuses or that has grown too long.
       id: 'failed_for_good',
-      seen: ['❯ Once fixed, send a message'],
+      seen: [
+        '∷ API Error: 400 Bad thing',
+        '∷ Switched to Opus 5 because Opus 5.5 returned an error (402) ∷ API Error: 402 Pay first',
+        '  ⎿  Invalid API key · Fix external API key',
+        '∷ Request too large (max 32MB). Run /compact, or go back and remove attachments',
+      ],
       state: 'attention',
+      means: FAILED_FOR_GOOD,
       priority: 1120,
-      region: 'prompt_box_body',
-      matchers: { lineRegex: [pattern`^❯\s+Once fixed, send a message`] },
+      region: 'last_words',
+      matchers: {
+        any: [
+          { lineRegex: [pattern`^❯\s+(?:Once fixed, send a message|Run /rewind to go back)`] },
+          { lineRegex: [pattern`^∷ .*API Error: (?:40[0-4]|413|422)\b`] },
+          { lineRegex: [pattern`^\s*⎿ {2}Invalid API key`] },
+          { lineRegex: [pattern`^∷ .*(?:Credit balance is too low|Run /compact)`] },
+        ],
+      },
     },
     {
       // Any sign but the one that it shows at rest: ◐ and ◑ in turn, earlier ⠂ and ⠐.
@@ -165,31 +187,27 @@ export const claudeRules: ScreenRulePack = {
       matchers: { contains: ['esc to interrupt'] },
     },
     {
-      // The field says which failures may pass, but not after every limit.
+      // Whatever its tool says with this sign: the words change with each version.
       id: 'service_failed',
       seen: [
         '∷ API Error: Repeated 529 Overloaded errors. The API is at capacity — this is usually temporary.',
-        '∷ API Error: Unable to connect to API (EPROTO)',
         '∷ Request timed out. If the API is slow to answer, set API_TIMEOUT_MS above 3000.',
         '∷ API Error: Request rejected (429) · This request would exceed your account’s rate limit.',
         '∷ Usage limit reached · set to continue automatically at 8:01pm',
         "❯ do it   ⎿  You've hit your 5-hour limit · resets 8:01pm (UTC)",
       ],
       state: 'idle',
+      means: SERVICE_FAILED,
       priority: 955,
       region: 'last_words',
-      matchers: {
-        any: [
-          { lineRegex: ['^∷ ', pattern`^❯\s+Send a message to try again`] },
-          ...texts('∷ API Error: Request rejected (429)', '∷ Usage limit reached', "⎿  You've hit your "),
-        ],
-      },
+      matchers: { any: [{ lineRegex: ['^∷ '] }, ...texts("⎿  You've hit your ")] },
     },
     {
       // It goes on by itself when that ends.
       id: 'awaits_command',
       seen: ['✻ Churned for 1s · done 7:02 PM · 1 shell still running'],
       state: 'idle',
+      means: AWAITS_COMMAND,
       priority: 952,
       region: 'last_words',
       matchers: { lineRegex: [pattern`^✻ .* still running$`] },
@@ -198,6 +216,7 @@ export const claudeRules: ScreenRulePack = {
       id: 'live_prompt_box',
       seen: ['❯ ', '  ? for shortcuts'],
       state: 'idle',
+      means: 'done',
       priority: 950,
       region: 'prompt_box_body',
       matchers: { lineRegex: [pattern`^❯`] },

@@ -1,3 +1,4 @@
+import { FAILED_FOR_GOOD, SERVICE_FAILED, SIGNED_OUT } from '../../../shared/harness/seat-reasons.ts'
 import { RULES_VERSION, texts } from './screen-rule.ts'
 import type { ScreenRulePack } from './screen-rule.ts'
 
@@ -75,10 +76,29 @@ export const codexRules: ScreenRulePack = {
       id: 'signed_out',
       seen: ['■ unexpected status 401 Unauthorized: Missing bearer authentication in header, url: https://…'],
       state: 'attention',
+      means: SIGNED_OUT,
       priority: 850,
-      region: 'bottom_non_empty_lines',
-      regionN: 8,
-      matchers: { lineRegex: [pattern`^\s*■ .*\b401 Unauthorized\b`] },
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`^■ .*\b401 Unauthorized\b`] },
+    },
+    {
+      // No credit, a request that it refuses or that has grown too long.
+      id: 'failed_for_good',
+      seen: [
+        '■ {"type":"error","error":{"type":"invalid_request_error","message":"Bad thing"}}',
+        '■ unexpected status 402 Payment Required: Pay first, url: https://…',
+        '■ Quota exceeded. Check your plan and billing details.',
+        "■ Codex ran out of room in the model's context window. Start a new thread or clear earlier history before retrying.",
+      ],
+      state: 'attention',
+      means: FAILED_FOR_GOOD,
+      priority: 840,
+      region: 'last_words',
+      matchers: {
+        lineRegex: [
+          pattern`^■ (?:\{|unexpected status (?:40[0-4]|413|422)\b|Quota exceeded|Codex ran out of room)`,
+        ],
+      },
     },
     {
       id: 'weak_attention',
@@ -108,34 +128,26 @@ export const codexRules: ScreenRulePack = {
       },
     },
     {
+      // Whatever its tool says with this sign: the words change with each version.
       id: 'service_failed',
       seen: [
         '■ unexpected status 529 <unknown status code>: Overloaded, url: https://…',
-        '■ exceeded retry limit, last status: 429 Too Many Requests',
-        '■ We’re currently experiencing high demand, which may cause temporary errors.',
-        '■ Selected model is at capacity. Please try a different model.',
+        '■ unexpected status 408 Request Timeout: Slow, url: https://…',
+        '■ rate limit exceeded: Rate limit reached for gpt-6. Please try again in 2.5s.',
         '■ You’ve hit your usage limit. Upgrade to Pro (https://…) or try again at 8:05 PM.',
-        '■ stream disconnected before completion: error sending request',
       ],
       state: 'idle',
+      means: SERVICE_FAILED,
       priority: 110,
       region: 'last_words',
-      matchers: {
-        any: texts(
-          '■ unexpected status 5',
-          '■ exceeded retry limit',
-          '■ We’re currently experiencing high demand',
-          '■ Selected model is at capacity',
-          '■ You’ve hit your usage limit',
-          '■ stream disconnected',
-        ),
-      },
+      matchers: { lineRegex: ['^■ '], not: [{ lineRegex: ['^■ Conversation interrupted'] }] },
     },
     {
       // Before it has set a title it draws its field, and reads nothing yet.
       id: 'osc_title_idle',
       seen: ['project'],
       state: 'idle',
+      means: 'done',
       priority: 100,
       region: 'osc_title',
       matchers: { regex: [pattern`\S`] },

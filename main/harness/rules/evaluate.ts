@@ -35,18 +35,22 @@ const inOrder = (rules: readonly ScreenRule[]) =>
   )
 const ORDERED = Object.fromEntries(HARNESS_IDS.map((id) => [id, inOrder(PACKS[id].rules)]))
 
+/** A menu marks its row as the tools mark their field. What is typed here never begins so. */
+const MENU_ROW = /^[❯›>]\s+\d+\.\s/
+
 /** An agent counts as idle only while its input line shows. */
 export function evaluate(snapshot: ScreenSnapshot, harness: string): SeatEvaluation {
   if (!isHarnessId(harness)) return { state: 'unknown', reason: UNKNOWN_HARNESS_REASON }
   const field = fieldOn(snapshot, PACKS[harness])
+  const showsField = field !== undefined && !MENU_ROW.test(field)
   const rule = ORDERED[harness]!.find(
-    (candidate) => !(candidate.inPlaceOfField && field === '') && ruleMatches(candidate, snapshot),
+    (candidate) => !(candidate.inPlaceOfField && showsField) && ruleMatches(candidate, snapshot),
   )
   if (!rule || rule.state === 'unknown' || (rule.state === 'idle' && field === undefined)) {
     return { state: 'unknown', reason: UNREAD_SCREEN }
   }
-  const { state, id } = rule
-  return { state, reason: `rule:${id}`, ...(state === 'idle' && { field }) }
+  const { state, id, means = 'done' } = rule
+  return { state, reason: means === 'done' ? `rule:${id}` : means, ...(state === 'idle' && { field }) }
 }
 
 export const isFieldGuessed = (harness: string | undefined): boolean =>
@@ -58,8 +62,8 @@ function fieldOn({ cursorRow, cursorLine, lines }: ScreenSnapshot, { field }: Sc
   if (empty!.test(cursorLine)) return ''
   const above = lines.slice(0, cursorRow).concat(cursorLine.split('\n'))
   const first = above.findLastIndex((line) => !further!.test(line))
-  const text = above.slice(first).join('\n').trim()
-  return first >= 0 && filled!.test(text) ? text : undefined
+  const text = above.slice(first).join('\n')
+  return first >= 0 && filled!.test(text) ? text.trim() : undefined
 }
 
 export function ruleMatches({ region, regionN, matchers }: ScreenRule, snapshot: ScreenSnapshot): boolean {

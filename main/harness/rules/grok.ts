@@ -1,3 +1,9 @@
+import {
+  AWAITS_COMMAND,
+  FAILED_FOR_GOOD,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+} from '../../../shared/harness/seat-reasons.ts'
 import { RULES_VERSION, texts } from './screen-rule.ts'
 import type { ScreenRulePack } from './screen-rule.ts'
 
@@ -61,10 +67,25 @@ export const grokRules: ScreenRulePack = {
       id: 'signed_out',
       seen: ['  ┃  Authentication required: your session has expired or your credentials were rejected.'],
       state: 'attention',
+      means: SIGNED_OUT,
       priority: 1187,
-      region: 'bottom_non_empty_lines',
-      regionN: 7,
+      region: 'last_words',
       matchers: { lineRegex: [pattern`^\s*┃\s+Authentication required(?::| —)`] },
+    },
+    {
+      // A request that it refuses or that has grown too long. Without credit it opens a dialog.
+      id: 'failed_for_good',
+      seen: [
+        '  ┃  Bad request (400): invalid_request_error: Bad thing',
+        "  ┃  This conversation is too large for the model's context window. Use /new to start a new session.",
+      ],
+      state: 'attention',
+      means: FAILED_FOR_GOOD,
+      priority: 1186,
+      region: 'last_words',
+      matchers: {
+        lineRegex: [pattern`^\s*┃\s+(?:[\w ]+ \((?:40[0-4]|413|422)\):|This conversation is too large)`],
+      },
     },
     {
       id: 'question_dialog_hints_attention',
@@ -88,26 +109,41 @@ export const grokRules: ScreenRulePack = {
       },
     },
     {
-      // It has tried for up to 20 minutes.
+      // Before anything that is said during the turn.
+      id: 'cancel_hints_working',
+      seen: ['  Shift+Tab:mode  │  Ctrl+c:cancel  │  Ctrl+x:shortcuts'],
+      state: 'working',
+      priority: 1178,
+      region: 'bottom_non_empty_lines',
+      regionN: 2,
+      matchers: {
+        any: [
+          { contains: ['esc:cancel', 'ctrl+.:shortcuts'] },
+          { contains: ['ctrl+c:cancel', 'ctrl+x:shortcuts'] },
+          { contains: ['ctrl+c:cancel', 'ctrl+enter:interject'] },
+        ],
+      },
+    },
+    {
+      // It has tried for up to 20 minutes. Whatever it says with this bar: the words change with each version.
       id: 'service_failed',
       seen: [
         '  ┃  Retry failed: rate_limit_error: This request would exceed your account’s rate limit.',
-        '  ┃  Server error (500): Something went wrong on our side. Wait a minute and send again.',
-        '  ┃  Service unavailable (503): The service is busy. Wait a minute and send again.',
+        '  ┃  Request timed out (504): The server took too long to respond. Try again shortly.',
         '  ┃  Connection failed: error sending request. Check your network and try again.',
       ],
       state: 'idle',
+      means: SERVICE_FAILED,
       priority: 1175,
       region: 'last_words',
-      matchers: {
-        lineRegex: [pattern`^\s*┃\s+(?:Retry failed:|Server error|Service unavailable|Connection failed:)`],
-      },
+      matchers: { lineRegex: [pattern`^\s*┃\s+\S`] },
     },
     {
       // It goes on by itself when that ends.
       id: 'awaits_command',
       seen: ['    ○ 1 command still running', '    ◉ 1 command still running'],
       state: 'idle',
+      means: AWAITS_COMMAND,
       priority: 1170,
       region: 'last_words',
       matchers: { lineRegex: [pattern`^\s*[○◎◉]\s+\d+ .* still running\s*$`] },
@@ -117,6 +153,7 @@ export const grokRules: ScreenRulePack = {
       id: 'prompt_hints_idle',
       seen: ['  Shift+Tab:mode  │  Ctrl+x:shortcuts'],
       state: 'idle',
+      means: 'done',
       priority: 1160,
       region: 'footer_line',
       matchers: {
@@ -137,6 +174,7 @@ export const grokRules: ScreenRulePack = {
       id: 'osc_title_idle',
       seen: ['notes - grok'],
       state: 'idle',
+      means: 'done',
       priority: 1100,
       region: 'osc_title',
       matchers: { regex: ['(?:^| - )grok$'], not: [{ regex: [pattern`[\u2800-\u28FF]`] }] },
@@ -157,21 +195,6 @@ export const grokRules: ScreenRulePack = {
       priority: 200,
       region: 'whole_recent',
       matchers: { lineRegex: [pattern`^\s*[\u2801-\u28FF]\s.*\[stop\]\s*$`] },
-    },
-    {
-      id: 'cancel_hints_working',
-      seen: ['  Shift+Tab:mode  │  Ctrl+c:cancel  │  Ctrl+x:shortcuts'],
-      state: 'working',
-      priority: 190,
-      region: 'bottom_non_empty_lines',
-      regionN: 2,
-      matchers: {
-        any: [
-          { contains: ['esc:cancel', 'ctrl+.:shortcuts'] },
-          { contains: ['ctrl+c:cancel', 'ctrl+x:shortcuts'] },
-          { contains: ['ctrl+c:cancel', 'ctrl+enter:interject'] },
-        ],
-      },
     },
   ],
 }

@@ -45,6 +45,7 @@ export const hermesRules: ScreenRulePack = {
       id: 'ready_footer_idle',
       seen: ['Ready'],
       state: 'idle',
+      means: 'done',
       priority: 50,
       region: 'footer_line',
       matchers: { regex: [pattern`(?i)\bready\b`], not: texts('⚠') },

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import * as seatReasons from '../../../shared/harness/seat-reasons.ts'
 import { evaluate, PACKS, ruleMatches } from './evaluate.ts'
 import { matcherMatches } from './matcher.ts'
 import type { ScreenMatcher } from './screen-rule.ts'
@@ -87,6 +88,18 @@ describe('a screen reads as', () => {
     ],
     [
       'claude',
+      'a question that an agent wrote, above what was typed since',
+      screen(['Do you want to merge it now? Yes, or would you like to wait?', ...claudeField('[task] x')]),
+      'idle live_prompt_box "❯ [task] x"',
+    ],
+    [
+      'claude',
+      'a letter that asks',
+      screen(claudeField('[message] Do you want to proceed? yes · Not logged in · run /login')),
+      'idle live_prompt_box "❯ [message] Do you want to proceed? yes · Not logged in · run /login"',
+    ],
+    [
+      'claude',
       'nobody signed in',
       screen([rule, '❯ ', rule, '  ← for agents       Not logged in · run /login']),
       'attention signed_out',
@@ -96,6 +109,18 @@ describe('a screen reads as', () => {
       'a service that failed',
       failedClaude('∷ Request timed out.', 'Send a message to try again'),
       'idle service_failed ""',
+    ],
+    [
+      'claude',
+      'a failure of a turn that it began by itself',
+      screen(['∷ API Error: 500 Internal.', ...claudeField()]),
+      'idle service_failed ""',
+    ],
+    [
+      'claude',
+      'a refusal of such a turn',
+      screen(['∷ Switched to Opus 5 ∷ API Error: 402 Pay', ...claudeField()]),
+      'attention failed_for_good',
     ],
     ['claude', 'a limit', screen([...claudeLimit, ...claudeField()]), 'idle service_failed ""'],
     [
@@ -120,7 +145,7 @@ describe('a screen reads as', () => {
       'claude',
       'what would fail again',
       failedClaude('∷ Request too large (max 32MB).', 'Run /rewind to go back'),
-      'idle live_prompt_box ""',
+      'attention failed_for_good',
     ],
     ['claude', 'its list of models', screen(claudeModels, '✳ Claude Code'), 'unknown unread_screen'],
     ['claude', 'anything else', screen(['x'], '✳ A title', '4;0'), 'unknown unread_screen'],
@@ -168,6 +193,18 @@ describe('a screen reads as', () => {
     ],
     [
       'codex',
+      'a failure in words that nobody knows',
+      screen(['■ the moon is full', ...codexField()], 'project'),
+      'idle service_failed ""',
+    ],
+    [
+      'codex',
+      'a turn that would fail again',
+      screen(['■ unexpected status 402 Payment', 'Required: x', ...codexField()], 'project'),
+      'attention failed_for_good',
+    ],
+    [
+      'codex',
       'a turn that was interrupted',
       screen(['■ Conversation interrupted - tell the model what to do', ...codexField()], 'project'),
       'idle osc_title_idle ""',
@@ -177,6 +214,12 @@ describe('a screen reads as', () => {
       'a question that an agent wrote',
       screen(['Would you like to see more? [y/n] yes', ...codexField()], 'project'),
       'idle osc_title_idle ""',
+    ],
+    [
+      'codex',
+      'such a question, above what was typed since',
+      screen(['Would you like to see more? [y/n] yes', ...codexField('[task] x')], 'project'),
+      'idle osc_title_idle "› [task] x"',
     ],
 
     ['grok', 'its empty field', screen(grokField(), 'notes - grok'), 'idle prompt_hints_idle ""'],
@@ -193,7 +236,7 @@ describe('a screen reads as', () => {
       'idle osc_title_idle ""',
     ],
     ['grok', 'its splash', screen(['⠋ ⠛⠛⠛ ⠋', 'Connecting...'], 'grok'), 'unknown unread_screen'],
-    ['grok', 'the title of a turn', screen(grokWorks, waiting), 'working osc_title_working'],
+    ['grok', 'the title of a turn', screen(grokWorks, waiting), 'working cancel_hints_working'],
     [
       'grok',
       'a turn that failed: the title stays',
@@ -229,7 +272,7 @@ describe('a screen reads as', () => {
       'grok',
       'a turn beside that command',
       screen(['  master ~   ◆ 1 │ 110 / 256K', '', '    ⠧ Waiting… [stop]', ...grokWorks], waiting),
-      'working osc_title_working',
+      'working cancel_hints_working',
     ],
     [
       'grok',
@@ -239,6 +282,25 @@ describe('a screen reads as', () => {
         waiting,
       ),
       'idle service_failed ""',
+    ],
+
+    [
+      'grok',
+      'a failure in words that nobody knows',
+      screen(['  ┃  Request failed (418): teapot', '', ...grokField()], waiting),
+      'idle service_failed ""',
+    ],
+    [
+      'grok',
+      'a failure after which it tries again by itself',
+      screen(['  ┃  Rate limited | Retrying (1/15)', '', ...grokWorks], waiting),
+      'working cancel_hints_working',
+    ],
+    [
+      'grok',
+      'a request that would be refused again',
+      screen(['  ┃  Bad request (400): x', '', ...grokField()], waiting),
+      'attention failed_for_good',
     ],
 
     ['hermes', 'rest', screen(['❯ ', 'Ready']), 'idle ready_footer_idle ""'],
@@ -274,6 +336,14 @@ it('every rule matches what it was made for', () => {
       .map(({ id }) => `${harness} ${id}`),
   )
   expect(missed).toEqual([])
+})
+
+it('the name of a rule says nothing: what follows from it stands in the rule', () => {
+  const meanings = new Set<string>(Object.values(seatReasons))
+  const named = Object.values(PACKS).flatMap(({ rules }) =>
+    rules.filter(({ id, means = 'done' }) => means === 'done' && meanings.has(`rule:${id}`)),
+  )
+  expect(named).toEqual([])
 })
 
 describe('matchers', () => {

@@ -1,4 +1,11 @@
 import type { HarnessId } from '../../../shared/canvas/types.ts'
+import type {
+  ASKS_ABOUT_HOME,
+  AWAITS_COMMAND,
+  FAILED_FOR_GOOD,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+} from '../../../shared/harness/seat-reasons.ts'
 import type { ScreenRegion } from '../../terminal/index.ts'
 
 export type ScreenState = 'idle' | 'working' | 'attention' | 'unknown'
@@ -21,18 +28,36 @@ export interface ScreenRulePack {
   readonly rules: readonly ScreenRule[]
 }
 
-export interface ScreenRule {
-  /** Unique within its pack. */
+export type ScreenRule = ScreenSign & (StateRule | IdleRule | AttentionRule)
+
+interface StateRule {
+  readonly state: 'working' | 'unknown'
+  readonly means?: undefined
+}
+
+interface IdleRule {
+  readonly state: 'idle'
+  /** Whether the agent has done what it was told; if not, whether it is told again. */
+  readonly means: 'done' | typeof SERVICE_FAILED | typeof AWAITS_COMMAND
+}
+
+interface AttentionRule {
+  readonly state: 'attention'
+  /** What the operator is told, where the tool does not just ask him something. */
+  readonly means?: typeof SIGNED_OUT | typeof FAILED_FOR_GOOD | typeof ASKS_ABOUT_HOME
+}
+
+interface ScreenSign {
+  /** Unique within its pack, and only a name. */
   readonly id: string
   /** What the tool shows there: the lines, or the title or progress report, for which the rule was made. */
   readonly seen: readonly string[]
-  readonly state: ScreenState
   /** The highest is tried first. */
   readonly priority: number
   readonly region: ScreenRegion
   /** How many lines of text `bottom_non_empty_lines` reaches up. */
   readonly regionN?: number
-  /** The tool draws it in place of its input field. Beside an empty field it is only something that an agent wrote. */
+  /** The tool draws it in place of its input field. Beside that field it is only something that an agent wrote. */
   readonly inPlaceOfField?: boolean
   readonly matchers: ScreenMatcher
 }

@@ -1,4 +1,4 @@
-import { AWAITS_COMMAND, SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/idle-reasons.ts'
+import { AWAITS_COMMAND, SERVICE_FAILED, UNSENT_TEXT } from '../../../shared/harness/seat-reasons.ts'
 import type { SeatNow, SeatState, SeatStateEvent } from '../../../shared/ipc/records/terminal.ts'
 import { evaluate } from '../rules/evaluate.ts'
 import type { SeatEvaluation } from '../rules/evaluate.ts'
@@ -101,6 +101,11 @@ export class SeatStateMachine {
     if (state === 'unknown') {
       slot.unreadSince ??= this.#now()
       return this.#watch(bindingId, slot, text, 'stands_still', STANDS_STILL_MS)
+    }
+    // While a screen is half drawn, its field may be missing beside what an agent wrote.
+    if (state === 'attention' && slot.found.state !== 'attention') {
+      slot.unreadSince ??= this.#now()
+      return this.#watch(bindingId, slot, reason, reason, HALF_DRAWN_MS)
     }
     // A screen that was only half drawn is nothing to tell of.
     const wasCovered = slot.unreadSince !== undefined && this.#now() - slot.unreadSince > HALF_DRAWN_MS
