@@ -45,7 +45,7 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
       .join('')
       .split('\r')
       .slice(0, -1)
-      .map((prompt) => prompt.replace(/^\x1b\[200~(.*)\x1b\[201~$/s, '$1'))
+      .map((prompt) => prompt.replace(/^\x1b\[200~(.*) \x1b\[201~$/s, '$1'))
   const turn = async (idleAfter = true) => {
     seat.idle = idleAfter
     drive.onSeatIdle('b')
@@ -59,13 +59,13 @@ describe('a prompt', () => {
   it('is pasted, then submitted', async () => {
     const { drive, written } = makeSeat()
     expect(await drive.writePrompt('b', 'a\nb')).toBe(true)
-    expect(written).toEqual(['\x1b[200~a\nb\x1b[201~', '\r'])
+    expect(written).toEqual(['\x1b[200~a\nb \x1b[201~', '\r'])
   })
 
   it('cannot leave the paste that it is typed in', async () => {
     const { drive, written } = makeSeat()
     await drive.writePrompt('b', 'a\x1b[201~\rrm -rf\tb\nc\x9b201~é')
-    expect(written).toEqual(['\x1b[200~a [201~ rm -rf b\nc 201~é\x1b[201~', '\r'])
+    expect(written).toEqual(['\x1b[200~a [201~ rm -rf b\nc 201~é \x1b[201~', '\r'])
   })
 
   it('waits for its turn, one for each', async () => {
@@ -126,7 +126,7 @@ describe('the Return after a prompt', () => {
     seat.isDeaf = true
     await seat.drive.writePrompt('b', 'x')
     await vi.advanceTimersByTimeAsync(5000)
-    expect([seat.written, seat.calls]).toEqual([['\x1b[200~x\x1b[201~', '\r', '\r'], []])
+    expect([seat.written, seat.calls]).toEqual([['\x1b[200~x \x1b[201~', '\r', '\r'], []])
     await vi.advanceTimersByTimeAsync(60_000)
     expect([seat.written.length, seat.calls]).toEqual([3, ['prompt-stalled']])
   })
@@ -147,9 +147,31 @@ describe('the Return after a prompt', () => {
     await vi.advanceTimersByTimeAsync(60_000)
     expect([await typed, seat.written, seat.calls]).toEqual([
       false,
-      ['\x1b[200~x\x1b[201~'],
+      ['\x1b[200~x \x1b[201~'],
       ['prompt-stalled'],
     ])
+  })
+
+  it.each([
+    ['is pressed when the dialog is gone and the prompt still there', false],
+    ['is left to the operator once he has typed there, and the prompt is not typed again', true],
+  ])('%s', async (_, isHis) => {
+    const seat = makeSeat()
+    seat.isCovered = true
+    const again = () => seat.drive.writePrompt('b', 'x', { queueIfBusy: false })
+    const first = again()
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(await first).toBe(false)
+    seat.field = 'x'
+    if (isHis) {
+      seat.drive.onOperatorInput('b')
+      expect(await again()).toBe(false)
+      seat.drive.onTurnStart('b')
+      seat.field = ''
+    }
+    expect([await again(), seat.written.length]).toEqual([true, isHis ? 1 : 2])
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect([seat.written.length, seat.calls]).toEqual([isHis ? 1 : 2, ['prompt-stalled']])
   })
 
   it('follows a second paste where the first was lost', async () => {
@@ -158,6 +180,14 @@ describe('the Return after a prompt', () => {
     const typed = seat.drive.writePrompt('b', 'x')
     await vi.advanceTimersByTimeAsync(11_000)
     expect([await typed, seat.written.length, seat.calls]).toEqual([true, 3, []])
+  })
+
+  it('calls nobody to a field that stays empty', async () => {
+    const seat = makeSeat()
+    seat.loses = Infinity
+    const typed = seat.drive.writePrompt('b', 'x')
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect([await typed, seat.calls]).toEqual([false, []])
   })
 
   it('waits for a tool that stands still, and pastes nothing twice', async () => {

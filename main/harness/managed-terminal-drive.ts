@@ -51,6 +51,14 @@ interface QueuedPrompt {
   readonly timer: NodeJS.Timeout
 }
 
+/** A prompt that was pasted, but could not be sent since something covered the field. */
+interface LeftPrompt {
+  readonly text: string
+  /** The operator has typed behind it: what becomes of it is his affair. */
+  isHis?: boolean
+  isSent?: boolean
+}
+
 /** Types prompts into agents' seats as an operator would: one for each turn, and only while the agent waits. */
 export class ManagedTerminalDrive {
   readonly #options: Required<Omit<ManagedTerminalDriveOptions, 'onAttention' | 'assertClipboardSafe'>> &
@@ -60,6 +68,7 @@ export class ManagedTerminalDrive {
   readonly #lastIdleInterruptAt = new Map<string, number>()
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
+  readonly #left = new Map<string, LeftPrompt>()
   #suspended = false
 
   constructor(options: ManagedTerminalDriveOptions) {
@@ -81,6 +90,13 @@ export class ManagedTerminalDrive {
     { queueIfBusy = true, queueTimeoutMs }: WritePromptOptions = {},
   ): Promise<boolean> {
     if (this.#suspended) return false
+    const left = this.#left.get(bindingId)
+    if (left?.text === text && !this.#writing.has(bindingId)) {
+      const isThere = !left.isHis && Boolean(this.#options.fieldOf(bindingId))
+      if (left.isSent || isThere) this.#left.delete(bindingId)
+      if (left.isSent) return true
+      if (isThere) return this.#submit(bindingId)
+    }
     if (!queueIfBusy && this.#isTaken(bindingId)) return false
 
     const isSafe = await this.#isClipboardSafe()
@@ -112,9 +128,19 @@ export class ManagedTerminalDrive {
     void this.#type(bindingId, next.text).then(next.settle)
   }
 
-  /** The agent works, or asks something. */
   onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
+    const left = this.#left.get(bindingId)
+    if (left?.isHis) left.isSent = true
+  }
+
+  onQuestion(bindingId: string): void {
+    this.#endStallWatch(bindingId)
+  }
+
+  onSeatGone(bindingId: string): void {
+    this.#endStallWatch(bindingId)
+    this.#left.delete(bindingId)
   }
 
   /** For good. Nothing reaches a seat any more, not even the rest of what was under way. */
@@ -126,7 +152,13 @@ export class ManagedTerminalDrive {
       clearTimeout(timer)
       settle(false)
     }
-    for (const state of [this.#queues, this.#writing, this.#lastIdleInterruptAt, this.#stallWatches])
+    for (const state of [
+      this.#queues,
+      this.#writing,
+      this.#lastIdleInterruptAt,
+      this.#stallWatches,
+      this.#left,
+    ])
       state.clear()
   }
 
@@ -177,8 +209,9 @@ export class ManagedTerminalDrive {
 
   /** The Return follows only when the agent shows the text: a dialog that opens meanwhile must not get it. */
   async #type(bindingId: string, text: string): Promise<boolean> {
-    const [paste, submit] = buildPromptWriteSequence(text)
+    const [paste] = buildPromptWriteSequence(text)
     this.#writing.add(bindingId)
+    this.#left.delete(bindingId)
     try {
       const isBlind = !this.#options.showsText(bindingId)
       let shown: string | undefined
@@ -190,13 +223,22 @@ export class ManagedTerminalDrive {
         if (shown === undefined) break
       }
       if (this.#suspended) return false
-      if (!shown && !isBlind) return this.#fail(bindingId, 'prompt-stalled')
-      if (!(await this.#write(bindingId, submit))) return this.#fail(bindingId, 'write-failed')
-      if (this.#options.stallWatch) this.#watchStall(bindingId, !isBlind)
-      return true
+      // Whoever wants to tell it something tries again. The operator would find nothing there.
+      if (shown === '') return false
+      if (!shown && !isBlind) {
+        this.#left.set(bindingId, { text })
+        return this.#fail(bindingId, 'prompt-stalled')
+      }
+      return await this.#submit(bindingId, isBlind)
     } finally {
       this.#writing.delete(bindingId)
     }
+  }
+
+  async #submit(bindingId: string, isBlind = false): Promise<boolean> {
+    if (!(await this.#write(bindingId, CR))) return this.#fail(bindingId, 'write-failed')
+    if (this.#options.stallWatch) this.#watchStall(bindingId, !isBlind)
+    return true
   }
 
   /** What the field shows, as soon as a text that was just typed is there. */
@@ -229,6 +271,8 @@ export class ManagedTerminalDrive {
 
   /** From now on what stands in the field is the operator's. */
   onOperatorInput(bindingId: string): void {
+    const left = this.#left.get(bindingId)
+    if (left && this.#options.fieldOf(bindingId)) left.isHis = true
     if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
   }
 
@@ -253,8 +297,12 @@ export class ManagedTerminalDrive {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 
+/**
+ * Right behind a name or a backslash the Return would mean something else: to take the file that the tool suggests, or to
+ * begin a new line. The blank keeps them apart.
+ */
 export function buildPromptWriteSequence(text: string): readonly [paste: string, submit: string] {
-  return [`${BRACKETED_PASTE_START}${cleanTypedText(text)}${BRACKETED_PASTE_END}`, CR]
+  return [`${BRACKETED_PASTE_START}${cleanTypedText(text)} ${BRACKETED_PASTE_END}`, CR]
 }
 
 /**

@@ -47,7 +47,9 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     showsText: (bindingId) => !isFieldGuessed(machine.getSlot(bindingId)?.harness),
     assertClipboardSafe: assertMacClipboardSafeForPaste,
     onAttention: (bindingId, reason) => {
-      if (!machine.getSlot(bindingId)) return
+      const state = machine.getState(bindingId)
+      // An agent that works takes after its turn what stands in its field.
+      if (!state || (state === 'working' && reason === 'prompt-stalled')) return
       machine.force(bindingId, 'attention', reason)
       // Nothing on its screen tells when it can go on.
       if (reason === 'clipboard-unsafe') {
@@ -120,7 +122,9 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     touchedAt.set(event.bindingId, performance.now())
     push('agentSeatStateChanged', event)
     if (event.state === 'idle') offerWork(event.bindingId)
-    else drive.onTurnStart(event.bindingId)
+    else if (event.state === 'working') drive.onTurnStart(event.bindingId)
+    else if (event.state === 'gone') drive.onSeatGone(event.bindingId)
+    else drive.onQuestion(event.bindingId)
   })
   setManagedPulseDeliver(
     async (bindingId, text) =>

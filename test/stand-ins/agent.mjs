@@ -183,7 +183,7 @@ function press({ key, pasted }) {
   if (key === '\x1b') return settle(false)
   if (key === '\x7f') input = input.slice(0, -1)
   else if (key !== '\r') input += pasted ?? (key.startsWith('\x1b') ? '' : key)
-  else if (state === 'idle' && input.trim()) return void submit(input)
+  else if (state === 'idle' && input.trim()) return void submit(input.trim())
   show()
 }
 
@@ -222,7 +222,7 @@ async function workForFactory(task) {
   const lastWords = await workOn(task, { end, stop: () => log('refused', { task: task.id }) })
   settle(true)
   await working
-  show(lastWords ?? `● Worked on: ${task.brief}`)
+  show('', lastWords ?? `● Worked on: ${task.brief}`)
 }
 
 async function work(ms) {
