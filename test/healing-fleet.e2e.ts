@@ -75,6 +75,8 @@ test('two machines live through backups, a new disk and a removal', async () => 
   stations.remote.process.kill('SIGTERM')
   await stations.restartRemote(remoteOfMonday)
   await expect.poll(async () => (await probe()).detail).toContain('move the folder ~/.orlend/state away')
+  const links = await page().evaluate(() => orlend.machineLinks())
+  expect(links).toMatchObject([{ state: 'away', away: { isUnusable: true } }])
   stations.remote.process.kill('SIGTERM')
   await stations.restartRemote(() => rmSync(stateOf(stations.remote.home), { recursive: true }))
 

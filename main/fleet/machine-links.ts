@@ -4,6 +4,7 @@ import type { MachineLink, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { Subscribers } from '../base/subscribers.ts'
 import { describeFleetFailure } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
+import { stepAfter } from './host-check.ts'
 
 /** How this machine gets on with the others that its canvases name, known without asking them. */
 class MachineLinks {
@@ -47,7 +48,14 @@ function linkOf(status: ReturnType<FleetSupervisor['statusOf']>): Pick<MachineLi
   if (status === undefined) return { state: 'not-set-up' }
   if (status === 'lent') return { state: 'connecting' }
   const { phase, away } = status
-  if (away) return { state: 'away', away: { since: away.since, reason: describeFleetFailure(away.failure) } }
+  if (away) {
+    const { since, failure } = away
+    const step = stepAfter(failure)
+    // The other steps lead to a station that runs.
+    const isUnusable = step !== undefined && step !== 'install' && step !== 'start'
+    const reason = describeFleetFailure(failure)
+    return { state: 'away', away: { since, reason, ...(isUnusable && { isUnusable }) } }
+  }
   return { state: phase === 'ready' ? 'connected' : 'connecting' }
 }
 

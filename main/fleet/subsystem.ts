@@ -45,8 +45,13 @@ export const fleet = {
     const start = async () => {
       const { supervisor } = (running = await run(StationFleetPropagation))
       // Only a Ruvoded Center has Remotes to report on.
-      const tell = () =>
-        supervisor.isRunning && machineLinks.tell(linksToRemotes(hostsSnapshot(), supervisor))
+      const tell = () => {
+        if (!supervisor.isRunning) return
+        const links = linksToRemotes(hostsSnapshot(), supervisor)
+        const unusable = links.filter(({ away }) => away?.isUnusable)
+        connectedStations.setUnusable(new Set(unusable.map(({ hostId }) => hostId)))
+        machineLinks.tell(links)
+      }
       supervisor.subscribe(tell)
       subscribeHostsSnapshot(tell)
       tell()

@@ -45,7 +45,7 @@ async function measureCycle() {
     snapshots: await run(SnapshotsService),
     kernelState: await run(KernelStateRepository),
     scheduler: await run(SchedulerRepository),
-    remotes: { isLive: () => false, onActivated: () => {} },
+    remotes: { isLive: () => false, isUnusable: () => false, onActivated: () => {} },
     seats: {
       ensureRunning: () => 'running',
       isLocal: isManagedSeatRuntimeLocal,

@@ -2,6 +2,7 @@ import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
+import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
 import type { Task } from '../../shared/work/types.ts'
@@ -9,6 +10,7 @@ import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
+import { seatTroubles } from '../harness/seat-troubles.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
 import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
@@ -62,7 +64,11 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
       hasRoom: Effect.suspend(() => (disk.isFull ? Effect.succeed(false) : kernelState.hasRoom)),
     },
     scheduler: await run(SchedulerRepository),
-    remotes: { isLive: (hostId) => connected.has(hostId), onActivated: () => {} },
+    remotes: {
+      isLive: (hostId) => connected.has(hostId),
+      isUnusable: () => false,
+      onActivated: () => {},
+    },
     seats: {
       ensureRunning: (_canvas, _doc, { id }) => {
         if (running.has(id)) return 'running'
@@ -953,18 +959,28 @@ test('an agent takes no task while it works, asks its operator, or has something
   machine.unbind('asking')
 })
 
-test('a seat that ends at once is not started over and over', () => {
+test('a seat that ends at once is started less and less often, until it runs for a while', () => {
   vi.useFakeTimers()
-  let now = 0
-  const createAgentSeat = vi.fn()
-  const seats = makeKernelSeats({ get: () => ({ status: 'exited' }), createAgentSeat }, () => now)
+  let seconds = 0
+  let status: SessionStatus = 'exited'
+  const seats = makeKernelSeats({ get: () => ({ status }), createAgentSeat: vi.fn() }, () => seconds * 1000)
   const node = drawn.nodes[0]!
-  const actor = plant.actor('w1')
-  const authority = { actor, installationId: plant.installationId, hostId: 'local' }
-  const starts = [0, 100, 24_000, 26_000, 30_000].map((at) => {
-    now = at
-    return seats.ensureRunning('factory', drawn, node, authority)
-  })
-  expect(starts).toEqual(['started', 'elsewhere', 'elsewhere', 'started', 'elsewhere'])
+  const authority = { actor: plant.actor('w1'), installationId: plant.installationId, hostId: 'local' }
+  const startsWithin = (minutes: number) => {
+    const starts: number[] = []
+    for (const end = seconds + minutes * 60; seconds < end; seconds += 5) {
+      if (seats.ensureRunning('factory', drawn, node, authority) === 'started') starts.push(seconds)
+    }
+    return starts
+  }
+  expect(startsWithin(60)).toEqual([0, 25, 75, 175, 375, 775, 1575, 2475, 3375])
+  status = 'running'
+  startsWithin(20)
+  status = 'exited'
+  expect(startsWithin(1).map((at) => at - 80 * 60)).toEqual([0, 25])
+  const { bindingId } = node.devev!.terminal!
+  seatTroubles.couldNotStart(bindingId, 'no such folder')
+  expect(startsWithin(2).map((at) => at - 81 * 60)).toEqual([15, 40, 65, 90, 115])
+  seatTroubles.forget(bindingId)
   vi.useRealTimers()
 })

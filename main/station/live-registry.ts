@@ -19,6 +19,7 @@ interface Entry {
 /** Which Remotes are connected and up to date now: at most one session for each host. */
 export class LivePeerRegistry implements LivePeers {
   readonly #entries = new Map<string, Entry>()
+  #unusable: ReadonlySet<string> = new Set()
   readonly #subscribers = new Subscribers<StationLivePeer>('[station-fleet] connection listener failed:')
 
   /** Answers how to take the Remote out again. */
@@ -39,6 +40,15 @@ export class LivePeerRegistry implements LivePeers {
   /** Called whenever a Remote can be worked with again. */
   onActivated(listener: () => void): void {
     this.#subscribers.add(listener)
+  }
+
+  /** These answer, and cannot be used until the operator has done something for them. */
+  setUnusable(hostIds: ReadonlySet<string>): void {
+    this.#unusable = hostIds
+  }
+
+  isUnusable(hostId: string): boolean {
+    return this.#unusable.has(hostId)
   }
 
   isLive(hostId: string, installationId: InstallationId): boolean {

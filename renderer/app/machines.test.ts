@@ -18,6 +18,13 @@ test.each([
   ['this machine', center, [box], undefined, { machine: 'this machine', isHere: true }],
   ['another one', center, [box], 'box', { machine: 'Box', isHere: false }],
   ['one that is lost', center, [{ ...box, state: 'away', away }], 'box', { trouble: 'out of reach' }],
+  [
+    'one that answers, and needs the operator',
+    center,
+    [{ ...box, state: 'away', away: { ...away, isUnusable: true } }],
+    'box',
+    { trouble: 'cannot be used', why: 'It answers, but cannot be used as it is. Timeout' },
+  ],
   ['a rented one that rests', center, [{ ...box, state: 'stopped' }], 'box', { trouble: 'stopped' }],
   ['one that is not set up', center, [{ ...box, state: 'not-set-up' }], 'box', { trouble: 'not set up' }],
   ['one that was removed', center, [], 'old', { machine: 'old', trouble: 'not in your fleet' }],

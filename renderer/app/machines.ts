@@ -75,5 +75,8 @@ function troubleWith({ state, away }: MachineLink): Pick<Place, 'trouble' | 'why
   if (state === 'stopped')
     return { trouble: 'stopped', why: 'Ruvoded Fleet resumes this machine under “Box”.' }
   if (!away) return {}
+  if (away.isUnusable) {
+    return { trouble: 'cannot be used', why: `It answers, but cannot be used as it is. ${away.reason}` }
+  }
   return { trouble: 'out of reach', why: `Out of reach since ${timeOf(away.since)}. ${away.reason}` }
 }

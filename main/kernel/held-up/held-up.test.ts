@@ -22,6 +22,7 @@ interface Case {
   /** Why an agent is idle. */
   readonly reasons?: Readonly<Record<string, string>>
   readonly live?: readonly string[]
+  readonly unusable?: readonly string[]
   readonly unread?: ReadonlySet<string>
   /** What the operator has settled, without its machine knowing. */
   readonly decided?: readonly string[]
@@ -29,7 +30,17 @@ interface Case {
 }
 
 function open(
-  { docs, pause, seats = {}, reasons = {}, live = [], unread = new Set(), decided = [], role }: Case,
+  {
+    docs,
+    pause,
+    seats = {},
+    reasons = {},
+    live = [],
+    unusable = [],
+    unread = new Set(),
+    decided = [],
+    role,
+  }: Case,
   onNews = () => {},
 ) {
   const factory = new Factory(() => ({ ...PLAYING_CANVAS, ...pause }))
@@ -63,7 +74,10 @@ function open(
         outageOf: (id) =>
           reasons[id] === SERVICE_FAILED ? { of: 'service', triesAt: Date.UTC(2030) } : undefined,
       },
-      remotes: { isLive: (hostId) => live.includes(hostId) },
+      remotes: {
+        isLive: (hostId) => live.includes(hostId),
+        isUnusable: (hostId) => unusable.includes(hostId),
+      },
       unread,
     },
     onNews,
@@ -147,6 +161,13 @@ test.each<[string, Case, readonly string[]]>([
     'is on a machine that does not answer',
     { docs: { factory: beside([seat('Scout', { host: 'box' }), seat('Miner', { host: 'box' })]) } },
     ['box does not answer: Scout and 1 more cannot go on · See the fleet for the reason.'],
+  ],
+  [
+    'is on a machine that answers, and was restored from a backup',
+    { docs: { factory: beside([seat('Scout', { host: 'box' })]) }, unusable: ['box'] },
+    [
+      'box answers, but cannot be used as it is: Scout cannot go on · Test its link in the fleet, which says what to do.',
+    ],
   ],
   [
     'is on a machine that was removed',

@@ -8,7 +8,7 @@ export interface Known {
   readonly factory: Factory
   readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
   readonly failures: Pick<ServiceFailures, 'outageOf'>
-  readonly remotes: Pick<LivePeerRegistry, 'isLive'>
+  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'isUnusable'>
   /** Canvases that could not be read. */
   readonly unread: ReadonlySet<string>
 }

@@ -6,6 +6,10 @@ import type { Known } from './known.ts'
 
 const UNKNOWN = ['is not enrolled', 'Enrol it in the fleet, or place them elsewhere.'] as const
 const SILENT = ['does not answer', 'See the fleet for the reason.'] as const
+const UNUSABLE = [
+  'answers, but cannot be used as it is',
+  'Test its link in the fleet, which says what to do.',
+] as const
 /** A rented machine is a host only while it runs. */
 const STOPPED = ['is stopped', 'Resume it under “Box” in the fleet.'] as const
 
@@ -36,7 +40,8 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
   return Array.from(away, ([hostId, [first, ...others]]): HeldUp => {
     const more = others.length > 0 ? ` and ${others.length} more` : ''
     const host = findHostById(hostId)
-    const [how, todo] = homes.has(hostId) ? (host ? SILENT : STOPPED) : UNKNOWN
+    const known = remotes.isUnusable(hostId) ? UNUSABLE : host ? SILENT : STOPPED
+    const [how, todo] = homes.has(hostId) ? known : UNKNOWN
     return {
       id: `machine:${hostId}`,
       kind: 'stands',

@@ -28,7 +28,12 @@ export interface MachineLink {
   readonly label: string
   /** Only a rented machine can be known to be stopped. */
   readonly state: 'connected' | 'connecting' | 'away' | 'stopped' | 'not-set-up'
-  readonly away?: { readonly since: string; readonly reason: string }
+  readonly away?: {
+    readonly since: string
+    readonly reason: string
+    /** It answers, and cannot be used until the operator has done something for it. */
+    readonly isUnusable?: true
+  }
 }
 
 export interface DiscoveredPeers {
