@@ -30,7 +30,8 @@ import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
-const WITHOUT_WINDOW = 'it runs without a window on this machine.'
+const WITHOUT_WINDOW =
+  'it runs without a window on this machine, as a service does. To use it here, end that one first.'
 
 const { isPackaged } = installation
 const { app } = platform
@@ -248,6 +249,7 @@ function startAgain(reason: string): void {
 
 async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
   const { dialogs } = platform
+  windows.closeAhead()
   await teardown.exitAfterDetach(await tellFailedStart({ dialogs, headless, status, error, advice }), reason)
 }
 

@@ -26,6 +26,8 @@ if (disabled !== undefined) {
   await setImmediate()
   await import('./application.ts')
 } else {
+  const failure = await app.failedHandOver()
+  if (failure) await tellFailedStart({ dialogs: platform.dialogs, headless, error: new Error(failure) })
   app.quit()
 }
 

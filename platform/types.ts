@@ -85,6 +85,8 @@ export interface Application extends Emits<ApplicationEvents> {
    * lock, however it died. A refused process hands its arguments to the holder before it ends.
    */
   requestSingleInstanceLock(): boolean
+  /** Why nobody has a window from this refused process; nothing when the holder has shown its own. */
+  failedHandOver(): Promise<string | undefined>
   releaseSingleInstanceLock(): void
 
   /**

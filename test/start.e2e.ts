@@ -46,6 +46,20 @@ test('a headless start serves the canvases and opens no window', async () => {
   expect(app.complaints()).toBe('')
 })
 
+test('whoever opens the application where it runs as a service reads so in a window', async () => {
+  await using service = launch({ args: ['--orlend-headless'] })
+  await until(
+    () => service.canvas().then(Boolean, () => false),
+    () => `no canvas was served:\n${service.log()}`,
+  )
+  const dialogs = join(service.home, 'dialogs.json')
+  writeFileSync(dialogs, '{}')
+  const click = launch({ home: service.home, env: { ORLEND_DIALOGS: dialogs } })
+  expect(await click.exited).toEqual({ code: 1, signal: null })
+  const { options } = JSON.parse(readFileSync(`${dialogs}.asked`, 'utf8'))
+  expect(options.detail).toContain('already running but opened no window here: it runs without a window')
+})
+
 test('a headless start beside a window fails, so that its service manager tries again, and moves no window', async () => {
   await using app = await startApplication()
   const env = { DISPLAY: ':77' }

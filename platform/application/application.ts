@@ -51,8 +51,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   readonly #shell: Shell
   readonly #lock: InstanceLock
   readonly #ready = Promise.withResolvers<void>()
-  /** Of a refused start: the status to end with. */
-  #handedOver: Promise<number> | undefined
+  /** Of a refused start: what went wrong with it. */
+  #handedOver: Promise<string | undefined> | undefined
   #quit: 'no' | 'asked' | 'closing windows' | 'certain' = 'no'
   /** What the next process finds in its environment and has to open, if there is to be one. */
   #next: Parameters<typeof startAgainAfterExit> | undefined
@@ -122,7 +122,7 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   requestSingleInstanceLock(): boolean {
     if (this.isPackaged && startBesideFinder()) {
-      this.#handedOver = Promise.resolve(0)
+      this.#handedOver = Promise.resolve(undefined)
       return false
     }
     if (this.#lock.request()) return true
@@ -130,18 +130,23 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     return false
   }
 
-  /** A service manager takes 0 for the end of the work, and tries again after a failure. */
-  async #handOver(): Promise<number> {
+  async #handOver(): Promise<string | undefined> {
     if (this.#headless) {
-      console.error(`${this.#name} is already running; start it without a window when that has ended.`)
-      return 1
+      const failure = `${this.#name} is already running; start it without a window when that has ended.`
+      console.error(failure)
+      return failure
     }
     const failure = await this.#lock.handOver([...this.arguments, ...screenSwitches()])
     const outcome = failure
       ? `but ${failure}`
       : 'and has taken over this start; to start anew, quit it first.'
-    console.error(`${this.#name} is already running ${outcome}`)
-    return failure ? 1 : 0
+    const said = `${this.#name} is already running ${outcome}`
+    console.error(said)
+    return failure && said
+  }
+
+  failedHandOver(): Promise<string | undefined> {
+    return this.#handedOver ?? Promise.resolve(undefined)
   }
 
   releaseSingleInstanceLock(): void {
@@ -175,7 +180,8 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
   /** The browser writes its files, and a refused instance hands over its arguments. */
   async #leave(): Promise<void> {
     await Promise.race([this.#shell.closeBrowsers(), sleep(LEAVE_MS)])
-    process.exit((await this.#handedOver) ?? 0)
+    // A service manager takes 0 for the end of the work, and tries again after a failure.
+    process.exit((await this.#handedOver) ? 1 : 0)
   }
 
   windowClosed(): void {
