@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
 import { Browser, type OpenPage } from '../browser/browser.ts'
 import { closePage } from '../browser/close-page.ts'
 import { type BrowserName, NAME_PAGE, nameInWindow } from './browser-name.ts'
 import { screen } from './screen.ts'
-import type { View } from './view.ts'
 
 const SWITCHES = [
   // Otherwise the browser dials its own machine directly, and asks for the addresses of names before it needs them.
@@ -38,13 +38,22 @@ process.once('exit', () => {
   for (const browser of running) browser.kill()
 })
 
+/** A view, as its browser knows it. */
+export interface PageHolder {
+  /** Whether a request for a document may leave. */
+  allows(request: Protocol.Fetch.RequestPausedEvent): boolean
+  crashed(): void
+  gone(): void
+}
+
 /** A hidden browser for web pages. They open no others, save no files and get no permissions. */
 export class PageBrowser {
   readonly #browser: Browser
   #name: Promise<BrowserName> | undefined
-  readonly #views = new Map<string, View>()
+  #next: Promise<OpenPage | undefined> | undefined
+  readonly #views = new Map<string, PageHolder>()
   /** Frames inside the pages; the frame of a page itself has the page's name. */
-  readonly #frames = new Map<string, View>()
+  readonly #frames = new Map<string, PageHolder>()
   /** Pages that other pages have opened; each is closed, and until then asks for nothing. */
   readonly #unwanted = new Set<string>()
   readonly #blank = `about:blank#${randomUUID()}`
@@ -63,7 +72,7 @@ export class PageBrowser {
     await pages.#prepare()
     pages.#name = nameInWindow(browser)
     pages.#name.catch(() => {})
-    pages.#keepSession()
+    pages.openNext()
     return pages
   }
 
@@ -80,11 +89,16 @@ export class PageBrowser {
     return this.#browser.ended
   }
 
-  /** The browser forgets the logins that last for a session with its last window: one that nobody uses stays open. */
-  #keepSession(): void {
-    this.#browser.openPage({ address: this.#blank, width: 1, height: 1 }).catch(() => {
-      // The browser is gone, and with it every login.
-    })
+  /**
+   * One page waits for the next view, which then opens in half the time. The browser also needs it: with its last window
+   * it forgets the logins that last for a session.
+   */
+  openNext(): void {
+    this.#next ??= this.#openBlank().catch(() => undefined)
+  }
+
+  #openBlank(browserContextId?: string): Promise<OpenPage> {
+    return this.#browser.openPage({ address: this.#blank, width: 1280, height: 800, browserContextId })
   }
 
   /** Under which every frame is to appear. */
@@ -107,8 +121,12 @@ export class PageBrowser {
       this.#unwanted.add(targetId)
       void closePage(session, targetId)
     })
-    session.on('Target.targetCrashed', ({ targetId }) => this.#views.get(targetId)?.crashed())
+    session.on('Target.targetCrashed', ({ targetId }) => {
+      this.#views.get(targetId)?.crashed()
+      void this.#replaceNext(targetId)
+    })
     session.on('Target.targetDestroyed', ({ targetId }) => {
+      void this.#replaceNext(targetId)
       this.#unwanted.delete(targetId)
       const view = this.#views.get(targetId)
       if (!view) return
@@ -148,7 +166,14 @@ export class PageBrowser {
     ])
   }
 
-  frameOpened(frameId: string, view: View): void {
+  async #replaceNext(lostId: string): Promise<void> {
+    const next = this.#next
+    if ((await next)?.id !== lostId || this.#next !== next) return
+    this.#next = undefined
+    this.openNext()
+  }
+
+  frameOpened(frameId: string, view: PageHolder): void {
     this.#frames.set(frameId, view)
   }
 
@@ -172,15 +197,17 @@ export class PageBrowser {
     await this.session.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
   }
 
-  async openPage(view: View, browserContextId?: string): Promise<OpenPage> {
-    const page = await this.#browser.openPage({
-      address: this.#blank,
-      width: 1280,
-      height: 800,
-      browserContextId,
-    })
+  async openPage(view: PageHolder, browserContextId?: string): Promise<OpenPage> {
+    const next = browserContextId === undefined ? this.#next : undefined
+    if (next) this.#next = undefined
+    const page = (await next) ?? (await this.#openBlank(browserContextId))
     this.#views.set(page.id, view)
     return page
+  }
+
+  closePage(id: string): void {
+    this.openNext()
+    void closePage(this.session, id)
   }
 
   close(): Promise<void> {

@@ -2,10 +2,9 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { OpenPage } from '../browser/browser.ts'
-import { closePage } from '../browser/close-page.ts'
 import type { ProtocolSession } from '../browser/connection.ts'
 import { Navigation } from './navigation.ts'
-import type { PageBrowser } from './page-browser.ts'
+import type { PageBrowser, PageHolder } from './page-browser.ts'
 import { inPage } from './page-scripts.ts'
 import type { PagePartition } from './partition.ts'
 import { Picture, type Surface } from './picture.ts'
@@ -21,7 +20,7 @@ interface Opened {
   readonly navigation: Navigation
 }
 
-export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
+export class View extends EventEmitter<ViewEvents> implements EmbeddedView, PageHolder {
   readonly partition: PagePartition
   readonly #opened: Promise<Opened>
   #navigation: Navigation | undefined
@@ -43,7 +42,14 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
   async #open(): Promise<Opened> {
     const { browser, ...page } = await this.partition.openPage(this)
     const { session } = page
-    const title = async () => String(await this.#evaluateIn(page, OWN_WORLD, 'document.title'))
+    let ownWorld: string | undefined
+    session.on('Runtime.executionContextCreated', ({ context: { name, uniqueId, auxData } }) => {
+      if (name === OWN_WORLD && auxData.frameId === page.id) ownWorld = uniqueId
+    })
+    const title = async () => {
+      const asked = { expression: 'document.title', uniqueContextId: ownWorld }
+      return String((await session.send('Runtime.evaluate', asked)).result.value)
+    }
     this.#navigation = new Navigation(page, this, title)
     this.#picture = new Picture(session)
     await Promise.all([
@@ -105,9 +111,9 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
   // ---------------------------------------------------------------------------------------------- navigation
 
   async loadUrl(url: string): Promise<void> {
-    const { navigation } = await this.#opened
+    const { browser, navigation } = await this.#opened
     this.#questions.listenAgain()
-    await navigation.load(url)
+    await navigation.load(url).finally(() => browser.openNext())
   }
 
   url(): string {
@@ -122,7 +128,6 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     this.#post('Page.stopLoading')
   }
 
-  /** Whether a request for a document may leave. */
   allows(request: Protocol.Fetch.RequestPausedEvent): boolean {
     return this.#navigation?.allows(request) ?? false
   }
@@ -239,7 +244,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView {
     this.#closing = true
     this.#holder?.remove(this)
     void this.#opened.then(
-      ({ browser, page }) => closePage(browser.session, page.id),
+      ({ browser, page }) => browser.closePage(page.id),
       () => {},
     )
   }

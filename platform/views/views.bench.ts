@@ -136,6 +136,9 @@ const timesOfOpening = () =>
     for (let round = 0; round < 12; round++) {
       const start = performance.now()
       const view = await open('still')
+      const opened = performance.now()
+      // One browser makes ready for its next page, and must not slow the other.
+      await sleep(200)
       const between = performance.now()
       const page = await browser.openPage({ address: 'about:blank', ...SIZE })
       await page.session.send('Page.enable')
@@ -147,7 +150,7 @@ const timesOfOpening = () =>
       browser.session.post('Target.closeTarget', { targetId: page.id })
       // The first one starts the browser.
       if (round === 0) continue
-      ours.push(between - start)
+      ours.push(opened - start)
       theirs.push(end - between)
     }
     await browser.close()
