@@ -65,7 +65,15 @@ it('what nobody can judge any more counts as soon as the machine has a card on t
   expect(await textsOf(again)).toEqual(['over there', 'asked for', 'later'])
 })
 
-it('the work and the questions of an agent are there again with its card, and it gets the answer', async () => {
+const drawnAnew = {
+  nodes: factory.nodes.map((node) => (node.id === 'away' ? { ...node, id: 'another' } : node)),
+  edges: [],
+}
+
+it.each([
+  ['its card', factory],
+  ['another card of its machine', drawnAnew],
+])('the work and the questions of an agent are there again with %s, and get an answer', async (_, drawn) => {
   const { center, remote, connect } = await openPair()
   const nodes = factory.nodes.filter(({ devev }) => !devev?.host)
   await center.run(center.canvases.write('factory', { nodes, edges: [] }))
@@ -94,7 +102,7 @@ it('the work and the questions of an agent are there again with its card, and it
   await connectAgain()
   expect(await shown(again)).toEqual(['submitted 1'])
   // Its card may come back while the machine is away, and this one may have ended before anything else was done.
-  await again.run(again.canvases.write('factory', factory))
+  await again.run(again.canvases.write('factory', drawn))
   const restart = await backupOf(again)
   await again.run(again.api.takeInNoted(remote.id))
   expect(await shown(again)).toEqual(['completed 2', 'input-required', 'door.png'])
@@ -117,6 +125,8 @@ it('a forged report of forgotten canvases adds no more than its machine may add 
   await center.run(center.canvases.write('factory', bare))
   await center.run(center.canvases.write('private', bare))
 
+  // This one has a card nowhere.
+  await center.run(center.targets.bind({ hostId: 'attic', stationInstallationId: 'attic-1' }))
   const task = newTask('planted')
   const artifact = { artifactId: 'planted', parts: [] }
   const publish = (nodeId: string) =>
@@ -127,26 +137,29 @@ it('a forged report of forgotten canvases adds no more than its machine may add 
     // In the name of an agent of the Ruvoded Center, which has no card when the report comes.
     [publish('w1'), 'artifact', sinkOf('results')],
   ]
-  const route = { eventHome: remote.id, entityHome: remote.id }
-  const forged = told.map(([body, kind, sink], index) =>
-    recordWithHash<WorkFact>(
-      {
-        protocol: WORK_PROTOCOL,
-        id: { route, seq: `${index + 1}` },
-        recordType: 'fact',
-        item: makeItemRef(kind, 'planted', sink),
-        operation: body.operation,
-        predecessor: null,
-        basis: { kind: 'projected-intent', generation: '1', contentSha256: 'f'.repeat(64) },
-        body,
-      },
-      'today',
-    ),
-  )
   const report = await remote.run(remote.api.prepareReport(center.id))
-  const session = { kind: 'enrolled-remote', installationId: remote.id } as const
-  const request = { ...report, batch: { ...report.batch, records: forged } }
-  await center.run(center.api.handle(request, undefined as never, session))
+  for (const installationId of ['attic-1', remote.id]) {
+    const route = { eventHome: installationId, entityHome: installationId }
+    const forged = told.map(([body, kind, sink], index) =>
+      recordWithHash<WorkFact>(
+        {
+          protocol: WORK_PROTOCOL,
+          id: { route, seq: `${index + 1}` },
+          recordType: 'fact',
+          item: makeItemRef(kind, 'planted', sink),
+          operation: body.operation,
+          predecessor: null,
+          basis: { kind: 'projected-intent', generation: '1', contentSha256: 'f'.repeat(64) },
+          body,
+        },
+        'today',
+      ),
+    )
+    const batch = { ...report.batch, records: forged }
+    const request = { ...report, senderInstallationId: installationId, batch }
+    const session = { kind: 'enrolled-remote', installationId } as const
+    await center.run(center.api.handle(request, undefined as never, session))
+  }
 
   const shown = async () => {
     const canvases = ['factory', 'private'].map((name) => center.repository.snapshotsForCanvas(name))
@@ -155,6 +168,8 @@ it('a forged report of forgotten canvases adds no more than its machine may add 
   }
   expect(await shown()).toEqual([])
   await center.run(center.canvases.write('factory', factory))
+  await center.run(center.api.takeInNoted('attic-1'))
+  expect(await shown()).toEqual([])
   await center.run(center.api.takeInNoted(remote.id))
   expect(await shown()).toEqual(['factory/far'])
 })
