@@ -54,7 +54,7 @@ describe('the launch of a seat', () => {
       cwd: '/srv',
       argv: [...argv, '--append-system-prompt', expect.anything()],
     })
-    expect(launch!.argv!.at(-1)).toContain('- `the-task` · task — Fix it\n- `the-watcher` · watcher\n')
+    expect(launch!.argv!.at(-1)).toContain('- `the-task` · task\n- `the-watcher` · watcher\n')
   })
 
   it('begins in the folder of its region, unless it has one of its own', () => {

@@ -179,8 +179,7 @@ export function nodeIsConnectedToWork(doc: CanvasDoc, nodeId: string): boolean {
 export function connectedTargetsForNode(doc: CanvasDoc, nodeId: string): readonly ConnectedTarget[] {
   return neighboursOf(doc, nodeId).map((node) => {
     const kind = node.devev?.entity?.kind
-    const summary = node.type === 'text' ? node.text.split('\n', 1)[0]!.trim() : ''
-    return { id: node.id, ...(kind && { kind }), ...(summary && { summary }) }
+    return { id: node.id, ...(kind && { kind }) }
   })
 }
 

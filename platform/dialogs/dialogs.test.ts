@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, describe, expect, test } from 'vitest'
+import { afterAll, describe, expect, test, vi } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
 import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
@@ -198,11 +198,11 @@ test('on macOS an unexpected question neither takes the keys nor has a button th
   expect(scripts.map(takesKeys)).toEqual([true, true, false, false])
 })
 
-test('on macOS every text is an argument, and the answer is the index of its label', async () => {
+test('on macOS every text is given beside the script, and the answer is the index of its label', async () => {
   const calls: (readonly string[])[] = []
   const answers: (string | undefined)[] = ['Quit', undefined, '/a/', undefined, 'Quit\nwritten']
-  const dialogs = createMacDialogs(async (_script, args) => {
-    calls.push(args)
+  const dialogs = createMacDialogs(async (_script, texts) => {
+    calls.push(texts)
     return answers.shift()
   })
   expect(await dialogs.messageBox(undefined, { ...QUIT, message: '" & quit & "' })).toEqual({ response: 1 })
@@ -213,8 +213,22 @@ test('on macOS every text is an argument, and the answer is the index of its lab
     response: 1,
     input: 'written',
   })
-  expect(calls[0]).toEqual(['warning', '" & quit & "', 'It stops.', 'Cancel', 'Quit'])
-  expect(calls.at(-1)).toEqual(['warning', 'Work is under way.', 'It stops.', 'first', 'Cancel', 'Quit'])
+  expect(calls[0]).toEqual(['" & quit & "', 'It stops.', 'Cancel', 'Quit'])
+  expect(calls.at(-1)).toEqual(['Work is under way.', 'It stops.', 'first', 'Cancel', 'Quit'])
+})
+
+test('on macOS nobody else can read what a dialog says', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'bin-'))
+  const script = `#!/bin/sh\nprintf '%s' "$*" >${bin}/arguments\ncat >${bin}/input\necho Quit\n`
+  writeFileSync(join(bin, 'osascript'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`)
+  const box = { ...QUIT, message: '-e “secret”' }
+  expect(await createMacDialogs().messageBox(undefined, box)).toEqual({ response: 1 })
+  const said = (name: string) => readFileSync(join(bin, name), 'utf8')
+  expect(said('arguments')).not.toContain('secret')
+  expect(JSON.parse(said('input'))).toEqual([box.message, box.detail, ...box.buttons])
+  vi.unstubAllEnvs()
+  rmSync(bin, { recursive: true })
 })
 
 test('a test run’s answers are read anew for each dialog, and what was asked is kept', async () => {

@@ -3,50 +3,59 @@ import type { Dialogs, MessageBoxOptions } from '../types.ts'
 
 const CANCELED = '(-128)'
 
+/** Any user of the machine can read the arguments of a program. What a dialog says comes in by its standard input. */
+const ENTRY = `use framework "Foundation"
+use scripting additions
+on run
+  set inputData to current application's NSFileHandle's fileHandleWithStandardInput()'s readDataToEndOfFile()
+  set wordList to current application's NSJSONSerialization's JSONObjectWithData:inputData options:0 |error|:(missing value)
+  return askUser(wordList as list)
+end run
+`
+
 /**
  * An alert has no line to write in, and always a button that Enter presses. The first line of the answer is the button,
  * the rest what was written.
  */
 function messageScript({ type, input, defaultId, isUnexpected }: MessageBoxOptions): string {
   const hasLine = input !== undefined
-  const dialog = `display dialog item 2 of argv & return & return & item 3 of argv${hasLine ? ' default answer item 4 of argv' : ''}`
-  const alert = `display alert item 2 of argv message item 3 of argv${type === 'info' ? '' : ' as critical'}`
-  return `on run argv
+  const dialog = `display dialog item 1 of wordList & return & return & item 2 of wordList${hasLine ? ' default answer item 3 of wordList' : ''}`
+  const alert = `display alert item 1 of wordList message item 2 of wordList${type === 'info' ? '' : ' as critical'}`
+  return `on askUser(wordList)
   ${isUnexpected ? '' : 'activate'}
-  set labels to items ${hasLine ? 5 : 4} thru -1 of argv
+  set labels to items ${hasLine ? 4 : 3} thru -1 of wordList
   set answer to ${hasLine || isUnexpected ? dialog : alert} buttons labels${isUnexpected ? '' : ` default button ${defaultId + 1}`}
   return button returned of answer${hasLine ? ' & linefeed & text returned of answer' : ''}
-end run`
+end askUser`
 }
 
-const FOLDER = `on run argv
+const FOLDER = `on askUser(wordList)
   activate
-  return POSIX path of (choose folder with prompt item 1 of argv)
-end run`
+  return POSIX path of (choose folder with prompt item 1 of wordList)
+end askUser`
 
-const FILES = `on run argv
+const FILES = `on askUser(wordList)
   activate
   set answer to ""
-  set several to item 2 of argv is "true"
-  repeat with chosen in (choose file with prompt item 1 of argv multiple selections allowed several) as list
+  set several to item 2 of wordList is "true"
+  repeat with chosen in (choose file with prompt item 1 of wordList multiple selections allowed several) as list
     set answer to answer & POSIX path of chosen & linefeed
   end repeat
   return answer
-end run`
+end askUser`
 
-const SAVE = `on run argv
+const SAVE = `on askUser(wordList)
   activate
-  return POSIX path of (choose file name with prompt item 1 of argv default name item 2 of argv)
-end run`
+  return POSIX path of (choose file name with prompt item 1 of wordList default name item 2 of wordList)
+end askUser`
 
-/** Every text is an argument of its own and never a part of the script. */
+/** No text is ever a part of the script. */
 export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
   return {
     async messageBox(_, box, signal) {
-      const { type, message, detail = '', input, buttons, cancelId } = box
-      // A word of our own comes first: a site's name may begin with "-", and would be taken for an option.
-      const args = [type, message, detail, ...(input === undefined ? [] : [input]), ...buttons]
-      const answer = await run(messageScript(box), args, signal)
+      const { message, detail = '', input, buttons, cancelId } = box
+      const texts = [message, detail, ...(input === undefined ? [] : [input]), ...buttons]
+      const answer = await run(messageScript(box), texts, signal)
       if (answer === undefined) return { response: cancelId }
       const [label, ...written] = answer.split('\n')
       const response = Math.max(buttons.indexOf(label!), 0)
@@ -71,14 +80,16 @@ export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
 /** Undefined when the user has canceled. */
 function runScript(
   script: string,
-  args: readonly string[],
+  texts: readonly string[],
   signal?: AbortSignal,
 ): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
-    execFile('osascript', ['-e', script, ...args], { signal }, (error, stdout, stderr) => {
+    const child = execFile('osascript', ['-e', ENTRY + script], { signal }, (error, stdout, stderr) => {
       if (!error) resolve(stdout.replace(/\n$/, ''))
       else if (signal?.aborted || stderr.includes(CANCELED)) resolve(undefined)
       else reject(new Error(`The dialog could not be shown: ${stderr.trim() || error.message}`))
     })
+    // It may have ended already, which the callback tells.
+    child.stdin!.on('error', () => {}).end(JSON.stringify(texts))
   })
 }

@@ -1,5 +1,4 @@
 import type { HarnessId } from '../canvas/types.ts'
-import { oneLine } from '../one-line.ts'
 import { CLI_CONTRACT, WORKER_DOCTRINE } from './doctrine.ts'
 import { templateFor } from './templates.ts'
 import type { InjectionTier } from './templates.ts'
@@ -13,10 +12,10 @@ export interface InjectionContext {
   readonly connectedTargets?: readonly ConnectedTarget[]
 }
 
+/** Others can read a command line: nothing that anybody wrote on the canvas stands here. */
 export interface ConnectedTarget {
   readonly id: string
   readonly kind?: string
-  readonly summary?: string
 }
 
 export type InjectionPlan =
@@ -62,10 +61,7 @@ const MOST_TARGET_CHARS = 30_000
 
 export function formatConnectedTargets(targets: readonly ConnectedTarget[] = []): string {
   if (targets.length === 0) return '(none listed at spawn — call `orlend onboard` for the live map)'
-  const lines = targets.map(({ id, kind, summary }) => {
-    const details = [kind?.trim() && ` · ${kind.trim()}`, summary?.trim() && ` — ${oneLine(summary.trim())}`]
-    return `- \`${id}\`${details.filter(Boolean).join('')}`
-  })
+  const lines = targets.map(({ id, kind }) => `- \`${id}\`${kind?.trim() ? ` · ${kind.trim()}` : ''}`)
   let chars = 0
   const end = lines.findIndex((line) => (chars += line.length) > MOST_TARGET_CHARS)
   if (end >= 0) lines.splice(end, Infinity, `- ${lines.length - end} more: call \`orlend onboard\` for all`)

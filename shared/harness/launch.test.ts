@@ -7,7 +7,7 @@ import type { ManagedLaunchChoices } from './launch.ts'
 const connected = {
   connected: true,
   seatRef: 'agent-1',
-  connectedTargets: [{ id: 'q', kind: 'task', summary: ' ' }],
+  connectedTargets: [{ id: 'q', kind: 'task' }],
 }
 const doctrine = buildInjectionText(connected)!
 const all: ManagedLaunchChoices = {
@@ -98,11 +98,10 @@ describe('what a connected agent is told', () => {
   })
 
   it('fits on a command line, whatever stands on the canvas', () => {
-    const summary = '長'.repeat(200_000)
-    const many = Array.from({ length: 2000 }, (_, at) => ({ id: `${at}`, summary }))
+    const many = Array.from({ length: 2000 }, (_, at) => ({ id: '長'.repeat(100) + at }))
     const text = buildInjectionText({ connected: true, connectedTargets: many })!
     expect(Buffer.byteLength(text)).toBeLessThan(128 * 1024)
-    expect(text).toMatch(/- `0` — 長+…\n[^]*- \d+ more: call `orlend onboard` for all/)
+    expect(text).toMatch(/- `長+0`\n[^]*- \d+ more: call `orlend onboard` for all/)
   })
 })
 
