@@ -20,10 +20,21 @@ import { termPlane } from '../terminal/index.ts'
 const NEW_RUN = ['generation_bound', 'generation_replaced', 'binding_reconfigured']
 
 /**
- * A program that ends at once would otherwise be started over and over. Less than the interval in which the kernel looks
- * by itself, or every second look would come a moment too early.
+ * A program that ends at once would otherwise be started over and over. The pause doubles each time. Less than the interval
+ * in which the kernel looks by itself, or every second look would come a moment too early.
  */
 const RESTART_PAUSE_MS = 25_000
+const LONGEST_PAUSE_MS = 15 * 60_000
+/** A run that was this long has not ended at once. */
+const RUN_MS = 60_000
+
+interface Start {
+  readonly at: number
+  /** How long the next start waits if this run ends at once. */
+  readonly pauseMs: number
+  /** When its program was last seen running. */
+  ranAt: number
+}
 
 /** What the kernel does with the seats of agents. */
 export class KernelSeats extends Context.Service<
@@ -66,7 +77,7 @@ export class KernelSeats extends Context.Service<
 }
 
 export function makeKernelSeats(host: SeatHost, now = () => performance.now()): KernelSeats['Service'] {
-  const lastStarts = new Map<string, number>()
+  const lastStarts = new Map<string, Start>()
 
   const farSeat = (bindingId: string) => farSeats.latest().find((seat) => seat.bindingId === bindingId)
 
@@ -75,10 +86,18 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       const bindingId = actorDeliverySurfaceOf(node)?.bindingId
       if (bindingId === undefined) return 'elsewhere'
       const status = host.get(bindingId)?.status
-      if (status === 'running' || status === 'starting') return 'running'
+      const last = lastStarts.get(bindingId)
+      if (status === 'running' || status === 'starting') {
+        if (last) last.ranAt = now()
+        return 'running'
+      }
       if (!isManagedSeatRuntimeLocal(canvasName, node, authority)) return 'elsewhere'
-      if (now() - (lastStarts.get(bindingId) ?? -Infinity) < RESTART_PAUSE_MS) return 'elsewhere'
-      lastStarts.set(bindingId, now())
+      const hasRun = !last || last.ranAt - last.at >= RUN_MS
+      if (!hasRun && now() - last.at < last.pauseMs) return 'elsewhere'
+      // To look once more whether its folder is there costs nothing.
+      const couldStart = seatTroubles.of(bindingId)?.kind !== 'cannot-start'
+      const pauseMs = hasRun || !couldStart ? RESTART_PAUSE_MS : Math.min(2 * last.pauseMs, LONGEST_PAUSE_MS)
+      lastStarts.set(bindingId, { at: now(), ranAt: now(), pauseMs })
       return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'
     },
     isLocal: isManagedSeatRuntimeLocal,
