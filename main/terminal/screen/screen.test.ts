@@ -57,6 +57,14 @@ describe('a snapshot', () => {
     expect((await observe().show(output)).signals).toMatchObject(signals)
   })
 
+  it('says nothing of a program any more that another one has replaced', async () => {
+    const { observer, show } = observe()
+    await show('\x1b]0;title\x07\x1b]9;4;3\x07\x1b[?2004h')
+    observer.clearSignals()
+    const modes = { bracketedPaste: false, synchronizedOutput: false }
+    expect(observer.snapshotNow().signals).toEqual({ title: '', osc9: '', modes })
+  })
+
   it('follows output at once, then not more often than anybody can look, and never misses the last', async () => {
     const { observer } = observe()
     const complain = vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -127,6 +127,11 @@ export class SessionObserver {
     this.#emit()
   }
 
+  /** No caller yet: for a session in which another program takes over, and that has said nothing of itself. */
+  clearSignals(): void {
+    this.#signals = noSignals()
+  }
+
   subscribe(listener: SnapshotListener): () => void {
     return this.#listeners.add(listener)
   }
