@@ -6,14 +6,14 @@ import type {
 } from '../../../shared/ipc/records/usage.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { parseJson, runCli } from '../../process/index.ts'
+import { type Json, number, present, record, records, text } from './json.ts'
 import type { UsageSource } from './usage-source.ts'
 
 const DETECT_TIMEOUT_MS = 10_000
 const FETCH_TIMEOUT_MS = 90_000
-const SOURCE = 'codexbar'
+export const CODEXBAR = 'codexbar'
 
 type Run = typeof runCli
-type Json = { readonly [name: string]: unknown }
 
 /** A command-line tool that prints the usage of all provider accounts of the operator. */
 export function makeCodexbarSource(run: Run = runCli): UsageSource {
@@ -25,7 +25,7 @@ export function makeCodexbarSource(run: Run = runCli): UsageSource {
   const fetch = async (): Promise<UsageSnapshot> => {
     const fetchedAt = new Date().toISOString()
     const failure = (reason: UsageSnapshot['reason'], error: string): UsageSnapshot => ({
-      source: SOURCE,
+      source: CODEXBAR,
       fetchedAt,
       ok: false,
       reason,
@@ -42,7 +42,7 @@ export function makeCodexbarSource(run: Run = runCli): UsageSource {
       const json = parseJson(result.stdout)
       if (json === undefined) return failure('parse-error', 'codexbar returned non-JSON output')
       primary = parseCodexbarUsage(json, fetchedAt)
-      return { source: SOURCE, fetchedAt, ok: true, quotas: primary }
+      return { source: CODEXBAR, fetchedAt, ok: true, quotas: primary }
     } catch (error) {
       return failure('cli-error', messageOf(error))
     }
@@ -58,13 +58,13 @@ export function makeCodexbarSource(run: Run = runCli): UsageSource {
       const fetchedAt = new Date().toISOString()
       const accounts = parseCodexbarUsage(parseJson(stdout), fetchedAt).filter(isCodex)
       if (accounts.length === 0) return undefined
-      return { source: SOURCE, fetchedAt, ok: true, quotas: [...others, ...accounts] }
+      return { source: CODEXBAR, fetchedAt, ok: true, quotas: [...others, ...accounts] }
     } catch {
       return undefined
     }
   }
 
-  return { id: SOURCE, detect, fetch, enrich }
+  return { id: CODEXBAR, detect, fetch, enrich }
 }
 
 const isCodex = ({ provider }: ProviderQuota) => provider.toLowerCase() === 'codex'
@@ -151,21 +151,4 @@ function paceOf(value: unknown): UsagePace | undefined {
     willLastToReset: typeof pace.willLastToReset === 'boolean' ? pace.willLastToReset : undefined,
     summary: text(pace.summary),
   })
-}
-
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-
-const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
-
-const record = (value: unknown) =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : undefined
-
-const records = (value: unknown) =>
-  Array.isArray(value) ? value.map(record).filter((row) => row !== undefined) : []
-
-/** Without the members that are nothing: the record is stored and read back strictly. */
-function present<Record extends object>(record: Record): Record {
-  return Object.fromEntries(
-    Object.entries(record).filter(([, value]) => value !== undefined && value !== null),
-  ) as Record
 }

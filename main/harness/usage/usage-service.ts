@@ -2,6 +2,7 @@ import { Context, Effect, Layer } from 'effect'
 import type { UsageSnapshot, UsageState } from '../../../shared/ipc/records/usage.ts'
 import { Subscribers } from '../../base/subscribers.ts'
 import { makeCodexbarSource } from './codexbar.ts'
+import { preferNativeUsageSnapshots } from './prefer-native.ts'
 import { UsageCache } from './usage-cache.ts'
 import { hasQuotas } from './usage-source.ts'
 import type { UsageSource } from './usage-source.ts'
@@ -117,7 +118,8 @@ class UsageMeter {
   }
 
   async #read(): Promise<UsageState> {
-    const snapshots = this.#active(await Promise.all(this.#sources.map((source) => source.fetch())))
+    const fetched = await Promise.all(this.#sources.map((source) => source.fetch()))
+    const snapshots = preferNativeUsageSnapshots(this.#active(fetched))
     // What only the longer look finds would otherwise be gone from the bar until it has looked again.
     const showsMore = hasQuotas({ snapshots }) && countOf(this.state.snapshots) > countOf(snapshots)
     const better = showsMore ? await this.#enrich(snapshots) : undefined
@@ -156,7 +158,7 @@ class UsageMeter {
     const merged = new Map<string, UsageSnapshot>()
     const base = hasQuotas({ snapshots: fetched }) || !hasQuotas(this.state) ? fetched : this.state.snapshots
     for (const snapshot of [...base, ...better]) merged.set(snapshot.source, snapshot)
-    return this.#commitLive([...merged.values()])
+    return this.#commitLive(preferNativeUsageSnapshots([...merged.values()]))
   }
 
   #active(snapshots: readonly UsageSnapshot[]): readonly UsageSnapshot[] {
