@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { agent, canvas } from '../shared/canvas/fixtures.ts'
 import { descendants, HomeWithAgents, say } from './harness/agents.ts'
-import { startApplication } from './harness/application.ts'
+import { type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 
 test('an operator talks to an agent, answers it, changes its model, loses it and goes on', async () => {
@@ -116,4 +116,24 @@ test('a quit asks about an agent at work; when it is called off, the new window 
   await app.page.getByRole('log').getByText('model-x heard: hello').waitFor()
   await app.page.getByRole('status', { name: 'sending', exact: true }).first().waitFor()
   expect(app.complaints()).toBe('')
+})
+
+test("yesterday's chat goes on after a quit", async () => {
+  using home = new HomeWithAgents()
+  const options = { home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }
+  const attach = async ({ page }: RunningApplication) => {
+    await page.getByRole('group', { name: /^default/ }).dblclick()
+    await page.getByRole('button', { name: 'attach' }).click()
+  }
+  {
+    await using app = await startApplication(options)
+    await becomeCenter(app.page)
+    await writeAside(app.page, canvas([agent('default')], []))
+    await attach(app)
+    await say(app.page, 'the door is blue')
+    await app.page.getByRole('log').getByText('heard: the door is blue').waitFor()
+  }
+  await using app = await startApplication(options)
+  await attach(app)
+  await app.page.getByRole('log').getByText('heard: the door is blue').waitFor()
 })

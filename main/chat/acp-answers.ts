@@ -23,6 +23,10 @@ export const openedSessionId = (result: unknown): string | undefined => textOf(f
 
 export const stopReasonOf = (result: unknown): string => textOf(fieldsOf(result).stopReason) ?? 'end_turn'
 
+/** A question without any can only be passed over. */
+export const offersAnswers = (question: unknown): boolean =>
+  listOf(fieldsOf(question).options).some(({ optionId }) => textOf(optionId) !== undefined)
+
 /** The models of a session. */
 export interface ModelChoice {
   readonly models: readonly ChatModel[]
@@ -77,7 +81,16 @@ const SPEECH = ['agent_message_chunk', 'agent_thought_chunk', 'user_message_chun
 const TOOLS = ['tool_call', 'tool_call_update']
 
 /** The page hears these from us alone: an agent that says "closed" is still there. */
-const OURS = ['status', 'error', 'permission_request', 'questions_over', 'models', 'history', 'silence']
+const OURS = [
+  'status',
+  'error',
+  'permission_request',
+  'questions_over',
+  'models',
+  'history',
+  'forgotten',
+  'silence',
+]
 
 /** `length` is that of the whole message. */
 export function updateOf(params: unknown, length: number): SessionUpdate | undefined {

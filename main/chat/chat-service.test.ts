@@ -151,6 +151,13 @@ test('an agent that asks and asks has a hundred questions open, and the others r
   expect(said()).toBe('9900 refused: too many questions wait for an answer')
 })
 
+test('a question that offers no answer holds up nobody', async () => {
+  await opened()
+  expect(await chat.prompt(KEY, '/puzzle what now')).toMatchObject({ ok: true })
+  expect(payloads('permission_request')).toMatchObject([{ toolCall: { title: 'what now' } }])
+  expect(said()).toBe('The answer was cancelled.')
+})
+
 test('a question is over when the agent has gone on without an answer', async () => {
   await opened()
   expect(await chat.prompt(KEY, '/lapse delete everything')).toMatchObject({ ok: true })
@@ -191,6 +198,30 @@ test('an agent that dies in the middle of a turn is missed, and takes up its ses
   await Promise.all([opened(), opened()])
   expect(history().slice(0, 2)).toEqual(words)
   expect(history().at(-1)).toEqual(['agent_message_chunk', 'model-x heard: go on'])
+})
+
+test('an agent that has lost its session begins another one and says so; trouble with it is told', async () => {
+  const { sessionId } = await opened('long-gone')
+  expect(kinds()).toEqual(['forgotten'])
+  await chat.prompt(KEY, '/say hello')
+  await chat.close(KEY)
+  process.env.STAND_IN_CHAT = 'locked'
+  expect(await chat.open(KEY, sessionId)).toEqual({
+    ok: false,
+    error: 'resume failed: Internal error: the sessions cannot be read',
+  })
+  delete process.env.STAND_IN_CHAT
+  events = []
+  await opened('')
+  // A page that comes later hears it in its place.
+  expect(kinds()).toEqual(['history', 'forgotten'])
+  await opened()
+  const told = payloads<ChatHistory>('history')
+    .at(-1)!
+    .updates.map(({ update }) => update.sessionUpdate)
+  expect(told.slice(-3)).toEqual(['agent_message_chunk', 'status', 'forgotten'])
+  await chat.close(KEY)
+  expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
 })
 
 test('nonsense is skipped, and too much at once ends the conversation', async () => {
@@ -248,10 +279,6 @@ test('a flood of letters reaches the page whole, in a few pieces', async () => {
 
 test('refusals say why', async () => {
   expect(await chat.open('nobody')).toEqual({ ok: false, error: 'invalid agent key: nobody' })
-  expect(await chat.open(KEY, 'long-gone')).toEqual({
-    ok: false,
-    error: 'resume failed: Resource not found: long-gone',
-  })
   process.env.STAND_IN_CHAT = 'mute'
   expect(await opened()).toMatchObject({ models: [] })
   expect(await chat.setModel(KEY, 'model-y')).toEqual({ ok: false, error: 'unsupported' })

@@ -18,6 +18,7 @@ import {
   authSuffix,
   type ModelChoice,
   modelChoiceOf,
+  offersAnswers,
   openedSessionId,
   stopReasonOf,
   updateOf,
@@ -32,6 +33,7 @@ const CLOSING = 'chat service is closing'
 const SUPERSEDED = 'chat open superseded'
 const METHOD_NOT_FOUND = -32601
 const LOGIN_REQUIRED = -32000
+const RESOURCE_NOT_FOUND = -32002
 
 export interface ChatServiceOptions {
   /** Throws when the agent cannot be reached. */
@@ -226,13 +228,16 @@ export function createChatService({
         const params = { sessionId: resumeSessionId, ...place }
         session.recalled = new Conversation()
         const loaded = await client.request('session/load', params).catch((error: unknown) => {
-          const isLogin = error instanceof AcpRpcError && error.code === LOGIN_REQUIRED
-          if (!isLogin) hint = ''
+          const code = error instanceof AcpRpcError ? error.code : undefined
+          // An agent may also be unable to take up any.
+          if (code === RESOURCE_NOT_FOUND || code === METHOD_NOT_FOUND) return undefined
+          if (code !== LOGIN_REQUIRED) hint = ''
           throw new Error(`resume failed: ${messageOf(error)}`)
         })
         const { recalled } = session
         session.recalled = undefined
-        if (loaded !== null && loaded !== undefined) {
+        // Some answer with nothing when all has been told, and others when they know of no such session.
+        if (loaded || recalled.history?.updates.some(({ update }) => update.content)) {
           // Who was there knows more of it: half an answer, and when each was said.
           if (!session.said.history) session.said = recalled
           return take(resumeSessionId, loaded, true)
@@ -240,10 +245,20 @@ export function createChatService({
       }
       const made = await client.request('session/new', place)
       const sessionId = openedSessionId(made)
-      return sessionId ? take(sessionId, made, false) : give('session/new returned no sessionId')
+      if (!sessionId) return give('session/new returned no sessionId')
+      const opened = take(sessionId, made, false)
+      if (opened.ok && (resumeSessionId || session.said.history)) noteForgotten(session)
+      return opened
     } catch (error) {
       return give(messageOf(error))
     }
+  }
+
+  /** What was said before stands apart from what the agent knows, for every page. */
+  function noteForgotten(session: Session): void {
+    tellHistory(session)
+    session.said.add({ sessionUpdate: 'forgotten' }, 0)
+    events.tell({ agentKey: session.agentKey, kind: 'forgotten', payload: undefined })
   }
 
   async function prompt(
@@ -397,18 +412,23 @@ export function createChatService({
     }
     use(session)
     noteWord(session)
-    askOperator(agentKey, questions.ask(id, params, length))
+    const request = questions.ask(id, params, length)
+    askOperator(agentKey, request)
+    if (!offersAnswers(params)) passOver(session, questions.take(request.requestId)!)
   }
 
   /** An agent that has ended its turn went on without an answer. */
   function endQuestions(session: Session): void {
-    const { agentKey, client, questions } = session
+    const { agentKey, questions } = session
     const unanswered = questions.giveUp()
-    for (const id of unanswered) client.respond(id, { outcome: { outcome: 'cancelled' } })
+    for (const id of unanswered) passOver(session, id)
     if (unanswered.length > 0 && isCurrent(session)) {
       events.tell({ agentKey, kind: 'questions_over', payload: undefined })
     }
   }
+
+  const passOver = ({ client }: Session, id: RpcId) =>
+    client.respond(id, { outcome: { outcome: 'cancelled' } })
 
   const askOperator = (agentKey: string, payload: unknown) =>
     events.tell({ agentKey, kind: 'permission_request', payload })

@@ -24,6 +24,14 @@ test('of an endless conversation the latest is kept, and that there was more', (
   expect(said.history!.updates.map(({ update }) => update)).toEqual([large])
 })
 
+test('what the operator has sent in several blocks is told again in as many lines', () => {
+  const said = new Conversation()
+  for (const block of ['look', 'Selected node: scout']) said.say('user_message_chunk', block)
+  expect(said.history!.updates).toMatchObject([
+    { update: { content: { text: 'look\nSelected node: scout' } } },
+  ])
+})
+
 test('what a tool tells again takes the place of what it told before', () => {
   const said = new Conversation()
   said.add(tool({ title: 'npm test' }), 10)

@@ -30,6 +30,8 @@ export class Conversation {
     const goesOn =
       last?.text !== undefined && last.update.sessionUpdate === kind && last.size < LONGEST_MESSAGE
     const message = goesOn ? last : this.#begin({ sessionUpdate: kind }, '')
+    // What the operator has sent comes back block by block.
+    if (goesOn && kind === 'user_message_chunk') message.text += '\n'
     message.text += words
     this.#grow(message, words.length)
   }

@@ -1,9 +1,11 @@
 import { whereItRuns } from '../../shared/canvas/station-hosts.ts'
 import type { ChatPromptResult } from '../../shared/ipc/records/chat.ts'
 import { getOrlendApi } from '../app/bridge.ts'
+import { keptTexts } from '../app/kept-texts.ts'
 import { modelsOf } from './agent-payloads.ts'
 import { changeChat, getAgentChatState, pushStatus, receiveEvent } from './chat-state.ts'
 import { withoutPermission } from './conversation.ts'
+import type { AgentChatState } from './conversation.ts'
 import { reduceChatEvent, textItem, withoutAgent } from './reduce-chat-event.ts'
 
 // None of these fails towards its caller: what went wrong stands in the conversation.
@@ -14,10 +16,17 @@ export interface ContextBlock {
   readonly text: string
 }
 
+const CANNOT_GO_ON = 'The earlier conversation cannot be taken up: '
 const UNKNOWN_MACHINE = /^hermes host (\S+) is not a configured remote endpoint$/
 
-/** Goes on with an earlier session, when there is one. */
-export async function openChat(agentKey: string, resumeSessionId?: string): Promise<void> {
+/** In which session each agent can go on, by its key. */
+const sessions = keptTexts('chat sessions')
+
+/** Goes on with the latest session, when there is one. */
+export async function openChat(
+  agentKey: string,
+  resumeSessionId = getAgentChatState(agentKey).sessionId ?? sessions.textOf(agentKey),
+): Promise<void> {
   // What still waits for an answer is asked again.
   changeChat(agentKey, () => ({
     status: 'connecting',
@@ -31,16 +40,24 @@ export async function openChat(agentKey: string, resumeSessionId?: string): Prom
   )
   if (answer.ok) {
     const { sessionId } = answer
+    sessions.set(agentKey, sessionId)
     changeChat(agentKey, () => ({ status: 'live', sessionId, ...modelsOf(answer), error: undefined }))
     if (answer.isAnswering) void followTurn(agentKey, () => getOrlendApi()?.chatTurn?.(agentKey))
     return
   }
   const reason = answer.error || 'failed to open chat'
-  const error = reason.replace(UNKNOWN_MACHINE, (_, host) => whereItRuns(host))
-  // The agent no longer has that session; the next attempt begins a new one.
-  const isGone = resumeSessionId !== undefined && error.startsWith('resume failed: ')
-  changeChat(agentKey, () => ({ status: 'error', error, ...(isGone && { sessionId: undefined }) }))
+  const error = reason
+    .replace(UNKNOWN_MACHINE, (_, host) => whereItRuns(host))
+    .replace(/^resume failed: /, CANNOT_GO_ON)
+  changeChat(agentKey, () => ({ status: 'error', error }))
 }
+
+/** The next attempt may succeed: an agent that has lost the session for good says so in words of its own. */
+export const couldNotGoOn = ({ status, error }: AgentChatState): boolean =>
+  status === 'error' && error !== undefined && error.startsWith(CANNOT_GO_ON)
+
+/** The earlier session is forgotten once there is another one. */
+export const beginNewChat = (agentKey: string): Promise<void> => openChat(agentKey, '')
 
 /** An agent may have ended before this page was loaded. */
 export async function recallChat(agentKey: string): Promise<void> {
@@ -60,12 +77,11 @@ export async function recallChat(agentKey: string): Promise<void> {
   }))
 }
 
-/** Ends an agent that hangs, and goes on from there. */
+/** Ends what an agent is at, also when it hangs, and goes on from there. */
 export async function reconnectChat(agentKey: string): Promise<void> {
-  const { sessionId } = getAgentChatState(agentKey)
   changeChat(agentKey, (chat) => ({ ...withoutAgent(chat), status: 'connecting' }))
   await attempt(() => getOrlendApi()?.chatClose?.(agentKey), 'chat unavailable')
-  await openChat(agentKey, sessionId)
+  await openChat(agentKey)
 }
 
 /** Prompts that are on their way or being answered, by agent key. */
@@ -76,7 +92,10 @@ async function followTurn(agentKey: string, turn: () => Promise<ChatPromptResult
   turns.set(agentKey, (turns.get(agentKey) ?? 0) + 1)
   changeChat(agentKey, () => ({ turnBusy: true }))
   const answer = await attempt(turn, 'turn failed')
-  if (!answer.ok) pushStatus(agentKey, answer.error || 'turn failed', 'error')
+  // The operator has ended it himself.
+  const isStopped = getAgentChatState(agentKey).status === 'connecting'
+  if (!answer.ok && isStopped) pushStatus(agentKey, 'You have stopped the agent.', 'info')
+  else if (!answer.ok) pushStatus(agentKey, answer.error || 'turn failed', 'error')
   const left = turns.get(agentKey)! - 1
   turns.set(agentKey, left)
   changeChat(agentKey, ({ isSilent }) => ({ turnBusy: left > 0, isSilent: isSilent && left > 0 }))

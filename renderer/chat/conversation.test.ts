@@ -4,6 +4,8 @@ import { replaceOrlendApi } from '../app/bridge.ts'
 import type { PageBridge } from '../app/bridge.ts'
 import {
   answerPermission,
+  beginNewChat,
+  couldNotGoOn,
   followChats,
   openChat,
   recallChat,
@@ -23,6 +25,7 @@ type Events = readonly (readonly [kind: string, payload: unknown])[]
 const chunk = (text: string) => ['agent_message_chunk', { content: { type: 'text', text } }] as const
 const thought = (text: string) => ['agent_thought_chunk', { content: [text, { text: '!' }] }] as const
 const EDIT = { type: 'diff', path: '/a.ts', oldText: 'a\nb', newText: 'a\nc' }
+const DENY = [{ optionId: 'deny' }]
 const CHANGE = expect.objectContaining({
   path: '/a.ts',
   lines: expect.arrayContaining([{ kind: 'added', text: 'c' }]),
@@ -116,16 +119,21 @@ test.each<[string, Events, Partial<AgentChatState>]>([
       ],
       [
         'permission_request',
-        { requestId: '1', toolCall: { toolCallId: 't', rawInput: { path: '/a.ts', old: 'b' } } },
+        {
+          requestId: '1',
+          options: DENY,
+          toolCall: { toolCallId: 't', rawInput: { path: '/a.ts', old: 'b' } },
+        },
       ],
       [
         'permission_request',
-        { requestId: '2', toolCall: { title: 'Terminal', rawInput: { command: 'rm' } } },
+        { requestId: '2', options: DENY, toolCall: { title: 'Terminal', rawInput: { command: 'rm' } } },
       ],
       [
         'permission_request',
         {
           requestId: '3',
+          options: DENY,
           toolCall: {
             rawInput: { path: '/a.ts', text: 'a\nb\n' },
             content: [{ path: '/a.ts', newText: 'a\nb\n' }],
@@ -164,10 +172,33 @@ test.each<[string, Events, Partial<AgentChatState>]>([
   [
     'an agent that went on without an answer',
     [
-      ['permission_request', { requestId: '1' }],
+      ['permission_request', { requestId: '1', options: DENY }],
       ['questions_over', undefined],
     ],
     { transcript: [expect.objectContaining({ kind: 'permission', isOver: true })] },
+  ],
+  [
+    'a question that offers no answer',
+    [['permission_request', { requestId: '1', options: [{ name: 'Yes' }] }]],
+    { transcript: [expect.objectContaining({ kind: 'permission', isOver: true })] },
+  ],
+  [
+    'an agent that has forgotten all that was said, twice',
+    [chunk('one'), ['forgotten', undefined], chunk('two'), ['forgotten', undefined], chunk('three')],
+    {
+      transcript: [
+        expect.objectContaining({
+          kind: 'earlier',
+          items: [
+            expect.objectContaining({ text: 'one' }),
+            expect.objectContaining({ kind: 'status' }),
+            expect.objectContaining({ text: 'two' }),
+          ],
+        }),
+        expect.objectContaining({ text: expect.stringContaining('remembers nothing') }),
+        expect.objectContaining({ text: 'three' }),
+      ],
+    },
   ],
   [
     'a conversation that was told twice, and goes on',
@@ -308,19 +339,47 @@ test('a text comes back when the agent never got it, and only then', async () =>
   expect(lines().slice(-3)).toEqual(['third', 'I was about', 'ACP child exited (code 1)'])
 })
 
-test('a session that the agent has forgotten is not asked for again', async () => {
-  answering('chatOpen', async () => ({
+test('an earlier session is asked for until the operator begins a new one', async () => {
+  const chatOpen = vi.fn<NonNullable<PageBridge['chatOpen']>>(async () => ({
     ok: true,
     sessionId: 's1',
     resumed: false,
     models: [{ modelId: 'm' }],
   }))
+  answering('chatOpen', chatOpen)
   await openChat(key)
   expect(chat()).toMatchObject({ status: 'live', sessionId: 's1', selectedModelId: 'm' })
-  answering('chatOpen', async () => ({ ok: false, error: 'resume failed: Session not found' }))
-  await openChat(key, 's1')
-  expect(chat()).toMatchObject({ status: 'error', error: 'resume failed: Session not found' })
-  expect(chat().sessionId).toBeUndefined()
+  chatOpen.mockResolvedValueOnce({ ok: false, error: 'resume failed: The disk is full' })
+  await openChat(key)
+  const error = 'The earlier conversation cannot be taken up: The disk is full'
+  expect(chat()).toMatchObject({ status: 'error', error })
+  expect(couldNotGoOn(chat())).toBe(true)
+  // It may have been a moment's trouble. A new one that fails as well leaves the earlier one.
+  chatOpen.mockResolvedValueOnce({ ok: false, error: 'no credit left' })
+  await beginNewChat(key)
+  await openChat(key)
+  expect(chatOpen.mock.calls.map(([, sessionId]) => sessionId)).toEqual([undefined, 's1', '', 's1'])
+})
+
+test('after a quit an agent is asked for the session that it had', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, text: string) => kept.set(name, text),
+  })
+  const chatOpen = vi.fn(async () => ({ ok: true, sessionId: 's1', resumed: true, models: [] }) as const)
+  for (let start = 0; start < 2; start++) {
+    vi.resetModules()
+    const bridge = await import('../app/bridge.ts')
+    const page = await import('./chat-actions.ts')
+    bridge.replaceOrlendApi({ chatOpen })
+    await page.openChat(key)
+  }
+  vi.unstubAllGlobals()
+  expect(chatOpen.mock.calls).toEqual([
+    [key, undefined],
+    [key, 's1'],
+  ])
 })
 
 test('a new page is told what was said while the agent works, and waits for the end of the turn', async () => {
@@ -382,7 +441,11 @@ test('an agent that hangs is ended, and goes on where it was', async () => {
 })
 
 test('an agent that talks without end leaves its latest words, and what it asks', () => {
-  push({ agentKey: key, kind: 'permission_request', payload: { requestId: '1', options: [] } })
+  push({
+    agentKey: key,
+    kind: 'permission_request',
+    payload: { requestId: '1', options: DENY },
+  })
   for (let page = 0; page < 30; page++) {
     push({ agentKey: key, kind: 'agent_message_chunk', payload: { content: `${page}`.padEnd(100_000) } })
   }
@@ -400,7 +463,11 @@ test('an agent that talks without end leaves its latest words, and what it asks'
 test('an agent that asks two things at once waits until both are answered', async () => {
   answering('chatPermission', async () => ({ ok: true }))
   for (const requestId of ['1', '2']) {
-    push({ agentKey: key, kind: 'permission_request', payload: { requestId, options: [] } })
+    push({
+      agentKey: key,
+      kind: 'permission_request',
+      payload: { requestId, options: DENY },
+    })
   }
   const waitsFor = () => chatCoarse$.getState()[key]?.pendingPermissionId
   await answerPermission(key, '2', 'allow')
@@ -411,7 +478,11 @@ test('an agent that asks two things at once waits until both are answered', asyn
   expect(waitsFor()).toBeUndefined()
   // It was there all the time, and its question is told again.
   answering('chatOpen', async () => {
-    push({ agentKey: key, kind: 'permission_request', payload: { requestId: '1', options: [] } })
+    push({
+      agentKey: key,
+      kind: 'permission_request',
+      payload: { requestId: '1', options: DENY },
+    })
     return { ok: true, sessionId: 's', resumed: false, models: [] }
   })
   await openChat(key)
@@ -421,7 +492,11 @@ test('an agent that asks two things at once waits until both are answered', asyn
 
 test('answers and choices', async () => {
   for (const requestId of ['1', '2']) {
-    push({ agentKey: key, kind: 'permission_request', payload: { requestId, options: [] } })
+    push({
+      agentKey: key,
+      kind: 'permission_request',
+      payload: { requestId, options: DENY },
+    })
   }
   await answerPermission(key, '1', 'allow')
   expect(chat().pendingPermission).toEqual({ requestId: '2' })

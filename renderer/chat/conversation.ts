@@ -45,6 +45,7 @@ export type TranscriptItem =
   | ToolItem
   | PlanItem
   | PermissionItem
+  | EarlierItem
   | (ItemBase & { readonly kind: 'status'; readonly text: string; readonly level: 'info' | 'error' })
 
 interface ItemBase {
@@ -100,6 +101,12 @@ export interface PermissionItem extends ItemBase, ToolDetails {
   readonly answeredOptionId?: string
   /** The agent no longer waits for an answer. */
   readonly isOver?: true
+}
+
+/** What was said before, and the agent no longer remembers. */
+export interface EarlierItem extends ItemBase {
+  readonly kind: 'earlier'
+  readonly items: readonly TranscriptItem[]
 }
 
 export const initialAgentChatState: AgentChatState = {

@@ -17,6 +17,8 @@ type Transcript = readonly TranscriptItem[]
 
 type Event = Pick<ChatEvent, 'kind' | 'payload'>
 
+const FORGOTTEN = 'The agent remembers nothing of what was said before: this is a new conversation.'
+
 /** Answers the same state for an event that changes nothing. Agents may send kinds that nobody here knows. */
 export function reduceChatEvent(state: AgentChatState, event: Event): AgentChatState {
   if (event.kind === 'silence') return { ...state, isSilent: true }
@@ -66,7 +68,10 @@ function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatS
         ),
       )
       if (!permission) return state
-      const { requestId } = permission
+      const { requestId, options } = permission
+      // The agent has gone on without an answer.
+      if (options.length === 0)
+        return adding({ kind: 'permission', id: requestId, ts: Date.now(), ...permission, isOver: true })
       const pendingPermission = { requestId, earlier: state.pendingPermission }
       const item = { kind: 'permission', id: requestId, ts: Date.now(), ...permission } as const
       // Asked again when the conversation is opened again: the page may have been loaded anew.
@@ -85,6 +90,11 @@ function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatS
     case 'error': {
       const error = extractStatusText(payload) ?? 'agent error'
       return withoutAgent({ ...adding(statusItem(error, 'error')), status: 'error', error })
+    }
+    case 'forgotten': {
+      const items = transcript.flatMap((item) => (item.kind === 'earlier' ? item.items : [item]))
+      const earlier = items.length > 0 ? [{ kind: 'earlier', ...stamp('earlier'), items } as const] : []
+      return { ...state, transcript: [...earlier, statusItem(FORGOTTEN, 'info')] }
     }
     case 'models':
       return { ...state, ...modelsOf(payload as Parameters<typeof modelsOf>[0]) }

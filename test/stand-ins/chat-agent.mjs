@@ -8,6 +8,7 @@
 //   /print 5000000   use tools that print so many characters
 //   /ask TITLE       ask for permission, then say what was answered
 //   /lapse TITLE     ask for permission, and go on without an answer
+//   /puzzle TITLE    ask for permission without a way to answer, and wait for the answer
 //   /pester 10000    ask so many questions under one id, and say how many were refused
 //   /edit            change one word in a file of 1.2 MB, if that is allowed
 //   /plan            make a plan and work through it
@@ -18,7 +19,8 @@
 //   /refuse WHY      refuse the prompt
 //
 // Environment: STAND_IN_CHAT=deaf says nothing at all, STAND_IN_CHAT=mute opens sessions without models and cannot
-// change them, with STAND_IN_CHAT=settings the model is one setting among others.
+// change them, with STAND_IN_CHAT=settings the model is one setting among others, and STAND_IN_CHAT=locked takes up no
+// earlier session.
 
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -65,6 +67,7 @@ export function serveChat({ sessions, mode, log, end }) {
     },
     'session/load': ({ sessionId }) => {
       const file = join(sessions, sessionId)
+      if (mode === 'locked') throw fail('Internal error', -32603, 'the sessions cannot be read')
       if (!existsSync(file)) throw fail('Resource not found', -32002, sessionId)
       // All that was said is told again before the answer.
       for (const line of readFileSync(file, 'utf8').split('\n')) if (line) tell(sessionId, JSON.parse(line))
@@ -108,12 +111,12 @@ export function serveChat({ sessions, mode, log, end }) {
         await sleep(PAUSE_MS)
       }
     }
-    const askToRun = () => {
+    const choices = [
+      { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
+      { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
+    ]
+    const askToRun = (options = choices) => {
       const toolCall = { toolCallId: randomUUID(), title: rest, kind: 'execute' }
-      const options = [
-        { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
-        { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
-      ]
       return ask('session/request_permission', { sessionId, toolCall, options })
     }
     const acts = {
@@ -162,6 +165,10 @@ export function serveChat({ sessions, mode, log, end }) {
         void askToRun().then(({ outcome }) => log('answer', { outcome }))
         await sayWords('Nobody answered.')
       },
+      puzzle: async () => {
+        const { outcome } = await askToRun([])
+        await sayWords(`The answer was ${outcome.outcome}.`)
+      },
       pester: async () => {
         let [refused, why] = [0, '']
         const hear = ({ message }) => {
@@ -170,7 +177,7 @@ export function serveChat({ sessions, mode, log, end }) {
           waiting.set('again', hear)
         }
         waiting.set('again', hear)
-        const params = { sessionId, toolCall: { title: 'Again?' }, options: [] }
+        const params = { sessionId, toolCall: { title: 'Again?' }, options: [{ optionId: 'deny' }] }
         for (let asked = 0; asked < Number(rest); asked++)
           send({ id: 'again', method: 'session/request_permission', params })
         // This one is refused as well, after all the others.
@@ -184,12 +191,9 @@ export function serveChat({ sessions, mode, log, end }) {
         const edit = { toolCallId: randomUUID(), title: 'Edit prices.ts', kind: 'edit' }
         const content = [{ type: 'diff', path: '/shop/prices.ts', oldText, newText }]
         update('tool_call', { ...edit, status: 'pending', content })
-        const options = [
-          { optionId: 'allow_once', name: 'Allow once', kind: 'allow_once' },
-          { optionId: 'deny', name: 'Deny', kind: 'reject_once' },
-        ]
         const toolCall = { toolCallId: edit.toolCallId }
-        const { outcome } = await ask('session/request_permission', { sessionId, toolCall, options })
+        const params = { sessionId, toolCall, options: choices }
+        const { outcome } = await ask('session/request_permission', params)
         const status = outcome.optionId === 'deny' ? 'failed' : 'completed'
         update('tool_call_update', { toolCallId: edit.toolCallId, status })
         await sayWords(`The edit has ${status}.`)

@@ -3,12 +3,9 @@ import { LongList } from '../../work/items/index.ts'
 import { keyOf } from '../conversation.ts'
 import type { TranscriptItem } from '../conversation.ts'
 import css from './chat-transcript.module.css'
-import { TranscriptRow } from './rows.tsx'
+import { ROW_HEIGHT, TranscriptRow } from './rows.tsx'
 import type { AnswerPermission } from './rows.tsx'
 import { useFollowing } from './use-following.ts'
-
-/** The height of a short item, which counts until the item is drawn. */
-const ROW_HEIGHT = 76
 
 interface ChatTranscriptProps {
   items: readonly TranscriptItem[]

@@ -10,6 +10,8 @@ import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark
 import { OverlayHeader } from '../../ui/overlay-header.tsx'
 import {
   answerPermission,
+  beginNewChat,
+  couldNotGoOn,
   openChat,
   recallChat,
   reconnectChat,
@@ -125,6 +127,11 @@ function ChatHeader({ agentKey, name, chat, actions }: ChatHeaderProps) {
       }
       actions={
         <>
+          {status === 'live' && turnBusy && (
+            <Button variant="danger" onClick={() => void reconnectChat(agentKey)}>
+              stop
+            </Button>
+          )}
           {status === 'live' && models.length > 0 && (
             <Dropdown
               aria-label="Model"
@@ -148,7 +155,7 @@ function ChatHeader({ agentKey, name, chat, actions }: ChatHeaderProps) {
 }
 
 function Detached({ agentKey, chat }: { agentKey: string; chat: AgentChatState }) {
-  const { status, error, sessionId } = chat
+  const { status, error } = chat
   if (status === 'connecting') {
     return (
       <div className={css.detached}>
@@ -160,9 +167,12 @@ function Detached({ agentKey, chat }: { agentKey: string; chat: AgentChatState }
   return (
     <div className={css.detached}>
       <p data-failed={status === 'error'}>{lines[status as keyof typeof lines] ?? 'ACP is not attached.'}</p>
-      <Button variant="primary" onClick={() => void openChat(agentKey, sessionId)}>
+      <Button variant="primary" onClick={() => void openChat(agentKey)}>
         {status === 'closed' ? 'reconnect' : 'attach'}
       </Button>
+      {couldNotGoOn(chat) && (
+        <Button onClick={() => void beginNewChat(agentKey)}>begin a new conversation</Button>
+      )}
     </div>
   )
 }

@@ -27,6 +27,8 @@ export function activityLabel(item: TranscriptItem): string {
       return 'reasoning updated'
     case 'status':
       return item.text
+    case 'earlier':
+      return 'earlier conversation'
   }
 }
 

@@ -1,5 +1,5 @@
 import { Check, Circle, LoaderCircle } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import type { ReactNode } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
@@ -7,7 +7,10 @@ import { toolActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timeOf } from '../../ui/time.ts'
 import { writtenOut } from '../../../shared/written-out.ts'
+import { LongList } from '../../work/items/index.ts'
+import { keyOf } from '../conversation.ts'
 import type {
+  EarlierItem,
   PermissionItem,
   PlanEntry,
   PlanItem,
@@ -18,6 +21,9 @@ import type {
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
 import { AskedText, ToolTexts } from './tool-texts.tsx'
+
+/** The height of a short item, which counts until the item is drawn. */
+export const ROW_HEIGHT = 76
 
 export type AnswerPermission = (requestId: string, optionId: string) => void
 
@@ -71,10 +77,27 @@ export const TranscriptRow = memo(function TranscriptRow({ item, onAnswer }: Tra
           <p className={classNames(css.status, item.level === 'error' && css.error)}>{item.text}</p>
         </LedgerRow>
       )
+    case 'earlier':
+      return <Earlier items={item.items} />
     default:
       return null
   }
 })
+
+/** The agent does not know it; the operator may look something up in it. */
+function Earlier({ items }: Pick<EarlierItem, 'items'>) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <details className={css.earlier} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary>earlier conversation</summary>
+      {isOpen && (
+        <LongList items={items} itemHeight={ROW_HEIGHT}>
+          {(item) => <TranscriptRow key={keyOf(item)} item={item} onAnswer={() => {}} />}
+        </LongList>
+      )}
+    </details>
+  )
+}
 
 interface LedgerRowProps {
   actor: string
@@ -189,7 +212,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
       </div>
       <ToolTexts {...item} isAsked />
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
-      {isOver && <small>The agent no longer waits for an answer.</small>}
+      {isOver && options.length > 0 && <small>The agent no longer waits for an answer.</small>}
       <div className={css.answers}>
         {options.map(({ optionId, label, refuses }, index) => (
           <Button

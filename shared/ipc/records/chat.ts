@@ -29,7 +29,7 @@ export type ChatResult = { readonly ok: true } | { readonly ok: false; readonly 
 
 /**
  * `kind` is the agent's own name for an update, or `permission_request`, `questions_over`, `error`, `status`, `models`,
- * `history` or `silence`.
+ * `history`, `forgotten` (the agent remembers nothing of what was said before) or `silence`.
  */
 export interface ChatEvent {
   readonly agentKey: string
