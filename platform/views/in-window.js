@@ -249,9 +249,9 @@ window.addEventListener('keyup', passKey, true)
 function passKey(event) {
   if (!focused || event.target !== focused.host) return
   if (LEADS_OUT(event)) {
-    // To wherever the box that holds the view wants it to lead.
-    const { keys } = focused
-    setTimeout(() => keys.blur())
+    // To wherever the box that holds the view wants it to lead. On a busy machine its user is back before that.
+    const left = focused
+    setTimeout(() => focused === left && left.keys.blur())
     return
   }
   event.stopImmediatePropagation()
