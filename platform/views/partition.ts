@@ -3,10 +3,9 @@ import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { OpenPage } from '../browser/browser.ts'
 import { Destinations } from './destinations.ts'
-import { PageBrowser } from './page-browser.ts'
+import { PageBrowser, type PageHolder } from './page-browser.ts'
 import { proxyAddress, startProxy } from './proxy.ts'
 import type { NetworkPolicy, Partition } from './types.ts'
-import type { View } from './view.ts'
 
 const ON_DISK = 'persist:'
 
@@ -29,7 +28,7 @@ export class PagePartition implements Partition {
   readonly #home: PartitionHome
   readonly #folder: string | undefined
   readonly #destinations = new Destinations()
-  readonly #views = new Set<View>()
+  readonly #views = new Set<PageHolder>()
   #room: Promise<Room> | undefined
   /** No page opens while the partition is being ended. */
   #ended: Promise<void> = Promise.resolve()
@@ -55,7 +54,7 @@ export class PagePartition implements Partition {
     this.#destinations.policy = policy
   }
 
-  async openPage(view: View): Promise<OpenPage & { readonly browser: PageBrowser }> {
+  async openPage(view: PageHolder): Promise<OpenPage & { readonly browser: PageBrowser }> {
     this.#views.add(view)
     await this.#ended
     this.#room ??= this.#open()
@@ -64,7 +63,7 @@ export class PagePartition implements Partition {
   }
 
   /** A browser on the disk stays, and with it the logins that last for a session. */
-  closed(view: View): void {
+  closed(view: PageHolder): void {
     this.#views.delete(view)
     if (!this.#folder && this.#views.size === 0) void this.flush()
   }
