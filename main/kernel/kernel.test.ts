@@ -16,7 +16,7 @@ import { StateEngine } from '../state/state-engine.ts'
 import { done, factory as drawn, type OpenFactory, openFactory } from '../work/factory.fixture.ts'
 import { Factory } from './factory.ts'
 import { Kernel } from './kernel.ts'
-import { KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
+import { DEBUG_PULSE_RING_SIZE, KernelStateRepository, KernelStateRepositoryLive } from './kernel-state.ts'
 import { PausePlane, PausePlaneLive } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
 import { SchedulerRepository, SchedulerRepositoryLive } from './timer-storage.ts'
@@ -823,6 +823,16 @@ describe('a region', () => {
     expect(plant.kernel.getSnapshot().pulseLog).toMatchObject([
       { delivered: ['local:w2'], missed: 'away is on studio, w1 is busy' },
     ])
+  })
+
+  test('keeps the event of a watcher, which comes only once, though many timers wait after it', () => {
+    const factory = new Factory(() => PLAYING_CANVAS)
+    const pulses = new Pulses({ factory, send: async () => true, onLiveWatcherPulse: () => {} })
+    pulses.fire('factory', timer, 'watcher', 'watcher', 'it is done')
+    for (let n = 0; n < 25; n++) pulses.fire('factory', timer, `timer-${n}`, 'timer', 'again')
+    expect(pulses.waiting.slice(-DEBUG_PULSE_RING_SIZE)).toContainEqual(
+      expect.objectContaining({ kind: 'watcher', summary: 'it is done' }),
+    )
   })
 
   test('on another machine says of a timer there that its agent is not', () => {
