@@ -111,6 +111,7 @@ it('an idle agent says so again when its service has failed, or no longer', () =
 
 it('an agent that waits for the operator says so again, but not all the time', () => {
   look(form)
+  vi.advanceTimersByTime(250)
   const again = during(() => {
     for (let time = 0; time < 1700; time += 100) {
       vi.advanceTimersByTime(100)
@@ -127,6 +128,17 @@ it('what happens later is told as later, also when the clock is set back', () =>
   vi.setSystemTime(Date.now() - 3_600_000)
   look(atPrompt)
   expect(times).toEqual([times[0], times[0]])
+})
+
+it('what looks like a dialog only while the screen is half drawn is none', () => {
+  look(atPrompt)
+  const flash = () => {
+    look(form)
+    vi.advanceTimersByTime(200)
+    look(atPrompt)
+    vi.advanceTimersByTime(1000)
+  }
+  expect(during(flash)).toEqual([])
 })
 
 it('a forced state stands until the screen says something else', () => {
@@ -148,6 +160,7 @@ it('whoever is about to type hears of a dialog that has only just opened', async
   await show(`\r\n${form.text}`, 2)
   expect(runtime.getState('b')).toBe('idle')
   expect(runtime.fieldOf('b')).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(250)
   expect(runtime.machine.getSlot('b')).toMatchObject({ state: 'attention', question: 'Yes?' })
   terminalObserverPlane.detach('b')
 })

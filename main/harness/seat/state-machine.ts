@@ -108,7 +108,8 @@ export class SeatStateMachine {
       return this.#watch(bindingId, slot, reason, reason, HALF_DRAWN_MS)
     }
     // A screen that was only half drawn is nothing to tell of.
-    const wasCovered = slot.unreadSince !== undefined && this.#now() - slot.unreadSince > HALF_DRAWN_MS
+    const unreadMs = slot.unreadSince === undefined ? 0 : this.#now() - slot.unreadSince
+    const wasCovered = state !== 'attention' && unreadMs > HALF_DRAWN_MS
     slot.unreadSince = undefined
     if (field && slot.standing?.text === field) return
     this.#publishChange(bindingId, slot, { state, reason, confidence: 'high', field }, wasCovered)
