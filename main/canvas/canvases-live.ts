@@ -16,7 +16,14 @@ import type { ActivePortfolio } from './active-portfolio.ts'
 import { CanvasesService } from './canvases-service.ts'
 import type { CanvasChangeDetail, CanvasChangeListener } from './canvases-service.ts'
 import { keptFor, takeFromBackups } from './damaged-canvases.ts'
-import { byCanvasName, canvasLabel, commitFullGeneration, damagedIn, normalizeCanvas } from './generations.ts'
+import {
+  byCanvasName,
+  canvasLabel,
+  commitFullGeneration,
+  damagedIn,
+  isOfNewerVersion,
+  normalizeCanvas,
+} from './generations.ts'
 import type { CommitCause, StoredCanvas, StoredCanvases } from './generations.ts'
 import { removeAllOutdated, removeOutdatedBy } from './old-documents.ts'
 import { removeCanvasProjectionSidecars, writeCanvasProjectionSidecar } from './sidecars.ts'
@@ -142,6 +149,7 @@ export const CanvasesLive = Layer.effect(CanvasesService)(
           modifiedAt,
           ...(damaged && {
             damaged: damaged.wholeIn === undefined ? ('in parts' as const) : ('whole before' as const),
+            isOfNewerVersion: isOfNewerVersion(damaged),
           }),
         })),
       ),

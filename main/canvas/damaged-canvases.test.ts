@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasDoc, TextNode } from '../../shared/canvas/types.ts'
 import { StateEngine } from '../state/index.ts'
 import { openCanvases } from './canvases.fixture.ts'
+import { revisionOf } from './generations.ts'
 
 let canvases: Awaited<ReturnType<typeof openCanvases>>
 beforeEach(async () => {
@@ -72,6 +73,25 @@ test('it locks no other canvas, is carried on unread, and comes back as it last 
   expect(await said('plan')).toBe('first')
   await expect(write('plan', 'third', revision)).rejects.toThrow('revision conflict')
   await write('plan', 'third')
+})
+
+test('what only a newer version understands is told as such, and waits for it', async () => {
+  await write('plan', 'first')
+  await write('plan', 'second')
+  await write('other', 'second')
+  const newer = `${JSON.stringify({ ...saying('second'), layers: 2 })}\n`
+  await restart(() => {
+    canvases.tamper(
+      `UPDATE canvas_generation_documents SET body = '${newer}', sha256 = '${revisionOf(newer)}' WHERE name = 'plan' AND ${HEAD}`,
+    )
+    changeWord('other')
+  })
+  expect(await canvases.run(canvases.service.list)).toMatchObject([
+    { name: 'other', isOfNewerVersion: false },
+    { name: 'plan', isOfNewerVersion: true },
+  ])
+  await write('third', 'more')
+  expect(headRow('plan')).toEqual({ body: newer, sha256: revisionOf(newer) })
 })
 
 test('what was stored again since its last change is restored without a loss', async () => {

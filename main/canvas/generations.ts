@@ -147,6 +147,9 @@ export function readStoredAuthority(db: StateReader): CanvasAuthority {
   )
 }
 
+/** Every letter is there, and this version does not understand them all. */
+export const isOfNewerVersion = ({ body, revision }: DamagedCanvas): boolean => revisionOf(body) === revision
+
 export const damagedIn = (documents: StoredCanvases): [string, DamagedCanvas][] =>
   [...documents].flatMap(([name, { damaged }]) => (damaged ? [[name, damaged]] : []))
 

@@ -26,8 +26,9 @@ import {
   temporaryHome,
   write,
 } from './home.fixture.ts'
+import { makeSettingsService } from './settings-service.ts'
 import { openStateEngine } from './state-engine.ts'
-import { adviceAtStart } from './trouble.ts'
+import { adviceAtStart, inOperatorsWords } from './trouble.ts'
 
 const overwrite = (path: string, position: number, bytes: Buffer) => {
   const content = readFileSync(path)
@@ -118,6 +119,14 @@ describe('refuses and leaves untouched', () => {
     tamper(path, (database) => database.exec('PRAGMA user_version = 99'))
     const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
     expect(adviceAtStart(error)).toMatch(/^A newer version has worked with .*: install that one again\./)
+  })
+
+  test('settings of a newer version, which may leave the tables as they are', async () => {
+    const { engine } = openTemporaryState()
+    await Effect.runPromise(makeSettingsService(engine))
+    write(engine, `UPDATE settings_preferences SET body = json_set(body, '$.canvas.snap', 1)`)
+    const error = await Effect.runPromise(Effect.flip(makeSettingsService(engine)))
+    expect(adviceAtStart(error)).toMatch(/if a newer version has worked with it, install that one again/)
   })
 
   test('the latest writes of a database that was killed and then moved away or replaced by a backup', async () => {
@@ -261,6 +270,11 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
       expect(await failure(openStateEngine(path))).toMatch(
         /^nothing can be saved, since the disk can only be read; /,
       )
+      // What a write is told when that comes over an open database.
+      const failed = Object.assign(new Error('disk I/O error'), { errcode: 778 })
+      expect(inOperatorsWords(failed, path)).toMatchObject({
+        message: expect.stringContaining('only be read'),
+      })
     } finally {
       remount('rw')
     }

@@ -1,9 +1,10 @@
-import { statfsSync } from 'node:fs'
+import { accessSync, constants, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { look } from './backup-files.ts'
 import { DamagedSource } from './backup.ts'
 import { NewerState } from './migration.ts'
 import { retainedBackups } from './retained-backups.ts'
+import { SettingsError } from './settings-error.ts'
 import { stateDatabasePath } from './state-path.ts'
 
 /** What the system and the library call the same: the lowest byte of its number says what happened. */
@@ -26,7 +27,7 @@ export function inOperatorsWords(error: unknown, path: string): unknown {
   if (is(FULL) || (is(FAILING) && isDiskFull(path))) {
     return trouble('no space left for the state database; make room on its disk')
   }
-  if (is(READ_ONLY)) {
+  if (is(READ_ONLY) || (is(FAILING) && isReadOnly(path))) {
     return trouble(
       'nothing can be saved, since the disk can only be read; systems do that after a fault: check it, and make it writable',
     )
@@ -36,8 +37,12 @@ export function inOperatorsWords(error: unknown, path: string): unknown {
   return error
 }
 
+const IS_DAMAGED = 'state database is damaged'
+
+export const tellsDamage = (message: string): boolean => message.startsWith(IS_DAMAGED)
+
 export const damageOf = (path: string, cause?: Error): Error =>
-  new Error(`state database is damaged: ${path}${newestBackupInstead(path) || ANEW}`, { cause })
+  new Error(`${IS_DAMAGED}: ${path}${newestBackupInstead(path) || ANEW}`, { cause })
 
 const ANEW = '; quit, and move its folder away to begin anew'
 
@@ -49,14 +54,25 @@ export function newestBackupInstead(path: string): string {
 const PUT_BACKUP = 'put a copy of its newest backup in its place'
 
 /** What the operator can do when the application does not start for this failure of the state. */
-export function adviceAtStart({ message, cause }: Error): string {
+export function adviceAtStart(error: Error): string {
   const path = stateDatabasePath()
-  if (cause instanceof NewerState) {
+  if (error.cause instanceof NewerState) {
     return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
   }
+  const { message } = error
   const [newest] = retainedBackups(path)
-  const backup = newest && !message.includes(PUT_BACKUP) ? ` ${PUT_BACKUP} (${newest.path}),` : ''
-  return `${path} was left as it is; mend the cause,${backup} or move its folder away to begin anew, and start again.`
+  const isTold = message.includes(PUT_BACKUP) || message.includes(ANEW)
+  const ways = [
+    // A new setting leaves the tables as they are.
+    error instanceof SettingsError && error.code === 'corrupt'
+      ? 'if a newer version has worked with it, install that one again'
+      : isTold
+        ? 'do that'
+        : 'mend the cause',
+    newest && !isTold && `${PUT_BACKUP} (${newest.path})`,
+    !message.includes(ANEW) && 'move its folder away to begin anew',
+  ]
+  return `${path} was left as it is; ${ways.filter(Boolean).join(', or ')}. Then start again.`
 }
 
 function isDiskFull(path: string): boolean {
@@ -64,4 +80,14 @@ function isDiskFull(path: string): boolean {
   if (!look(dirname(path))) return false
   const { bavail, bsize } = statfsSync(dirname(path))
   return bavail * bsize < 65_536
+}
+
+/** A disk that becomes so under an open file is an I/O error to the library. */
+function isReadOnly(path: string): boolean {
+  try {
+    accessSync(dirname(path), constants.W_OK)
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EROFS'
+  }
 }

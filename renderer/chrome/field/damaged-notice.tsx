@@ -12,7 +12,7 @@ export function DamagedNotice() {
   const isFiltered = usePageState(({ edgeFilter, flagFilter }) => edgeFilter !== '' || flagFilter !== '')
   const [restoring, setRestoring] = useState(false)
   if (!canvas) return null
-  const { name, modifiedAt, damaged } = canvas
+  const { name, modifiedAt, damaged, isOfNewerVersion } = canvas
   const restore = async () => {
     setRestoring(true)
     await restoreCanvas(name)
@@ -21,13 +21,23 @@ export function DamagedNotice() {
   return (
     <div role="status" data-field-notice="" className={css.notice} data-below={isFiltered}>
       <p>
-        <strong>This canvas was damaged on the disk.</strong>{' '}
+        <strong>
+          {isOfNewerVersion
+            ? 'A newer version has changed this canvas: install that one again.'
+            : 'This canvas was damaged on the disk.'}
+        </strong>{' '}
         {damaged === 'whole before'
           ? `You see it as of ${timeOf(modifiedAt)}.`
           : 'No whole copy is left. You see what can still be read.'}{' '}
-        Restore it to go on from here.
+        {isOfNewerVersion
+          ? 'Restore it only to go on without what is new.'
+          : 'Restore it to go on from here.'}
       </p>
-      <Button variant="primary" disabled={restoring} onClick={() => void restore()}>
+      <Button
+        variant={isOfNewerVersion ? undefined : 'primary'}
+        disabled={restoring}
+        onClick={() => void restore()}
+      >
         Restore
       </Button>
     </div>

@@ -7,6 +7,8 @@ export interface CanvasSummary {
   readonly modifiedAt: string
   /** It cannot be read any more, and shows how it was at that time, or what can still be made out of it. */
   readonly damaged?: 'whole before' | 'in parts'
+  /** It is not damaged after all: a newer version has saved something in it that this one does not know. */
+  readonly isOfNewerVersion?: boolean
 }
 
 interface CanvasVersion {

@@ -51,7 +51,7 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
   canvases: {
     name: 'Canvases',
     troubles: [
-      [/is damaged/, 'A canvas was damaged on the disk.', 'Open it and press "Restore".'],
+      [/is damaged/, 'A canvas was damaged on the disk.', 'Open it: it says what can be done.'],
       [
         /./,
         'The canvases cannot be read.',
