@@ -101,6 +101,7 @@ test('a failure is told, and tried again an hour later', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { engine, path, directory, backups } = openState()
   writeFileSync(directory, 'no folder')
+  startDailyBackups(engine)()
   await backUpOnceADay(engine)
   expect(checkBackups(path)).toMatchObject({
     status: 'error',

@@ -7,6 +7,7 @@ import { runBackupJob } from './backup-jobs.ts'
 import { assertRoomForCopies, reconcilePendingStateBackups } from './backup.ts'
 import { retainedBackups } from './retained-backups.ts'
 import type { StateEngineShape } from './state-engine.ts'
+import { tellsDamage } from './trouble.ts'
 
 const HOUR_MS = 3_600_000
 /** Whoever starts a little earlier than yesterday has a new day all the same. */
@@ -29,7 +30,11 @@ let failure: (MissingBackup & { readonly at: number }) | undefined
 /** From now on there is a backup of every day on which the application runs. Answers what stops it. */
 export function startDailyBackups(state: StateEngineShape): () => void {
   // A run that was killed may have left half a backup, which would spoil the list of the others.
-  reconcilePendingStateBackups(dirname(state.info.path))
+  try {
+    reconcilePendingStateBackups(dirname(state.info.path))
+  } catch {
+    // The next backup fails for the same reason, and that is told.
+  }
   const look = () => void backUpOnceADay(state)
   const first = setTimeout(look, FIRST_LOOK_MS).unref()
   const all = setInterval(look, LOOK_EVERY_MS).unref()
@@ -57,9 +62,14 @@ export async function backUpOnceADay(state: StateEngineShape, now = Date.now()):
   }
 }
 
-/** From the second day on. The application may have been started anew meanwhile. */
+/**
+ * From the second day on: the application may have been started anew meanwhile. Damage is told at once, since all that is
+ * saved after it will be lost with it.
+ */
 export const missingBackup = (): MissingBackup | undefined =>
-  failure && Math.abs(failure.at - failure.since) >= 2 * DAY_MS ? failure : undefined
+  failure && (tellsDamage(failure.message) || Math.abs(failure.at - failure.since) >= 2 * DAY_MS)
+    ? failure
+    : undefined
 
 export function checkBackups(databasePath: string): DoctorResult {
   const [newest] = retainedBackups(databasePath)
