@@ -17,7 +17,11 @@ import {
 } from './harness/canvas.ts'
 import { forAllTests } from './harness/for-all-tests.ts'
 
-declare const getComputedStyle: (element: unknown) => { readonly opacity: string; readonly direction: string }
+declare const getComputedStyle: (element: unknown) => {
+  readonly opacity: string
+  readonly direction: string
+  readonly stroke: string
+}
 
 // Every gesture that the interaction map names, on a canvas that is drawn anew for each test.
 let home: HomeWithAgents
@@ -360,6 +364,32 @@ test('the view pans, zooms, jumps and magnifies', async () => {
   await expect.poll(opacity).toBe('1')
   await page.keyboard.up('Alt')
   await expect.poll(opacity).toBe('0')
+})
+
+test('all means all, also in a small window, and an edge is a hint over cards that it passes', async () => {
+  const tower = Array.from({ length: 40 }, (_, row) => note(`row ${row}`, 0, row * 160))
+  const lines = [{ id: 'e', fromNode: 'row 0', toNode: 'row 2', fromSide: 'bottom', toSide: 'top' } as const]
+  await writeAside(page, { nodes: tower, edges: lines })
+  await edges().waitFor({ state: 'attached' })
+  await page.setViewportSize({ width: 660, height: 450 })
+  await showAll(page)
+  const top = (await page.locator('.react-flow').boundingBox())!.y
+  expect((await card('row 0').boundingBox())!.y).toBeGreaterThan(top)
+  await page.setViewportSize({ width: 1320, height: 900 })
+
+  await writeAside(page, { nodes: tower.slice(0, 3), edges: lines })
+  await card('row 39').waitFor({ state: 'detached' })
+  await showAll(page)
+  const above = page.locator('g.react-flow__edge path')
+  const strength = () =>
+    above.evaluate((line) => Number(/([\d.]+)\)$/.exec(getComputedStyle(line).stroke)?.[1] ?? 1))
+  expect(await strength()).toBeLessThan(0.2)
+  const between = await spotOf(card('row 0'), 0.5, 1.5)
+  await page.mouse.move(between.x, between.y)
+  await expect.poll(strength).toBeGreaterThan(0.5)
+  await card('row 1').click()
+  expect(await selected().getAttribute('data-id')).toBe('row 1')
+  await expect.poll(strength).toBeLessThan(0.2)
 })
 
 test('a search leaves what matches and leads there, and the help opens beside the canvas', async () => {

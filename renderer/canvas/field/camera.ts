@@ -17,7 +17,7 @@ const MAX_FOCUS_ATTEMPTS = 12
 const UNNAMED = ['', 'n', 'new region', 'unnamed region']
 
 /** Farther than the operator zooms out by himself: all means all, also in a small window. */
-const FARTHEST = 0.05
+const FARTHEST = 0.001
 
 type Camera = Pick<FieldInstance, 'fitView' | 'getNodes' | 'getNode' | 'getViewport' | 'setViewport'>
 

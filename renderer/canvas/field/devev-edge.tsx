@@ -1,5 +1,5 @@
 import { getSmoothStepPath, useInternalNode, useReactFlowStoreApi } from '@xyflow/react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import type { SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import type { FlowEdge, FlowEdgeData } from '../../app/document/flow.ts'
@@ -12,10 +12,12 @@ import { boxOf, edgeEnd, facingSide, roomBetween } from './handles.ts'
 const CORNER_RADIUS = 8
 const STRAIGHT_END = 20
 const ARROW = 'url(#edge-arrow)'
+/** Over a card an edge must not strike out what stands there. */
+const HINT = 0.25
 
 export interface EdgeLayers {
-  /** Under the cards, so that a press on a card is never one on an edge that runs over it. */
-  readonly presses: Element
+  /** Under the cards: there an edge is drawn in full and pressed. Above them it is only a hint, and the card is pressed. */
+  readonly below: Element
   /** Above all edges. */
   readonly buttons: Element
 }
@@ -72,26 +74,36 @@ const Line = memo(function Line({ edge, layers, path, x, y }: LineProps) {
     else if (selected) unselectNodesAndEdges({ nodes: [], edges: [edge] })
     else addSelectedEdges([id])
   }
+  const [isPointedAt, setPointedAt] = useState(false)
+  const drawn = (opacity: number, ...names: (string | undefined)[]) => (
+    <path
+      d={path}
+      markerStart={markerStart && ARROW}
+      markerEnd={markerEnd && ARROW}
+      className={classNames('react-flow__edge-path', look.rippling && css.rippling, ...names)}
+      style={{ stroke: withOpacity(look.color, opacity), strokeWidth: look.width }}
+    />
+  )
   return (
     <g className={classNames('react-flow__edge', className, selected && 'selected')}>
-      <path
-        d={path}
-        markerStart={markerStart && ARROW}
-        markerEnd={markerEnd && ARROW}
-        className={classNames('react-flow__edge-path', look.rippling && css.rippling)}
-        style={{ stroke: withOpacity(look.color, look.opacity), strokeWidth: look.width }}
-      />
+      {drawn(selected || isPointedAt ? look.opacity : look.opacity * HINT)}
       {createPortal(
-        <path
-          d={path}
-          className={classNames('react-flow__edge nopan', className, css.pressed)}
-          onClick={pick}
-        />,
-        layers.presses,
+        <>
+          {drawn(look.opacity, 'react-flow__edge', className)}
+          <path
+            d={path}
+            className={classNames('react-flow__edge nopan', className, css.pressed)}
+            onClick={pick}
+            onPointerEnter={() => setPointedAt(true)}
+            onPointerLeave={() => setPointedAt(false)}
+          />
+        </>,
+        layers.below,
       )}
       {createPortal(
         <circle
           role="button"
+          data-id={id}
           tabIndex={0}
           className={`${css.button} nodrag nopan`}
           cx={x}

@@ -12,10 +12,10 @@ const READABLE_ZOOM = 0.4
  * into sight: a thousand of them would cost more than everything else in the field.
  */
 export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly FlowEdge[] }) {
-  const [presses, setPresses] = useState<Element | null>(null)
+  const [below, setBelow] = useState<Element | null>(null)
   const [buttons, setButtons] = useState<Element | null>(null)
-  const layers = useMemo(() => presses && buttons && { presses, buttons }, [presses, buttons])
-  useMarkedFar(presses)
+  const layers = useMemo(() => below && buttons && { below, buttons }, [below, buttons])
+  useMarkedFar(below)
   useMarkedFar(buttons)
   const selected = edges.filter((edge) => edge.selected)
   // What comes last lies on top.
@@ -23,7 +23,7 @@ export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly Fl
   return (
     <ViewportPortal>
       {/* React listens on these two, which would make them stops of the Tab key. */}
-      <svg ref={setPresses} tabIndex={-1} className={css.presses} />
+      <svg ref={setBelow} tabIndex={-1} className={css.below} />
       <svg className={css.layer}>
         <defs>
           <marker
@@ -36,11 +36,13 @@ export const EdgeLayer = memo(function EdgeLayer({ edges }: { edges: readonly Fl
             <polyline className={css.arrow} points="-5,-4 0,0 -5,4 -5,-4" />
           </marker>
         </defs>
-        {layers &&
-          ordered.map((edge) => {
-            const Edge = edgeTypes[edge.type!]
-            return <Edge key={edge.id} edge={edge} layers={layers} />
-          })}
+        <g className={css.hints}>
+          {layers &&
+            ordered.map((edge) => {
+              const Edge = edgeTypes[edge.type!]
+              return <Edge key={edge.id} edge={edge} layers={layers} />
+            })}
+        </g>
         <g ref={setButtons} tabIndex={-1} />
       </svg>
     </ViewportPortal>

@@ -27,7 +27,7 @@ describe('the add palette', () => {
   test.each([
     { query: 'blocks', found: ['tasks', 'requests'], groups: ['Sinks', 'Sinks'] },
     { query: ' GEO', found: ['terminal'], groups: ['Geography'] },
-    { query: 'code', found: ['Claude Code', 'Codex'], groups: ['Actors', 'Actors'] },
+    { query: 'cod', found: ['Codex', 'Claude Code'], groups: ['Actors', 'Actors'] },
     { query: 'nothing like it', found: [], groups: [] },
   ])('finds $found for "$query"', ({ query, found, groups }) => {
     const entries = filterEntries(query)

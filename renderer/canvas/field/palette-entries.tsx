@@ -136,9 +136,12 @@ const PALETTE_ENTRIES: readonly PaletteEntry[] = [
   ),
 ]
 
+/** Those whose name begins with the text come first: Enter takes the first. */
 export function filterEntries(query: string): readonly PaletteEntry[] {
   const needle = query.trim().toLowerCase()
-  return PALETTE_ENTRIES.filter(({ label, sub }) =>
+  const found = PALETTE_ENTRIES.filter(({ label, sub }) =>
     [label, sub].some((text) => text.toLowerCase().includes(needle)),
   )
+  const isNamed = ({ label }: PaletteEntry) => label.toLowerCase().startsWith(needle)
+  return [...found.filter(isNamed), ...found.filter((entry) => !isNamed(entry))]
 }

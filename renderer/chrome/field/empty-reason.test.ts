@@ -12,7 +12,8 @@ test.each<[string | undefined, readonly CanvasNode[], string, DevevFlag | '']>([
   ['flag', [], '', 'parked'],
   ['flag', [blocked], '', 'parked'],
   ['search', [blocked], 'nowhere', 'parked'],
-  ['search', [region, blocked], 'yard', ''],
+  ['search', [region, blocked], 'nowhere', ''],
+  [undefined, [region, blocked], 'yard', 'blocker'],
   [undefined, [blocked], ' ONE ', 'blocker'],
 ])('%s', (reason, nodes, query, flag) => {
   expect(emptyReason(canvas(...nodes).nodes, query, flag)).toBe(reason)
