@@ -63,6 +63,16 @@ test('an operator talks to an agent, answers it, changes its model, loses it and
   await answer('Allow once').click()
   await transcript.getByText('Allowed: wait for me').waitFor()
 
+  // What it is at can be ended, and what was not answered comes back to be said in another way.
+  await say(page, '/late 600000')
+  await button('stop').click()
+  await transcript.getByText('You have stopped the agent.').waitFor()
+  const message = page.getByRole('textbox', { name: 'Message' })
+  expect(await message.inputValue()).toBe('/late 600000')
+  await say(page, 'something else')
+  await transcript.getByText('heard: something else').waitFor()
+  await button('stop').waitFor({ state: 'detached' })
+
   await say(page, '/die 3')
   await page.getByText('ACP session closed.').waitFor()
   await expect.poll(agents).toEqual([])

@@ -1,5 +1,5 @@
 import { readableJson } from '../../shared/foreign-json.ts'
-import { type ChatModel, LONGEST_MESSAGE } from '../../shared/ipc/records/chat.ts'
+import { type ChatModel, LONGEST_MESSAGE, PICTURE_CHARACTERS } from '../../shared/ipc/records/chat.ts'
 import { beginningOf, contentText } from '../../shared/tool-texts.ts'
 
 // What an agent answers is read with care: it is another program, and may be of another version.
@@ -89,6 +89,7 @@ const OURS = [
   'models',
   'history',
   'forgotten',
+  'turn_over',
   'silence',
 ]
 
@@ -103,8 +104,9 @@ export function updateOf(params: unknown, length: number): SessionUpdate | undef
     const short = withShortOutput(payload)
     return { kind, payload: short, length: JSON.stringify(short).length, spoken: undefined }
   }
-  const spoken = SPEECH.includes(kind) ? textOf(fieldsOf(payload.content).text) : undefined
-  return { kind, payload, length, spoken }
+  if (!SPEECH.includes(kind)) return { kind, payload, length, spoken: undefined }
+  const spoken = textOf(fieldsOf(payload.content).text)
+  return { kind, payload, length: Math.min(length, PICTURE_CHARACTERS), spoken }
 }
 
 /**
@@ -113,10 +115,15 @@ export function updateOf(params: unknown, length: number): SessionUpdate | undef
  */
 function withShortOutput({ rawOutput, content, ...update }: Fields): Fields {
   const printed = contentText(content, '\n')
-  const files = listOf(content).filter(({ newText }) => newText !== undefined)
+  const blocks = listOf(content)
+  const files = blocks.filter(({ newText }) => newText !== undefined)
+  const pictures = blocks.flatMap(({ content: block }) => {
+    const { data, mimeType } = fieldsOf(block)
+    return data === undefined ? [] : [{ text: `${textOf(mimeType) ?? 'A file'}: too large to be shown here` }]
+  })
   return {
     ...update,
     rawOutput: rawOutput && beginningOf(textOf(rawOutput) ?? readableJson(rawOutput)),
-    content: content && [...files, ...(printed ? [{ text: beginningOf(printed) }] : [])],
+    content: content && [...files, ...pictures, ...(printed ? [{ text: beginningOf(printed) }] : [])],
   }
 }

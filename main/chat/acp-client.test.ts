@@ -62,6 +62,13 @@ test('an agent that does not want to end is ended', async () => {
   expect(onLost).not.toHaveBeenCalled()
 })
 
+test('an answer is taken whose number has become a text', async () => {
+  const { client } = start(`${ANSWER}; read line; echo '{"id":"2","result":"yes"}'; read line`)
+  await client.initialize()
+  expect(await client.request('ask', {})).toBe('yes')
+  await client.close()
+})
+
 test('an error without a message ends its request as well', async () => {
   const { client } = start(
     `${ANSWER}; read line; echo '{"id":2,"error":{"data":"no credit left"}}'; read line`,

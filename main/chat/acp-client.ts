@@ -70,7 +70,7 @@ interface Pending {
 export class AcpClient {
   readonly #child: AgentChild
   readonly #handlers: AcpHandlers
-  readonly #pending = new Map<RpcId, Pending>()
+  readonly #pending = new Map<number, Pending>()
   readonly #ended = Promise.withResolvers<TeardownReceipt>()
   #lastId = 0
   #isReady = false
@@ -196,9 +196,11 @@ export class AcpClient {
       this.#hear(method, id ?? undefined, params, length)
       return
     }
-    const pending = this.#pending.get(id!)
+    // Some answer to "3" what was asked as 3.
+    const asked = Number(id)
+    const pending = this.#pending.get(asked)
     if (!pending) return
-    this.#pending.delete(id!)
+    this.#pending.delete(asked)
     if (error) pending.reject(new AcpRpcError(error.code, refusalText(error)))
     else pending.resolve(result)
   }
@@ -245,15 +247,15 @@ export class AcpClient {
 
   async #tearDown(): Promise<TeardownReceipt> {
     if (this.#hasEnded) return this.#ended.promise
-    let killAttempted = false
+    let [termAttempted, killAttempted] = [false, false]
     const bounded = Promise.withResolvers<TeardownReceipt>()
     const force = setTimeout(() => (killAttempted = this.#child.kill()), SIGTERM_GRACE_MS).unref()
     const bound = setTimeout(
       () => bounded.resolve({ kind: 'bounded', termAttempted, killAttempted }),
       2 * SIGTERM_GRACE_MS,
     ).unref()
-    const termAttempted = this.#child.terminate()
     try {
+      termAttempted = await this.#child.terminate()
       return await Promise.race([this.#ended.promise, bounded.promise])
     } finally {
       clearTimeout(force)

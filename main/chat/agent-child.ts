@@ -1,4 +1,4 @@
-import { appProcessPlane, resolvedSpawnEnvSync } from '../process/index.ts'
+import { appProcessPlane, offspringOf, resolvedSpawnEnvSync } from '../process/index.ts'
 import { homedir } from 'node:os'
 import type { AppProcessIo } from '../process/index.ts'
 import { commandArgs, type AgentTarget } from './agent-keys.ts'
@@ -6,8 +6,8 @@ import { commandArgs, type AgentTarget } from './agent-keys.ts'
 /** The program of one agent, wherever it runs. */
 export interface AgentChild {
   readonly io: Pick<AppProcessIo, 'stdin' | 'stdout' | 'stderr' | 'onError' | 'onExit' | 'onClose'>
-  /** Asks it to end. Answers whether anybody was told. */
-  readonly terminate: () => boolean
+  /** Asks it to end, with all that it runs. Answers whether anybody was told. */
+  readonly terminate: () => boolean | Promise<boolean>
   /** Ends it. */
   readonly kill: () => boolean
 }
@@ -25,7 +25,12 @@ export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
   })
   return {
     io: { ...lease.io, onError: (listener) => lease.io.onError((error) => listener(inWords(error))) },
-    terminate: () => appProcessPlane.terminate(lease, 'ACP generation teardown').attempted,
+    terminate: async () => {
+      const endOffspring = await offspringOf(lease.io.pidForDiagnostics)
+      const { attempted } = appProcessPlane.terminate(lease, 'ACP generation teardown')
+      endOffspring()
+      return attempted
+    },
     kill: () => appProcessPlane.forceTerminate(lease, 'ACP generation teardown escalation').attempted,
   }
 }

@@ -48,6 +48,13 @@ const opened = async (resume?: string) => {
   if (!result.ok) throw new Error(result.error)
   return result
 }
+const runs = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
 const kinds = () => events.map(({ kind }) => kind)
 const payloads = <Payload>(kind: string) =>
   events.filter((event) => event.kind === kind).map(({ payload }) => payload as Payload)
@@ -219,9 +226,20 @@ test('an agent that has lost its session begins another one and says so; trouble
   const told = payloads<ChatHistory>('history')
     .at(-1)!
     .updates.map(({ update }) => update.sessionUpdate)
-  expect(told.slice(-3)).toEqual(['agent_message_chunk', 'status', 'forgotten'])
+  expect(told.slice(-3)).toEqual(['turn_over', 'status', 'forgotten'])
   await chat.close(KEY)
   expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
+})
+
+test('what an agent runs ends with it', async () => {
+  await opened()
+  const turn = chat.prompt(KEY, '/run 600')
+  await vi.waitFor(() => expect(said()).toMatch(/\d/), 10_000)
+  const isRunning = () => runs(Number(said()))
+  expect(isRunning()).toBe(true)
+  await chat.close(KEY)
+  expect(await turn).toMatchObject({ ok: false })
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false)
 })
 
 test('nonsense is skipped, and too much at once ends the conversation', async () => {

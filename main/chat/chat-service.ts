@@ -282,15 +282,19 @@ export function createChatService({
     const { agentKey, client, sessionId } = session
     use(session)
     session.silence = setTimeout(() => noteSilence(session), SILENT_MINUTES * 60_000).unref()
+    let stopReason: string | undefined
     try {
       const params = { sessionId, prompt: texts.map((text) => ({ type: 'text', text })) }
-      const stopReason = stopReasonOf(await client.request('session/prompt', params))
+      stopReason = stopReasonOf(await client.request('session/prompt', params))
       return isCurrent(session) ? { ok: true, stopReason } : refused('chat session closed')
     } catch (error) {
       return refused(messageOf(error))
     } finally {
       // The page hears all of the answer before it hears that it is complete.
-      events.flush(agentKey)
+      if (isCurrent(session)) {
+        session.said.add({ sessionUpdate: 'turn_over', stopReason }, 0)
+        events.tell({ agentKey, kind: 'turn_over', payload: { stopReason } })
+      }
       endQuestions(session)
       clearTimeout(session.silence)
       session.isSilent = false

@@ -25,6 +25,7 @@ type Events = readonly (readonly [kind: string, payload: unknown])[]
 const chunk = (text: string) => ['agent_message_chunk', { content: { type: 'text', text } }] as const
 const thought = (text: string) => ['agent_thought_chunk', { content: [text, { text: '!' }] }] as const
 const EDIT = { type: 'diff', path: '/a.ts', oldText: 'a\nb', newText: 'a\nc' }
+const PICTURE = { type: 'image', mimeType: 'image/png', data: 'AAEC' }
 const DENY = [{ optionId: 'deny' }]
 const CHANGE = expect.objectContaining({
   path: '/a.ts',
@@ -181,6 +182,54 @@ test.each<[string, Events, Partial<AgentChatState>]>([
     'a question that offers no answer',
     [['permission_request', { requestId: '1', options: [{ name: 'Yes' }] }]],
     { transcript: [expect.objectContaining({ kind: 'permission', isOver: true })] },
+  ],
+  [
+    'an agent that has stopped half-way',
+    [
+      ['tool_call', { toolCallId: 't', title: 'npm test', status: 'in_progress' }],
+      ['tool_call', { toolCallId: 'u', status: 'completed' }],
+      chunk('The answer is'),
+      ['turn_over', { stopReason: 'max_tokens' }],
+    ],
+    {
+      transcript: [
+        expect.objectContaining({ title: 'npm test', status: 'unfinished' }),
+        expect.objectContaining({ status: 'completed' }),
+        expect.objectContaining({ text: 'The answer is' }),
+        expect.objectContaining({ text: 'The agent never said what became of “npm test”.', level: 'error' }),
+        expect.objectContaining({ text: expect.stringContaining('cut off') }),
+      ],
+    },
+  ],
+  [
+    'an agent that stops for a reason of its own, and one that is done',
+    [
+      ['turn_over', { stopReason: 'out_of_coffee' }],
+      ['turn_over', { stopReason: 'end_turn' }],
+    ],
+    { transcript: [expect.objectContaining({ text: expect.stringContaining('out_of_coffee') })] },
+  ],
+  [
+    'pictures, files and what nobody knows, in an answer and in what a tool gives',
+    [
+      ['agent_message_chunk', { content: PICTURE }],
+      ['agent_message_chunk', { content: { type: 'resource_link', uri: 'file:///a.ts', name: 'a.ts' } }],
+      ['agent_message_chunk', { content: { type: 'resource', resource: { uri: 'file:///b', text: 'b' } } }],
+      ['agent_message_chunk', { content: { type: 'smell', of: 'coffee' } }],
+      ['tool_call', { toolCallId: 't', content: [{ type: 'content', content: PICTURE }] }],
+    ],
+    {
+      transcript: [
+        expect.objectContaining({ part: { kind: 'raw', bytesBase64: 'AAEC', mediaType: 'image/png' } }),
+        expect.objectContaining({ part: { kind: 'url', url: 'file:///a.ts' } }),
+        expect.objectContaining({ part: { kind: 'url', url: 'file:///b' } }),
+        expect.objectContaining({ part: { kind: 'text', text: 'b' } }),
+        expect.objectContaining({ part: { kind: 'data', data: { type: 'smell', of: 'coffee' } } }),
+        expect.objectContaining({
+          parts: [{ kind: 'raw', bytesBase64: 'AAEC', mediaType: 'image/png' }],
+        }),
+      ],
+    },
   ],
   [
     'an agent that has forgotten all that was said, twice',

@@ -1,7 +1,11 @@
 import { ulid } from 'ulid'
 import { type ChatEvent, type ChatHistory, LONGEST_MESSAGE } from '../../shared/ipc/records/chat.ts'
+import { oneLine } from '../../shared/one-line.ts'
+import { writtenOut } from '../../shared/written-out.ts'
 import {
+  extractChunkParts,
   extractChunkText,
+  extractStopReason,
   modelsOf,
   extractPermission,
   extractPlanEntries,
@@ -33,7 +37,11 @@ function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatS
     case 'agent_thought_chunk': {
       const text = extractChunkText(payload)
       const speaker = kind === 'agent_message_chunk' ? 'assistant' : 'thought'
-      return text ? { ...state, transcript: appendOrMergeText(transcript, speaker, text) } : state
+      if (text) return { ...state, transcript: appendOrMergeText(transcript, speaker, text) }
+      const parts = extractChunkParts(payload)
+      return parts.length > 0
+        ? adding(...parts.map((part) => ({ kind: 'part', ...stamp('part'), part }) as const))
+        : state
     }
     case 'tool_call':
     case 'tool_call_update': {
@@ -80,6 +88,8 @@ function applyEvent(state: AgentChatState, { kind, payload }: Event): AgentChatS
     }
     case 'questions_over':
       return withoutQuestions(state)
+    case 'turn_over':
+      return withoutBusyTools(state, extractStopReason(payload))
     case 'status': {
       const status = extractStatusValue(payload)
       const text = extractStatusText(payload)
@@ -121,6 +131,29 @@ function recall(state: AgentChatState, { at, update }: ChatHistory['updates'][nu
   const last = next.transcript.at(-1)
   if (!last || next.transcript.length === state.transcript.length) return next
   return { ...next, transcript: next.transcript.with(-1, { ...last, ts: at }) }
+}
+
+const UNFINISHED: { readonly [stopReason: string]: string | undefined } = {
+  refusal: 'The agent has refused to go on with this.',
+  max_tokens: 'The answer is cut off: the agent had no more tokens for it.',
+  max_turn_requests: 'The agent has stopped before the end: it had asked its model as often as it may.',
+  cancelled: 'The agent has broken off before the end.',
+}
+
+/** An agent says why its turn is over, and what became of its tools; without a word nothing counts as done. */
+function withoutBusyTools(state: AgentChatState, stopReason = 'end_turn'): AgentChatState {
+  const left = state.transcript.filter(isBusyTool) as readonly ToolItem[]
+  const notes = left.map(
+    ({ title }) => `The agent never said what became of “${writtenOut(oneLine(title))}”.`,
+  )
+  if (stopReason !== 'end_turn') {
+    notes.push(UNFINISHED[stopReason] ?? `The agent has stopped before the end: ${stopReason}.`)
+  }
+  if (notes.length === 0) return state
+  const transcript = state.transcript.map((item) =>
+    isBusyTool(item) ? ({ ...item, status: 'unfinished' } as TranscriptItem) : item,
+  )
+  return { ...state, transcript: [...transcript, ...notes.map((note) => statusItem(note, 'error'))] }
 }
 
 /** What the agent was at has ended with it, and nobody waits for an answer. */

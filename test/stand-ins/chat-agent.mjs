@@ -5,6 +5,7 @@
 //   /say TEXT        answer with just this text
 //   /flood 50000     so many characters in small pieces, as fast as they go out
 //   /tool            use a tool and show its output
+//   /run 60          say the number of a process that sleeps so many seconds, in a group of its own, and wait for it
 //   /print 5000000   use tools that print so many characters
 //   /ask TITLE       ask for permission, then say what was answered
 //   /lapse TITLE     ask for permission, and go on without an answer
@@ -22,6 +23,7 @@
 // change them, with STAND_IN_CHAT=settings the model is one setting among others, and STAND_IN_CHAT=locked takes up no
 // earlier session.
 
+import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -143,6 +145,11 @@ export function serveChat({ sessions, mode, log, end }) {
         await sleep(150)
         update('tool_call_update', { ...call, status: 'completed', rawOutput: 'export const total = 12' })
         await sayWords('The file has one line.')
+      },
+      run: async () => {
+        const program = spawn('sleep', [rest], { detached: true, stdio: 'ignore' })
+        say(String(program.pid))
+        await new Promise((done) => program.on('exit', done))
       },
       print: () => {
         const text = 'The cart keeps its totals in cents.\n'

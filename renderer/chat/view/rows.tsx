@@ -7,7 +7,7 @@ import { toolActivity } from '../../ui/marks/activity.ts'
 import { ActivityMark, ActivityMarkFromSpec } from '../../ui/marks/activity-mark.tsx'
 import { timeOf } from '../../ui/time.ts'
 import { writtenOut } from '../../../shared/written-out.ts'
-import { LongList } from '../../work/items/index.ts'
+import { LongList, PartView } from '../../work/items/index.ts'
 import { keyOf } from '../conversation.ts'
 import type {
   EarlierItem,
@@ -20,7 +20,7 @@ import type {
 } from '../conversation.ts'
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
-import { AskedText, ToolTexts } from './tool-texts.tsx'
+import { AskedText, nameOf, ToolTexts } from './tool-texts.tsx'
 
 /** The height of a short item, which counts until the item is drawn. */
 export const ROW_HEIGHT = 76
@@ -45,6 +45,12 @@ export const TranscriptRow = memo(function TranscriptRow({ item, onAnswer }: Tra
       return (
         <LedgerRow actor="agent" ts={item.ts}>
           <GrowingText text={item.text} />
+        </LedgerRow>
+      )
+    case 'part':
+      return (
+        <LedgerRow actor="agent" ts={item.ts}>
+          <PartView part={item.part} filename={nameOf(item.part)} />
         </LedgerRow>
       )
     case 'thought':
@@ -163,9 +169,13 @@ function PlanEntryRow({ entry: { content, status }, number }: { entry: PlanEntry
 function ToolCard({ item }: { item: ToolItem }) {
   const { status } = item
   const title = writtenOut(item.title)
-  const hasDetails = [item.rawInput, item.contentText || undefined, item.changes, item.rawOutput].some(
-    (value) => value !== undefined,
-  )
+  const hasDetails = [
+    item.rawInput,
+    item.contentText || undefined,
+    item.changes,
+    item.parts,
+    item.rawOutput,
+  ].some((value) => value !== undefined)
   const summary = (
     <>
       <span className={css.chevron} aria-hidden="true">
