@@ -29,6 +29,20 @@ it('stops the program of a card that was never stored: nobody else hears of its 
   expect(page.node('shell')).toBeUndefined()
 })
 
+it('starts a program once its card is stored: an agent asks at once who it is', async () => {
+  const page = await start({ status: 'exited' })
+  const { replaceOrlendApi } = await import('../../app/bridge.ts')
+  const { ensureTerminalRunning } = await import('./terminals.ts')
+  const terminalCreate = vi.fn(async () => {
+    expect(page.store.doc('factory').nodes).toContainEqual(shell)
+    return {} as SessionSummary
+  })
+  replaceOrlendApi({ ...page.store.bridge, terminalCreate })
+  page.addNode(shell)
+  expect(await ensureTerminalRunning(shell)).toEqual({ ok: true })
+  expect(terminalCreate).toHaveBeenCalledOnce()
+})
+
 it('leaves the program of a stored card to the main process, and that of a copy to its card', async () => {
   const page = await start()
   page.addNode(shell)

@@ -5,7 +5,6 @@ import type { SessionSummary } from '../../../shared/ipc/records/terminal.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
-import { saveOf } from '../../app/document/saves.ts'
 import { flushPendingCanvasSave } from '../../app/document/saving.ts'
 import { nativeBinding } from '../../app/document/terminal-binding.ts'
 import { placeOf } from '../../app/machines.ts'
@@ -71,9 +70,8 @@ export async function ensureTerminalRunning(node: CanvasNode): Promise<EnsureRes
   // The machine that an agent runs on starts it. The view waits for that.
   if (harness && isElsewhere(node)) return { ok: true }
   const { canvasName } = state$.getState()
-  // An agent is told of the neighbours that it has on the saved canvas. One that was just made has none.
-  const isStored = saveOf(canvasName).stored?.nodes.some(({ id }) => id === node.id)
-  if (isStored) await flushPendingCanvasSave().catch(() => undefined)
+  // An agent may ask at once who it is and what its neighbours are: the saved canvas answers.
+  await flushPendingCanvasSave().catch(() => undefined)
   // No program is started for a card that is gone or was refused: nobody could stop it.
   const isGone = () => canvasName !== '' && state$.getState().canvasName === canvasName && !isShown(node)
   const gone = { ok: false, message: 'its card is not on the canvas' } as const
