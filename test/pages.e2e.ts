@@ -86,11 +86,36 @@ test('a page on the canvas keeps its login until its profile is wiped', async ()
   expect(second.complaints()).toBe('')
 })
 
+/** Notes what the operator's own browser gets. */
+function noteOpened(home: HomeWithAgents) {
+  const file = join(home.path, 'opened')
+  home.replaceTool('xdg-open', `echo "$1" >> '${file}'`)
+  const env = { ORLEND_DIALOGS: home.dialogs, PATH: `${home.path}/bin:${process.env.PATH}` }
+  return { opened: () => readLines(file), env }
+}
+
+test('a link to a new tab leads into the operator’s own browser', async () => {
+  const { origin, env: hosts } = await openSite('links.example.com', (_, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end('<style>a { position: fixed; inset: 0 }</style><a target=_blank href="/other">other</a>')
+  })
+  using home = new HomeWithAgents()
+  const { opened, env } = noteOpened(home)
+  await using app = await startApplication({ home: home.path, env: { ...env, ...hosts } })
+  const { page } = app
+  await becomeCenter(page)
+  await addPage(page, origin)
+  await button(cardOf(page, origin), 'open').click()
+  await page.getByText('· ready').waitFor()
+  await page.locator('[data-embedded-view] > *').click()
+  await page.getByRole('status').getByText(`This page wants to open ${origin}/other`).waitFor()
+  await button(page, 'Open in your browser').click()
+  await expect.poll(opened).toEqual([`${origin}/other`])
+})
+
 test('an address on this machine opens in the operator’s own browser, once he has said yes', async () => {
   using home = new HomeWithAgents()
-  const opened = join(home.path, 'opened')
-  home.replaceTool('xdg-open', `echo "$1" >> '${opened}'`)
-  const env = { ORLEND_DIALOGS: home.dialogs, PATH: `${home.path}/bin:${process.env.PATH}` }
+  const { opened, env } = noteOpened(home)
   await using app = await startApplication({ home: home.path, env })
   const { page } = app
   await becomeCenter(page)
@@ -103,7 +128,7 @@ test('an address on this machine opens in the operator’s own browser, once he 
     await button(site, name).click()
     await expect.poll(asked).toHaveLength(answer + 1)
   }
-  await expect.poll(() => readLines(opened)).toEqual(['http://localhost:3000/'])
+  await expect.poll(opened).toEqual(['http://localhost:3000/'])
   expect(new Set(asked())).toEqual(new Set(['Open http://localhost:3000 in your browser?']))
   expect((await app.canvas()).nodes).toMatchObject([{ id: 'site', type: 'link' }])
   expect(await button(site, 'open').count()).toBe(0)

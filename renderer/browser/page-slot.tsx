@@ -156,7 +156,7 @@ function BoundSlot({
             <div className={classNames(css.ended, css.failed)}>
               <p role="alert">{inPlainWords((isRefused ? stopError : lastError)!)}</p>
               <Button onClick={openAgain}>Try again</Button>
-              <Button onClick={() => openOutside(payload.url)}>{IN_OWN_BROWSER}</Button>
+              <Button onClick={() => openOutside(session?.url || payload.url)}>{IN_OWN_BROWSER}</Button>
             </div>
           )}
         </div>
