@@ -280,6 +280,17 @@ test('a browser that has died is started anew by a reload; a window that nobody 
   ])
 })
 
+test('a window that waits for its first page outlives its browser', async () => {
+  pages.late = 'late'
+  const window = desktop.open()
+  await window.opened()
+  const lost = next(window.contents, 'render-process-gone')
+  desktop.killBrowser()
+  await lost
+  await window.loadUrl(`${ORIGIN}/late`)
+  expect(await (await desktop.userAt('/late')).textContent('body')).toBe('late')
+})
+
 test('a window whose browser dies while it opens is open once the next browser has it', async () => {
   await desktop.open().opened()
   const window = desktop.open()

@@ -58,6 +58,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
         reopen: (contents) => {
           const url = contents.url() || this.#destination
           this.#opened = this.#open()
+          if (!url) return void this.#opened.catch(() => {})
           this.loadUrl(url).catch((error: Error) => {
             console.error('[platform] a window could not be brought back:', error.message)
             this.destroy()
@@ -149,13 +150,18 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     this.#host.closed(this)
   }
 
-  /** The browser has ended. Unless somebody asks for the page again at once, the window has gone with it. */
+  /**
+   * The browser has ended. Unless somebody asks for the page again at once, the window has gone with it. One that has no
+   * page yet comes back by itself.
+   */
   browserEnded(reason: 'crashed' | 'moved'): void {
     this.#browser = undefined
     this.#page = undefined
     const before = this.#opened
     this.contents.lost(reason, 0, true)
-    if (this.#opened === before) this.destroy()
+    if (this.#opened !== before) return
+    if (this.#destination) this.destroy()
+    else this.contents.reload()
   }
 
   show(): void {

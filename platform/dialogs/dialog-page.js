@@ -10,10 +10,23 @@ document.addEventListener('DOMContentLoaded', async () => {
   document.body.style.height = 'auto'
   const height = Math.ceil(document.body.getBoundingClientRect().height)
   document.body.style.height = ''
-  bridgeContext.send('drawn', height + window.outerHeight - window.innerHeight)
+  bridgeContext.send('drawn', height + (await frameHeight()))
 })
 
 const QUIET_MS = 1000
+const SIZED_MS = 500
+
+/** What the window has around the page. While it takes its size, it is smaller than the page for a moment. */
+async function frameHeight() {
+  const height = () => window.outerHeight - window.innerHeight
+  if (height() < 0) {
+    await new Promise((sized) => {
+      window.addEventListener('resize', sized, { once: true })
+      setTimeout(sized, SIZED_MS)
+    })
+  }
+  return Math.max(0, height())
+}
 
 const answer = (value) => bridgeContext.send('answer', value)
 

@@ -221,9 +221,13 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       const destroyed = () => settle('the window is gone')
       this.on('did-finish-load', finished).on('did-fail-load', failed).on('destroyed', destroyed)
       if (!this.#page) return destroyed()
-      this.#page.session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }).then(
+      const { session } = this.#page
+      session.send('Page.navigate', { url: this.#host.schemes.toBrowser(url) }).then(
         // Without a loader it stays in the same document, or never gets as far as the steps above.
-        ({ loaderId, errorText }) => loaderId ?? settle(errorText),
+        async ({ loaderId, errorText }) => {
+          // The page of a window that closes has no loader either. That it is gone becomes known a moment later.
+          if (!loaderId && (await this.#answers(session))) settle(errorText)
+        },
         (error: Error) => isLoss(error) || settle(error.message),
       )
     })

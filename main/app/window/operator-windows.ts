@@ -300,6 +300,10 @@ export function createOperatorWindows(options: Options) {
     openAhead(): void {
       blankWindow = openBlankWindow()
     },
+    /** There will be no page for it. */
+    closeAhead(): void {
+      whileReplacing(() => blankWindow?.destroy())
+    },
     createWindow,
     currentTrustedMainWindow,
     windowToSave,
