@@ -2,14 +2,15 @@ import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } fr
 import { join } from 'node:path'
 import { build } from 'vite'
 import { buildPrograms } from './programs.ts'
-import { versionOf } from './version.ts'
+import { lastChange, versionOf } from './version.ts'
 
 const root = join(import.meta.dirname, '..')
 const stamp = join(root, 'dist', '.built')
 
 /** Builds the page, its bridge and the programs of cli/ into dist/, unless nothing that they are made of has changed. */
 export async function buildPage(): Promise<void> {
-  noteVersion()
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  writeFileSync(join(root, 'dist', 'version'), versionOf(lastChange(root)))
   const sources = globSync(
     ['{renderer,bridge,shared,cli}/**/*.*', 'vite*.config.ts', 'scripts/programs.ts', 'package-lock.json'],
     { cwd: root },
@@ -26,14 +27,6 @@ export async function buildPage(): Promise<void> {
   }
   await buildPrograms(join(root, 'dist'), join(root, 'node_modules', '.bin', 'node'))
   writeFileSync(stamp, state)
-}
-
-/** The sources are as new as their latest change: other machines are compared with them. */
-function noteVersion(): void {
-  const sources = globSync('{bridge,cli,main,platform,renderer,shared,station}/**/*.*', { cwd: root })
-  const latest = Math.max(...sources.map((file) => statSync(join(root, file)).mtimeMs))
-  mkdirSync(join(root, 'dist'), { recursive: true })
-  writeFileSync(join(root, 'dist', 'version'), versionOf(new Date(latest)))
 }
 
 function readStamp(): string | undefined {

@@ -8,12 +8,12 @@ import {
 } from '../../main/browser/authority/release-policy.ts'
 import { buildPage } from '../build.ts'
 import { buildPrograms } from '../programs.ts'
-import { versionOf } from '../version.ts'
+import { lastChange, versionOf } from '../version.ts'
 
 const root = join(import.meta.dirname, '..', '..')
 
 export const PROGRAM = 'orlend-ruvoded'
-export const VERSION = versionOf(new Date())
+export const VERSION = versionOf(lastChange(root))
 
 /** Packages with binaries of their own, which cannot become part of the script. */
 const binaryPackages = (system: string) => [
