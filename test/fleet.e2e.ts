@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -52,6 +52,35 @@ test('an operator looks after his machines without a mouse', async () => {
   await press(rented.getByRole('button', { name: 'Resume' }))
   await rented.getByText('SSH verified').waitFor()
   expect(await hosts(page)).toHaveLength(3)
+})
+
+test('a machine that refuses the keys is left alone until the operator tests its link', async () => {
+  await using stations = await startTwoStations()
+  const { page } = stations.center
+  const { line, log, program } = stations.server
+  await becomeCenter(page)
+  await stations.enrol()
+  const links = () => page.evaluate(() => orlend.machineLinks())
+  await expect.poll(links).toMatchObject([{ state: 'connected' }])
+
+  const key = join(program, '..', 'user.pub')
+  const allowed = readFileSync(key)
+  writeFileSync(key, '')
+  line.cut()
+  line.mend()
+  await expect.poll(links).toMatchObject([{ state: 'away', away: { isUnusable: true } }])
+  const fleet = await openFleet(page)
+  await press(fleet.getByRole('button', { name: /^Box, enrolled machine/ }))
+  const detail = fleet.getByRole('complementary', { name: 'Fleet node detail' })
+  await detail.getByText('Choose “Test link” when that is mended.').waitFor()
+  expect(log().match(/authenticating user .* \[preauth\]/g)).toHaveLength(1)
+
+  writeFileSync(key, allowed)
+  await press(detail.getByRole('button', { name: 'Test link' }))
+  await detail
+    .getByRole('status')
+    .getByText(/^reachable/)
+    .waitFor()
 })
 
 test('a machine that was being rented when the application died is named at the next start', async () => {

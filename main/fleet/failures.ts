@@ -67,7 +67,8 @@ export function describeFleetFailure(error: StationFleetPeerUnavailable): string
   if (cannotWrite(error)) {
     return 'it cannot write to its database, as when its disk is full. It goes on by itself once there is room'
   }
-  const cause = describeSshError(error) + (isRefusedKey(error) ? TO_KNOCK_AGAIN : '')
+  const cause = describeSshError(error)
+  if (isRefusedKey(error)) return cause + TO_KNOCK_AGAIN
   return cause === error.message ? cause : `${error.message}: ${cause}`
 }
 

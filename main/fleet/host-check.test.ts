@@ -70,7 +70,6 @@ test.each([
 ])('who tests a machine reads why it cannot be worked with: %s', async (reason, fault, step?) => {
   setHostsSnapshot([box])
   const ssh = {
-    knockAgain: () => {},
     run: async () => {
       if ('ssh' in fault) throw fault.ssh
       return { stdout: `${'greeting' in fault ? fault.greeting : ''}Linux\n`, stderr: '' }

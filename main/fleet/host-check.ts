@@ -57,7 +57,6 @@ export async function testHostConnection(
     const findings = await localFindings()
     return { ok: findings.every(({ ok }) => ok), detail: findings.map(({ detail }) => detail).join(' · ') }
   }
-  if (host.sshEndpoint) ssh.knockAgain(host.sshEndpoint)
   const { status, detail, reachability, next, protocol } = await probeSshHost(ssh, fleet, host)
   // The fleet knows nothing of the machine: ask the machine itself.
   if (reachability === 'unknown' && host.sshEndpoint) return testUnenrolledHost(ssh, host, own)

@@ -42,7 +42,7 @@ interface Needs {
   readonly gate: HostOperationGate
   /** The machines of the operator's private network, or nothing when there is none. */
   readonly networkPeers: () => Promise<readonly NetworkPeer[] | undefined>
-  readonly test: (host: RemoteHost) => Promise<Omit<HostConnectionResult, 'latencyMs'>>
+  readonly test: (host: RemoteHost, byItself: boolean) => Promise<Omit<HostConnectionResult, 'latencyMs'>>
   /**
    * Makes the machine a Remote of this one, as the host that `admit` answers once its station has said who it is. Answers
    * the identity of that station.
@@ -159,11 +159,11 @@ export function hostCalls(needs: Needs): HostCalls {
         }
       }),
 
-    hostsTest: (_page, id) =>
+    hostsTest: (_page, id, byItself) =>
       detailed('hosts.test', async () => {
         const host = await hostOf(id)
         const start = performance.now()
-        const result = await test(host)
+        const result = await test(host, byItself === true)
         return { ...result, latencyMs: Math.round(performance.now() - start) }
       }),
 

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { DEFAULT_STATION_HOST_ID } from '../../shared/canvas/station-hosts.ts'
 import type { MachineLink, RemoteHost } from '../../shared/ipc/records/hosts.ts'
 import { Subscribers } from '../base/subscribers.ts'
+import { isRefusedKey } from '../ssh/index.ts'
 import { describeFleetFailure } from './failures.ts'
 import type { FleetSupervisor } from './fleet-supervisor.ts'
 import { stepAfter } from './host-check.ts'
@@ -52,7 +53,7 @@ function linkOf(status: ReturnType<FleetSupervisor['statusOf']>): Pick<MachineLi
     const { since, failure } = away
     const step = stepAfter(failure)
     // The other steps lead to a station that runs.
-    const isUnusable = step !== undefined && step !== 'install' && step !== 'start'
+    const isUnusable = isRefusedKey(failure) || (step !== undefined && step !== 'install' && step !== 'start')
     const reason = describeFleetFailure(failure)
     return { state: 'away', away: { since, reason, ...(isUnusable && { isUnusable }) } }
   }

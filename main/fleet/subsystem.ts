@@ -199,11 +199,13 @@ export const machines = {
           run,
           gate,
           networkPeers: async () => (await tailscalePeerCache.refresh())?.peers,
-          test: async (host) => {
+          test: async (host, byItself) => {
+            const ssh = await run(Ssh)
+            if (!byItself && host.sshEndpoint) ssh.knockAgain(host.sshEndpoint)
             const { installationId } = await run(StationRepository)
             const { supervisor } = await run(StationFleetPropagation)
             const own = { installationId, appVersion: installation.version }
-            return testHostConnection(await run(Ssh), supervisor, host, own)
+            return testHostConnection(ssh, supervisor, host, own)
           },
           isConnected: ({ hostId, stationInstallationId }) =>
             connectedStations.isLive(hostId, stationInstallationId),

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { HostConnectionResult } from '../../shared/ipc/records/hosts.ts'
 import { replaceOrlendApi } from './bridge.ts'
-import { addHost, probeHost, probeHostsAgain, refreshFleet } from './fleet.ts'
+import { addHost, probeHost, probeHostsAgain, probeNewRemote, refreshFleet } from './fleet.ts'
 import { state$ } from './state.ts'
 
 test.each<[string, () => Promise<HostConnectionResult>, object]>([
@@ -29,11 +29,12 @@ test('a machine that is looked at again shows its last state until it answers', 
     fleetHosts: [remote('a'), remote('b'), { ...remote('local'), kind: 'local' }],
     fleetProbe: { a: { status: 'reachable', detail: '' }, b: { status: 'probing' } },
   })
-  const asked: string[] = []
+  const asked: unknown[] = []
   const answer = Promise.withResolvers<HostConnectionResult>()
-  replaceOrlendApi({ hostsTest: (id) => (asked.push(id), answer.promise) })
+  replaceOrlendApi({ hostsTest: (...call) => (asked.push(call), answer.promise) })
   const looking = probeHostsAgain()
-  expect(asked).toEqual(['a'])
+  // A server bans who knocks each minute with a key that it refuses.
+  expect(asked).toEqual([['a', true]])
   expect(state$.getState().fleetProbe.a).toMatchObject({ status: 'reachable' })
   answer.resolve({ ok: false, detail: 'gone', reachability: 'unreachable' })
   await looking
@@ -49,6 +50,19 @@ test('a new machine is tested as soon as it was added', async () => {
   })
   expect(await addHost(studio)).toMatchObject({ ok: true })
   await expect.poll(() => state$.getState().fleetProbe.new).toMatchObject({ next: 'configure' })
+})
+
+test('a new Remote is looked for until it has started again', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const hostsTest = vi.fn<() => Promise<HostConnectionResult>>()
+  hostsTest.mockResolvedValueOnce({ ok: false, detail: '', reachability: 'reachable', next: 'start' })
+  hostsTest.mockResolvedValue({ ok: true, detail: '', reachability: 'reachable' })
+  replaceOrlendApi({ hostsTest })
+  const looking = probeNewRemote('studio')
+  await vi.advanceTimersByTimeAsync(1000)
+  await looking
+  expect(state$.getState().fleetProbe.studio).toEqual({ status: 'reachable', detail: '' })
 })
 
 test('machines stay known when the registry cannot be read', async () => {

@@ -67,11 +67,11 @@ export async function removalQuestion(id: string): Promise<string> {
 }
 
 /** Whether a machine can be reached; the answer lands in `state$.fleetProbe`. */
-export async function probeHost(id: string): Promise<void> {
+export async function probeHost(id: string, byItself = false): Promise<void> {
   const test = getOrlendApi()?.hostsTest
   if (!test) return setProbe(id, { status: 'unreachable', detail: 'hosts test API unavailable' })
   setProbe(id, { status: 'probing' })
-  setProbe(id, await answerOf(test(id)))
+  setProbe(id, await answerOf(test(id, byItself)))
 }
 
 const NEW_REMOTE_STARTS_MS = 60_000
@@ -83,9 +83,10 @@ export async function probeNewRemote(id: string): Promise<void> {
   if (!test) return
   setProbe(id, { status: 'probing' })
   for (const start = performance.now(); ;) {
-    const probe = await answerOf(test(id))
+    const probe = await answerOf(test(id, true))
     const isLate = performance.now() - start > NEW_REMOTE_STARTS_MS
-    if (probe.status === 'reachable' || isLate) return setProbe(id, probe)
+    const runs = probe.status === 'reachable' && probe.next !== 'start'
+    if (runs || isLate) return setProbe(id, probe)
     await new Promise((done) => setTimeout(done, LOOK_FOR_IT_MS))
   }
 }
@@ -95,7 +96,7 @@ export async function probeHostsAgain(): Promise<void> {
   const test = getOrlendApi()?.hostsTest
   const state = state$.getState()
   const settled = remotesOf(state).filter(({ id }) => state.fleetProbe[id]?.status !== 'probing')
-  if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id)))))
+  if (test) await Promise.all(settled.map(async ({ id }) => setProbe(id, await answerOf(test(id, true)))))
 }
 
 const answerOf = (test: Promise<HostConnectionResult>): Promise<FleetProbe> =>

@@ -33,7 +33,7 @@ export async function openFleet(): Promise<void> {
   prefetchFleetChunk()
   state$.setState({ fleetOpen: true })
   await refreshFleet()
-  for (const { id } of remotesOf(state$.getState())) void probeHost(id)
+  for (const { id } of remotesOf(state$.getState())) void probeHost(id, true)
 }
 
 export function closeFleet(): void {

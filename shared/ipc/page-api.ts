@@ -302,7 +302,11 @@ export interface FleetApi {
   /** What the operator has to know before. */
   hostsRemovalQuestion(id: string): Promise<string>
   hostsRemove(id: string): Promise<HostsResult>
-  hostsTest(id: string): Promise<HostConnectionResult>
+  /**
+   * Whether the machine answers. One that has refused the operator's keys is tried again only when he wants to know, not
+   * when the page looks by itself.
+   */
+  hostsTest(id: string, byItself?: boolean): Promise<HostConnectionResult>
   hostsConfigureRemote(id: string, anew?: boolean): Promise<HostConfigureResult>
   hostsDeployRemote(input: HostDeployInput): Promise<HostDeployResult>
   hostsDeployCapabilities(): Promise<DeployCapabilities>
