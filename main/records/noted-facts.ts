@@ -77,8 +77,11 @@ const changedItem = ({ item, body }: WorkFact): string =>
     ? body.destination.itemId
     : item.itemId
 
-/** Whatever counts has left its trace in the tables of the items. */
-const SELECT_NOTED = `SELECT seq FROM work_events AS event
+/**
+ * Whatever counts has left its trace in the tables of the items. By itself the database takes another index, and reads all
+ * that the peer has told of other canvases, too.
+ */
+const SELECT_NOTED = `SELECT seq FROM work_events AS event INDEXED BY work_events_item_history
   WHERE event_home = :peer AND entity_home = :peer AND item_canvas_name = :canvas AND record_type = 'fact'
     AND CASE operation
       WHEN 'message.append' THEN NOT EXISTS (SELECT 1 FROM work_task_messages

@@ -1,6 +1,7 @@
 import { Effect, Layer, Semaphore } from 'effect'
 import type { InstallationId } from '../../../shared/work/types.ts'
 import { CanvasesService } from '../../canvas/index.ts'
+import type { ProjectedActorSeatRegistry } from '../../canvas/index.ts'
 import { farSeats } from '../../harness/index.ts'
 import { PausePlane } from '../../kernel/index.ts'
 import { StateEngine } from '../../state/index.ts'
@@ -71,25 +72,31 @@ export const StationApiLive = Layer.effect(StationApiService)(
       return yield* topologies.current(stored.configuration, peer)
     })
 
-    const lookingThrough = Semaphore.makeUnsafe(1)
-    /** The cards that each peer had on each canvas when that was last looked through. */
-    const lookedThrough = new Map<string, string>()
+    const lookedThrough = new Map<InstallationId, LookedThrough>()
 
     /** What a machine has told of a canvas without a card of it counts as soon as it has one there. */
-    const takeInNoted = Effect.fnUntraced(function* (topology: StationWorkTopology) {
-      const { peerInstallationId: peer, localRole, documents } = topology
-      if (localRole === 'remote') return
-      for (const canvasName of documents.keys()) {
-        const key = `${peer} ${canvasName}`
-        const cards = cardsOfPeer(topology, canvasName)
-          .map(({ id }) => id)
-          .join(' ')
-        if (cards === (lookedThrough.get(key) ?? '')) continue
-        const authorize = (fact: WorkFact) => authorizeNotedFact(topology, fact)
-        if (cards) yield* work.takeInNoted({ peer, canvasName, authorizeFact: authorize })
-        lookedThrough.set(key, cards)
+    const takeInNoted = (topology: StationWorkTopology) => {
+      const { peerInstallationId: peer, localRole, documents, actorSeats } = topology
+      const last: LookedThrough = lookedThrough.get(peer) ?? {
+        alone: Semaphore.makeUnsafe(1),
+        cards: new Map(),
       }
-    }, lookingThrough.withPermits(1))
+      lookedThrough.set(peer, last)
+      if (localRole === 'remote' || last.actorSeats === actorSeats) return Effect.void
+      const look = Effect.gen(function* () {
+        for (const canvasName of documents.keys()) {
+          const cards = cardsOfPeer(topology, canvasName)
+            .map(({ id }) => id)
+            .join(' ')
+          if (cards === (last.cards.get(canvasName) ?? '')) continue
+          const authorizeFact = (fact: WorkFact) => authorizeNotedFact(topology, fact)
+          if (cards) yield* work.takeInNoted({ peer, canvasName, authorizeFact })
+          last.cards.set(canvasName, cards)
+        }
+        last.actorSeats = actorSeats
+      })
+      return last.alone.withPermits(1)(look)
+    }
 
     const acceptBatch = Effect.fnUntraced(function* (topology: StationWorkTopology, batch: ReportBatch) {
       const { peerInstallationId: peer } = topology
@@ -253,6 +260,16 @@ export const StationApiLive = Layer.effect(StationApiService)(
     }
   }),
 )
+
+/** How a peer stood when what it had told was last looked through for what counts by now. */
+interface LookedThrough {
+  /** One that has told much keeps only its own reports waiting. */
+  readonly alone: Semaphore.Semaphore
+  /** The same object as long as neither canvases nor machines have changed. */
+  actorSeats?: ProjectedActorSeatRegistry
+  /** Its cards on each canvas. */
+  readonly cards: Map<string, string>
+}
 
 const upTo = (known: readonly RouteCursor[]) => (cursor: RouteCursor) => {
   const told = known.find((one) => one.eventHome === cursor.eventHome && one.entityHome === cursor.entityHome)
