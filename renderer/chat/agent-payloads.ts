@@ -1,5 +1,6 @@
 import type { ChatModel } from '../../shared/ipc/records/chat.ts'
 import { contentText } from '../../shared/tool-texts.ts'
+import type { Part } from '../../shared/work/types.ts'
 import type { AgentChatState, PermissionItem, PlanEntry, TokenUsage, ToolItem } from './conversation.ts'
 import { CHAT_STATUS_VALUES, TOOL_STATUSES } from './conversation.ts'
 import { fileChange } from './file-change.ts'
@@ -25,6 +26,27 @@ const known = <Record extends object>(record: Record) =>
 export const extractChunkText = (payload: unknown): string | undefined =>
   contentText(fieldsOf(payload).content)
 
+/** What is no text in an answer. A kind that nobody here knows is shown as it came. */
+export function extractChunkParts(payload: unknown): readonly Part[] {
+  const { content } = fieldsOf(payload)
+  const parts = partsOf(content)
+  const isUnknown = parts.length === 0 && textOf(fieldsOf(content).type) && !contentText(content)
+  return isUnknown ? [{ kind: 'data', data: content }] : parts
+}
+
+function partsOf(content: unknown): readonly Part[] {
+  if (Array.isArray(content)) return content.flatMap(partsOf)
+  const { data, blob, mimeType, uri, text, resource, content: inner } = fieldsOf(content)
+  const bytesBase64 = textOf(data) ?? textOf(blob)
+  const url = textOf(uri)
+  const type = known({ mediaType: textOf(mimeType) })
+  if (bytesBase64) return [{ kind: 'raw', bytesBase64, ...type }]
+  if (url) return [{ kind: 'url', url, ...type }, ...(textOf(text) ? [{ kind: 'text', text } as Part] : [])]
+  return partsInside(resource ?? inner)
+}
+
+const partsInside = (content: unknown) => (content ? partsOf(content) : [])
+
 function changesOf(content: unknown): readonly FileChange[] | undefined {
   const changes = listOf(content).flatMap(({ path, oldText, newText }) =>
     typeof newText === 'string' ? [fileChange(textOf(path) ?? '', textOf(oldText) ?? '', newText)] : [],
@@ -34,6 +56,7 @@ function changesOf(content: unknown): readonly FileChange[] | undefined {
 
 export function extractToolInfo(payload: unknown): Partial<Omit<ToolItem, 'kind' | 'id' | 'ts'>> {
   const { toolCallId, title, status, rawInput, rawOutput, content } = fieldsOf(payload)
+  const parts = partsOf(content)
   return known({
     toolCallId: textOf(toolCallId),
     title: textOf(title),
@@ -42,6 +65,7 @@ export function extractToolInfo(payload: unknown): Partial<Omit<ToolItem, 'kind'
     rawOutput,
     contentText: contentText(content, '\n'),
     changes: changesOf(content),
+    parts: parts.length > 0 ? parts : undefined,
   })
 }
 
@@ -142,3 +166,6 @@ export function extractStatusText(payload: unknown): string | undefined {
 }
 
 export const extractStatusValue = (payload: unknown) => oneOf(CHAT_STATUS_VALUES, fieldsOf(payload).status)
+
+export const extractStopReason = (payload: unknown): string | undefined =>
+  textOf(fieldsOf(payload).stopReason)

@@ -1,11 +1,18 @@
-import { type ChatModel, MESSAGE_CHARACTERS, MOST_CHARACTERS } from '../../shared/ipc/records/chat.ts'
+import {
+  type ChatModel,
+  MESSAGE_CHARACTERS,
+  MOST_CHARACTERS,
+  PICTURE_CHARACTERS,
+} from '../../shared/ipc/records/chat.ts'
+import type { Part } from '../../shared/work/types.ts'
 import type { FileChange } from './file-change.ts'
 
 export const CHAT_STATUS_VALUES = ['idle', 'connecting', 'live', 'closed', 'error'] as const
 export type ChatStatus = (typeof CHAT_STATUS_VALUES)[number]
 
 export const TOOL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const
-type ToolStatus = (typeof TOOL_STATUSES)[number]
+/** The agent has ended its turn and never said what became of an unfinished one. */
+type ToolStatus = (typeof TOOL_STATUSES)[number] | 'unfinished'
 
 /** All that the page knows of its conversation with one agent. */
 export interface AgentChatState {
@@ -46,6 +53,7 @@ export type TranscriptItem =
   | PlanItem
   | PermissionItem
   | EarlierItem
+  | PartItem
   | (ItemBase & { readonly kind: 'status'; readonly text: string; readonly level: 'info' | 'error' })
 
 interface ItemBase {
@@ -60,12 +68,20 @@ export interface TextItem extends ItemBase {
   readonly text: string
 }
 
+/** A picture or a file in an answer. */
+export interface PartItem extends ItemBase {
+  readonly kind: 'part'
+  readonly part: Part
+}
+
 /** What a tool works with, as far as the agent tells. */
 export interface ToolDetails {
   readonly rawInput?: unknown
   readonly rawOutput?: unknown
   readonly contentText?: string
   readonly changes?: readonly FileChange[]
+  /** Pictures and files. */
+  readonly parts?: readonly Part[]
 }
 
 export interface ToolItem extends ItemBase, ToolDetails {
@@ -151,6 +167,7 @@ const sizes = new WeakMap<TranscriptItem, number>()
 
 function sizeOf(item: TranscriptItem): number {
   if ('text' in item) return MESSAGE_CHARACTERS + item.text.length
+  if (item.kind === 'part') return PICTURE_CHARACTERS
   let size = sizes.get(item)
   if (size === undefined) sizes.set(item, (size = MESSAGE_CHARACTERS + JSON.stringify(item).length))
   return size

@@ -19,6 +19,7 @@ export function activityLabel(item: TranscriptItem): string {
       return item.answeredOptionId === undefined ? 'permission needed' : 'permission answered'
     case 'plan':
       return 'plan updated'
+    case 'part':
     case 'assistant':
       return 'agent replied'
     case 'user':

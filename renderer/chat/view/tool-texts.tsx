@@ -1,4 +1,6 @@
 import { writtenOut } from '../../../shared/written-out.ts'
+import type { Part } from '../../../shared/work/types.ts'
+import { PartView } from '../../work/items/index.ts'
 import type { ToolDetails } from '../conversation.ts'
 import type { FileChange } from '../file-change.ts'
 import { formatRaw } from './format.ts'
@@ -18,7 +20,14 @@ interface ToolTextsProps extends ToolDetails {
 const SAME_CHARACTERS = 10_000
 
 /** All that is known of what a tool was given, did and gave. */
-export function ToolTexts({ rawInput, contentText, changes = [], rawOutput, isAsked }: ToolTextsProps) {
+export function ToolTexts({
+  rawInput,
+  contentText,
+  changes = [],
+  parts = [],
+  rawOutput,
+  isAsked,
+}: ToolTextsProps) {
   const Text = isAsked ? AskedText : WholeText
   // Of a long one both hold the beginning, and the other may have a frame around it.
   const isRepeated =
@@ -38,10 +47,17 @@ export function ToolTexts({ rawInput, contentText, changes = [], rawOutput, isAs
         </figure>
       ))}
       {contentText && block([{ text: writtenOut(contentText) }])}
+      {parts.map((part, index) => (
+        <PartView key={index} part={part} filename={nameOf(part)} />
+      ))}
       {rawOutput !== undefined && !isRepeated && block([{ text: formatRaw(rawOutput) }])}
     </>
   )
 }
+
+/** Of the file that it is saved as: agents send no names. */
+export const nameOf = (part: Part): string =>
+  'mediaType' in part && part.mediaType ? part.mediaType.replace('/', '.') : 'file'
 
 const SIGNS = { same: ' ', removed: '−', added: '+', gap: '⋯' }
 

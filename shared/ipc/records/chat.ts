@@ -29,7 +29,8 @@ export type ChatResult = { readonly ok: true } | { readonly ok: false; readonly 
 
 /**
  * `kind` is the agent's own name for an update, or `permission_request`, `questions_over`, `error`, `status`, `models`,
- * `history`, `forgotten` (the agent remembers nothing of what was said before) or `silence`.
+ * `history`, `forgotten` (the agent remembers nothing of what was said before), `turn_over` (with the agent's reason, when
+ * it has ended the turn itself) or `silence`.
  */
 export interface ChatEvent {
   readonly agentKey: string
@@ -39,6 +40,8 @@ export interface ChatEvent {
 
 /** Of a conversation the latest is kept, by the page and by the main process: agents may talk without end. */
 export const MOST_CHARACTERS = 1_000_000
+/** As much as a few pages of text, however large it is: it must not drive out all that was said before. */
+export const PICTURE_CHARACTERS = 25_000
 /** What each message counts besides its text, so that empty ones come to an end as well. */
 export const MESSAGE_CHARACTERS = 100
 /** An answer goes on in another message when it is longer than a book chapter. */
