@@ -3,14 +3,12 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { TextNode as TextNodeData } from '../../../shared/canvas/types.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
-import type { NodeKind } from '../../app/subsystem.ts'
 import type { CardProps } from '../../cards/card-contract.ts'
 import { TextEditor } from '../../cards/card-editors.tsx'
 import { openWorkDetail, useEditRequest } from '../../cards/card-requests.ts'
 import { editNote, saveNote } from './note-editor.tsx'
 import { NoteMarkdown } from '../../cards/note-markdown.tsx'
 import { NodeShell } from './node-shell.tsx'
-import { PlainCard } from './plain-card.tsx'
 import css from './text-node.module.css'
 import { isQuickToEdit } from '../../cards/text-part.ts'
 
@@ -70,18 +68,6 @@ function InlineText({ node, onClose }: { node: TextNodeData; onClose: () => void
   return <TextEditor label="Edit note" initial={node.text} onSave={save} onClose={onClose} />
 }
 
-/** The kinds that show more than their text. Any other text may stand in a document as a kind. */
-const CARD_KINDS: ReadonlySet<string> = new Set<NodeKind>([
-  'agent',
-  'terminal',
-  'watcher',
-  'timer',
-  'task',
-  'requests',
-  'artifacts',
-  'herdr',
-])
-
 function EntityNode({ node, blocked, selected }: TextCardProps) {
   /** `text` is the editor in the card, `name` the rename of a card that has its own. */
   const [open, setOpen] = useState<'text' | 'name'>()
@@ -93,7 +79,9 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
   const isTerminal = Boolean(node.devev?.terminal?.bindingId) && (kind === 'terminal' || kind === 'agent')
   const isChatAgent = kind === 'agent' && !isTerminal
   const hasProgram = isHerdr || isTerminal
-  const { Card = PlainCard, Detail, Toolbar, open: openProgram, openChat } = nodePart(kind)
+  const { Card, Detail, Toolbar, open: openProgram, openChat } = nodePart(kind)
+  // A page's card is that of a link. Of a kind that nobody draws the text counts.
+  const hasCard = Card && kind !== 'page'
   const openEditor = () => {
     if (isHerdr) setOpen('name')
     else if (isWork) openWorkDetail(node.id)
@@ -122,7 +110,7 @@ function EntityNode({ node, blocked, selected }: TextCardProps) {
     >
       {open === 'text' ? (
         <InlineText node={node} onClose={close} />
-      ) : CARD_KINDS.has(kind) ? (
+      ) : hasCard ? (
         <Card
           node={node}
           selected={selected}
