@@ -14,6 +14,14 @@ const FORBIDDEN = ['EACCES', 'EPERM']
 const FAILING = ['EIO', 10]
 const DAMAGED = [11, 26]
 
+/** What keeps it from being written. It is whole all the same. */
+const NO_WRITE = {
+  full: 'no space left for the state database; make room on its disk',
+  readOnly:
+    'nothing can be saved, since the disk can only be read; systems do that after a fault: check it, and make it writable',
+  forbidden: 'nothing can be saved, since this user may not write there; let him',
+} as const
+
 /** What keeps the state from being read or written, and what the operator can do. Anything else stays as it is. */
 export function inOperatorsWords(error: unknown, path: string): unknown {
   if (!(error instanceof Error)) return error
@@ -24,15 +32,9 @@ export function inOperatorsWords(error: unknown, path: string): unknown {
 
   if (is(DAMAGED) || error instanceof DamagedSource) return damageOf(path, error)
   // The files beside the database cannot be made on a full disk either, which the library calls an I/O error.
-  if (is(FULL) || (is(FAILING) && isDiskFull(path))) {
-    return trouble('no space left for the state database; make room on its disk')
-  }
-  if (is(READ_ONLY) || (is(FAILING) && isReadOnly(path))) {
-    return trouble(
-      'nothing can be saved, since the disk can only be read; systems do that after a fault: check it, and make it writable',
-    )
-  }
-  if (is(FORBIDDEN)) return trouble('nothing can be saved, since this user may not write there; let him')
+  if (is(FULL) || (is(FAILING) && isDiskFull(path))) return trouble(NO_WRITE.full)
+  if (is(READ_ONLY) || (is(FAILING) && isReadOnly(path))) return trouble(NO_WRITE.readOnly)
+  if (is(FORBIDDEN)) return trouble(NO_WRITE.forbidden)
   if (is(FAILING)) return trouble('the disk of the state database fails; check it')
   return error
 }
@@ -60,6 +62,10 @@ export function adviceAtStart(error: Error): string {
     return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
   }
   const { message } = error
+  // Whoever put a backup in its place now would lose a day for nothing.
+  if (Object.values(NO_WRITE).some((trouble) => message.includes(trouble))) {
+    return 'Nothing was changed. Start again when that is done.'
+  }
   const [newest] = retainedBackups(path)
   const isTold = message.includes(PUT_BACKUP) || message.includes(ANEW)
   const ways = [
