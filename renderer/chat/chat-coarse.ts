@@ -3,6 +3,7 @@ import { nodeKind } from '../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
 import { withFlags } from '../cards/occupancy.ts'
 import type { OccupancyClue, OccupancyHarnessState } from '../cards/occupancy.ts'
+import type { ActivityFeed } from '../cards/occupancy-sources.ts'
 import { chatActivity } from '../ui/marks/activity.ts'
 import type { ActivitySpec, ActivityTone } from '../ui/marks/activity.ts'
 
@@ -53,10 +54,10 @@ export const agentKeyOf = (node: CanvasNode): string | undefined =>
   nodeKind(node) === 'agent' ? node.devev?.entity?.name || undefined : undefined
 
 /** Clues for a whole document at one moment. They never tell when an occupant was last seen. */
-export function chatActivityFeed(doc: CanvasDoc, chats: ChatCoarseByKey) {
+export function chatActivityFeed(doc: CanvasDoc, chats: ChatCoarseByKey): ActivityFeed {
   const nodes = new Map(doc.nodes.map((node) => [node.id, node]))
   return {
-    clueFor: (nodeId: string): OccupancyClue | undefined => {
+    clueFor: (nodeId) => {
       const node = nodes.get(nodeId)
       const key = node && agentKeyOf(node)
       const chat = key ? chats[key] : undefined
