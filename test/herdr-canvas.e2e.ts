@@ -107,7 +107,7 @@ test('a pane is found, put on the canvas, watched, opened, lost and had again', 
   await typeText(page, 'node ~/server.mjs\n')
   await expect.poll(() => screen(page)).toMatch(/port \d+/)
   const [, port] = /port (\d+)/.exec(await screen(page))!
-  await page.keyboard.press('Control+W')
+  await page.keyboard.press('Meta+W')
   await card.getByText(`node · :${port}`).waitFor()
   expect(app.complaints()).toBe('')
 })

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -53,7 +53,7 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   const makePane = async (): Promise<Pane> =>
     (await herdr.ask('workspace.create', { cwd: home.path })).root_pane
   const pane = await makePane()
-  await using app = await startApplication({ home: home.path })
+  await using app = await startApplication({ home: home.path, env: { ORLEND_DIALOGS: home.dialogs } })
   const { page } = app
   await becomeCenter(page)
   await writeAside(page, { nodes: [cardOf('build', 0, pane), cardOf('again', 150, pane)], edges: [] })
@@ -65,7 +65,14 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   await all.waitFor()
   await keyboard.type('clear; node echo.mjs\r')
   await shows('ready')
-  const keys = { 'Control+C': '\x03', Escape: '\x1b', ArrowUp: '\x1b[A', Enter: '\r', 'Shift+Tab': '\t' }
+  const keys = {
+    'Control+C': '\x03',
+    Escape: '\x1b',
+    Enter: '\r',
+    'Shift+Tab': '\x1b[Z',
+    'Alt+b': '\x1bb',
+    'Control+W': '\x17',
+  }
   for (const [key, sent] of Object.entries(keys)) {
     await keyboard.press(key)
     await shows(JSON.stringify(sent))
@@ -100,6 +107,15 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   const paste = () => keyboard.press('Control+Shift+V')
   await expect.poll(() => paste().then(screen)).toContain('"ready"')
 
+  // Two lines would run at once: they are pasted after a yes only.
+  await page.evaluate(`navigator.clipboard.writeText('one\\ntwo')`)
+  await paste()
+  await expect.poll(() => existsSync(`${home.dialogs}.asked`)).toBe(true)
+  expect(await screen()).not.toContain('two')
+  home.answerDialogs(1)
+  await paste()
+  await shows('"one\\ntwo"')
+
   await keyboard.press('Control+F6')
   await keyboard.type('z')
   await keyboard.press('Tab')
@@ -111,7 +127,7 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   await page.getByRole('button', { name: 'Pin', exact: true }).click()
   await open('again')
   await all.first().getByText('superseded').or(all.last().getByText('superseded')).waitFor()
-  await keyboard.press('Control+W')
+  await keyboard.press('Meta+W')
   await expect.poll(() => all.count()).toBe(1)
   await all.getByRole('button', { name: 'Close' }).click()
 

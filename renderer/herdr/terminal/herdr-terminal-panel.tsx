@@ -7,7 +7,7 @@ import { nodeById } from '../../app/document/edit.ts'
 import { isTextEditing } from '../../app/page-keys.ts'
 import { usePageState } from '../../app/state.ts'
 import { Button } from '../../ui/button.tsx'
-import { keyHint } from '../../ui/key-hint.ts'
+import { isMac } from '../../ui/key-hint.ts'
 import { TerminalFrame, TerminalNotice } from '../../work/terminal/view/index.ts'
 import { herdr$ } from '../herdr-store.ts'
 import type { HerdrPaneView } from '../herdr-store.ts'
@@ -46,8 +46,9 @@ export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: H
   }, [nodeId, paneId])
 
   const close = () => closeHerdrTerminal(nodeId)
-  const closeByKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) => {
-    const isPressed = (ctrlKey || metaKey) && key.toLowerCase() === 'w'
+  // Ctrl+W deletes a word in the program.
+  const closeByKey = ({ key, metaKey }: KeyboardEvent) => {
+    const isPressed = metaKey && key.toLowerCase() === 'w'
     if (isPressed) close()
     return isPressed
   }
@@ -63,7 +64,7 @@ export function HerdrTerminalPanel({ view: { nodeId, herdr, title } }: { view: H
     <TerminalFrame
       label="Herdr terminal"
       surfaceId={herdrSurfaceId(nodeId)}
-      caption={`herdr · ${keyHint('⌘W')} / Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
+      caption={`herdr · ${isMac ? '⌘W / ' : ''}Close detaches (pane keeps running) · Esc goes to the terminal · ${hasKeyboard ? 'focused' : 'click to focus'}`}
       title={cardTitle || title}
       mark={MARKS[phase]}
       status={facts.filter(Boolean).join(' · ')}

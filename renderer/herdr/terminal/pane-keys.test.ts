@@ -10,6 +10,7 @@ const press = (keys: string, { isComposing = false, mac = false } = {}) => {
     ctrlKey: has('Ctrl'),
     metaKey: has('Cmd'),
     altKey: has('Alt'),
+    shiftKey: has('Shift'),
     isComposing,
   }
   return keyEventToPty(pressed, mac)
@@ -25,7 +26,12 @@ test('keys become what a terminal expects', () => {
     'Ctrl Enter': '\r',
     Backspace: '\x7f',
     Tab: '\t',
-    'Shift Tab': '\t',
+    'Shift Tab': '\x1b[Z',
+    'Alt b': '\x1bb',
+    'Alt Enter': '\x1b\r',
+    'Alt Ctrl a': '\x1b\x01',
+    'Alt ArrowLeft': '\x1b[1;3D',
+    'Alt Delete': '\x1b[3;3~',
     ArrowUp: '\x1b[A',
     ArrowDown: '\x1b[B',
     ArrowRight: '\x1b[C',
@@ -51,16 +57,17 @@ test('keys become what a terminal expects', () => {
 })
 
 test('other keys are not for the pane', () => {
-  const others = ['Alt a', 'Cmd a', 'Cmd Enter', 'Alt Escape', 'Ctrl 1', 'Ctrl Space', 'Ctrl ?', 'Ctrl `']
+  const others = ['Cmd a', 'Cmd Enter', 'Alt Cmd a', 'Ctrl 1', 'Ctrl Space', 'Ctrl ?', 'Ctrl `']
   const named = ['F1', 'Insert', 'Dead', 'Process', 'Shift', '😀']
   expect([...others, ...named].filter((keys) => press(keys) !== undefined)).toEqual([])
   expect(press('a', { isComposing: true })).toBeUndefined()
   expect(press('Enter', { isComposing: true })).toBeUndefined()
 })
 
-test('Option writes characters on a Mac, and is no other key there', () => {
+test('Option writes characters on a Mac, and is Alt with all other keys', () => {
   const characters = ['@', '[', ']', '{', '}', '|', '\\']
   expect(characters.map((key) => press(`Alt ${key}`, { mac: true }))).toEqual(characters)
-  const others = ['Alt Dead', 'Alt ArrowLeft', 'Alt Ctrl @', 'Alt Cmd @']
-  expect(others.filter((keys) => press(keys, { mac: true }) !== undefined)).toEqual([])
+  const others = ['Alt Dead', 'Alt Cmd @', 'Alt Enter', 'Alt ArrowLeft']
+  const sent = [undefined, undefined, '\x1b\r', '\x1b[1;3D']
+  expect(others.map((keys) => press(keys, { mac: true }))).toEqual(sent)
 })

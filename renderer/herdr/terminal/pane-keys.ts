@@ -1,6 +1,6 @@
 import { isMac } from '../../ui/key-hint.ts'
 
-type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'isComposing'>
+type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'isComposing'>
 
 const NAMED: Readonly<Record<string, string>> = {
   Enter: '\r',
@@ -19,16 +19,26 @@ const NAMED: Readonly<Record<string, string>> = {
 }
 
 /** What a terminal gets for a key press; nothing for the keys that are not its own. */
-export function keyEventToPty(
-  { key, ctrlKey, metaKey, altKey, isComposing }: Key,
-  mac = isMac,
-): string | undefined {
+export function keyEventToPty(event: Key, mac = isMac): string | undefined {
+  const { key, ctrlKey, metaKey, altKey, isComposing } = event
+  if (isComposing || metaKey) return undefined
+  const sent = withoutAlt(event)
   // With Option a Mac's keys have further characters, such as the brackets of a German keyboard.
   const isOptionText = mac && !ctrlKey && key.length === 1
-  if (isComposing || metaKey || (altKey && !isOptionText)) return undefined
+  return sent === undefined || !altKey || isOptionText ? sent : withAlt(sent)
+}
+
+function withoutAlt({ key, ctrlKey, shiftKey }: Key): string | undefined {
+  if (key === 'Tab' && shiftKey) return '\x1b[Z'
   if (key.length !== 1) return NAMED[key]
   return ctrlKey ? controlCharacter(key) : key
 }
+
+/** An escape before the key. One that begins with an escape already has a place for what is held with it. */
+const withAlt = (sent: string): string =>
+  /^\x1b\[\d*.$/.test(sent)
+    ? sent.replace(/(\d*)(.)$/, (_, code, end) => `${code || 1};3${end}`)
+    : `\x1b${sent}`
 
 /** The characters from “@” to “_”, capital letters among them, have a control character. */
 function controlCharacter(key: string): string | undefined {

@@ -1,13 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import { takeTransfers } from './pane-transfers.ts'
 
-test('a pasted text cannot press keys in the program', async () => {
+test('a pasted text cannot press keys in the program, and runs no lines unasked', async () => {
   const host = new EventTarget() as HTMLElement
   const input = vi.fn()
   const stream = { isOpen: () => true, input, pasteImage: async () => '' }
-  takeTransfers(host, { stream, onStatus: () => {}, signal: new AbortController().signal })
-  const clipboardData = { getData: () => 'ls\t\x1b[201~\x03rm -r .\r\n', items: [], files: [] }
-  host.dispatchEvent(Object.assign(new Event('paste'), { clipboardData }))
-  await vi.waitFor(() => expect(input).toHaveBeenCalled())
-  expect(input).toHaveBeenCalledWith('ls\t[201~rm -r .\r\n')
+  const ask = vi.fn(() => true)
+  takeTransfers(host, { stream, onStatus: () => {}, signal: new AbortController().signal, ask })
+  const paste = (text: string) => {
+    const clipboardData = { getData: () => text, items: [], files: [] }
+    host.dispatchEvent(Object.assign(new Event('paste'), { clipboardData }))
+  }
+  paste('ls\t\x1b[201~\x03rm -r .')
+  await vi.waitFor(() => expect(input).toHaveBeenCalledWith('ls\t[201~rm -r .'))
+  expect(ask).not.toHaveBeenCalled()
+  paste('one\r\ntwo')
+  await vi.waitFor(() => expect(input).toHaveBeenCalledWith('one\r\ntwo'))
+  ask.mockReturnValue(false)
+  paste('rm -r .\n')
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(2))
+  expect(input).toHaveBeenCalledTimes(2)
 })

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/message-of.ts'
+import { confirmDestructive } from '../../app/document/questions.ts'
 import { withoutControls } from '../../work/terminal/index.ts'
 import { extractHerdrClipboardImage } from './clipboard-image.ts'
 import type { PaneStream } from './pane-stream.ts'
@@ -7,10 +8,16 @@ interface Options {
   readonly stream: Pick<PaneStream, 'isOpen' | 'input' | 'pasteImage'>
   readonly onStatus: (status: string) => void
   readonly signal: AbortSignal
+  readonly ask?: (question: string) => boolean
 }
 
+const MANY_LINES = 'Paste text with line breaks?\nThe program in the pane may run each line at once.'
+
 /** Takes what is pasted and dropped: text as it is, and pictures as the path of a file on the pane's host. */
-export function takeTransfers(host: HTMLElement, { stream, onStatus, signal }: Options): void {
+export function takeTransfers(
+  host: HTMLElement,
+  { stream, onStatus, signal, ask = confirmDestructive }: Options,
+): void {
   const options = { capture: true, signal }
   const take = (event: Event) => {
     event.preventDefault()
@@ -21,7 +28,8 @@ export function takeTransfers(host: HTMLElement, { stream, onStatus, signal }: O
     take(event)
     const text = withoutControls(event.clipboardData?.getData('text/plain') ?? '')
     const hadImage = await sendImage(event.clipboardData, 'paste')
-    if (!hadImage && text) stream.input(text)
+    // Nobody tells here whether the program knows a paste from typing.
+    if (!hadImage && text && (!/[\r\n]/.test(text) || ask(MANY_LINES))) stream.input(text)
   }
   host.addEventListener('paste', (event) => void onPaste(event), options)
 
