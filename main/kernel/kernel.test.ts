@@ -436,6 +436,23 @@ describe('a service that fails', () => {
     expect(new Set(plant.prompts().map(({ text }) => text)).size).toBe(1)
   })
 
+  test('has its agent told the task again also when it has answered a letter meanwhile', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await fail()
+    await work()
+    await plant.turn('b-w1', 'idle')
+    await pass(20)
+    expect(plant.prompts()).toHaveLength(1)
+    await pass(10)
+    expect(plant.prompts()).toHaveLength(2)
+    await work()
+    await plant.turn('b-w1', 'idle')
+    await pass(2000)
+    expect(plant.prompts()).toHaveLength(2)
+  })
+
   test('is named with the time of the next try, also during it, until the agent goes on', async () => {
     await plant.add('paint the door')
     await plant.play()

@@ -16,6 +16,8 @@ interface Failure {
   timer?: NodeJS.Timeout
   /** The pause is over, whatever the clock says. */
   isDue?: boolean
+  /** The agent was told its task since. */
+  isTold?: boolean
   /** When the agent began its next turn. */
   turnAt?: number
   /** That turn has ended as it should. */
@@ -52,7 +54,12 @@ export class ServiceFailures {
       if (!last || last.turnAt !== undefined) this.#add(bindingId, last)
     } else if (state === 'idle') {
       // The line that tells of the failure may still come.
-      if (last?.turnAt !== undefined) last.isOver = true
+      if (last?.turnAt !== undefined && last.isTold) last.isOver = true
+      else if (last?.turnAt !== undefined) {
+        // It was a letter that it has answered, and its task still waits.
+        last.turnAt = undefined
+        this.#wait(last, FIRST_WAIT_MS)
+      }
     } else if (last && state !== 'unknown') {
       this.#stopWaiting(last)
       last.turnAt ??= Date.now()
@@ -81,7 +88,9 @@ export class ServiceFailures {
   /** The agent was told something. The turn that follows may be too short to be seen. */
   tried(bindingId: string): void {
     const failure = this.#failures.get(bindingId)
-    if (failure && failure.turnAt === undefined) this.#wait(failure)
+    if (!failure || failure.turnAt !== undefined) return
+    failure.isTold = true
+    this.#wait(failure)
   }
 
   /** What the agent waits for; nothing for one that can work. */
@@ -102,13 +111,12 @@ export class ServiceFailures {
     this.#wait(failure)
   }
 
-  #wait(failure: Failure): void {
+  #wait(failure: Failure, waitMs = waitAfter(failure.count)): void {
     this.#stopWaiting(failure)
     const end = () => {
       failure.isDue = true
       this.#onDue()
     }
-    const waitMs = waitAfter(failure.count)
     failure.tryAt = Date.now() + waitMs
     failure.timer = setTimeout(end, waitMs).unref()
   }
