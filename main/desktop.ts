@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { createPlatform } from '../platform/index.ts'
 import { writtenOut } from '../shared/written-out.ts'
 import { locateInstallation } from './app/installation.ts'
@@ -22,8 +24,9 @@ export const platform = createPlatform({
 platform.app.appendSwitch('no-proxy-server')
 registerTrustedRendererScheme(platform.app)
 
-// A desktop session that systemd runs hands on its own id, and this run is not that one.
-if (!headless) delete process.env.INVOCATION_ID
+// A desktop session that systemd runs hands on its own id, also to its terminals. Only a Remote's service has this folder.
+const runtimeFolder = join('/', process.env.XDG_RUNTIME_DIR ?? '', 'orlend-remote')
+if (!headless || !existsSync(runtimeFolder)) delete process.env.INVOCATION_ID
 // The Finder starts applications without a language, and umlauts would break in shells and agents' tools. They hand it on
 // to Linux machines, which do not know a plain "UTF-8".
 const { LC_ALL, LC_CTYPE, LANG } = process.env

@@ -35,7 +35,9 @@ test('a first start asks for the role and has a canvas; later starts open what w
 })
 
 test('a headless start serves the canvases and opens no window', async () => {
-  await using app = launch({ args: ['--orlend-headless'] })
+  // As in a terminal of a desktop that systemd runs.
+  const env = { INVOCATION_ID: 'a'.repeat(32), XDG_RUNTIME_DIR: '/tmp' }
+  await using app = launch({ args: ['--orlend-headless'], env })
   await until(
     () => app.canvas().then(Boolean, () => false),
     () => `no canvas was served:\n${app.log()}`,
