@@ -1,3 +1,4 @@
+import type { NodeOwners } from './document/node-owners.ts'
 import type { NodePart, PageSubsystem, Places, SurfacePart } from './subsystem.ts'
 import type { SurfaceKind } from './workbench.ts'
 
@@ -20,6 +21,11 @@ export const listedSubsystems = (): readonly PageSubsystem[] => subsystems
 export const nodePart = (kind: string | undefined): NodePart => nodes.get(kind ?? '') ?? {}
 
 export const surfacePart = (kind: SurfaceKind): SurfacePart | undefined => surfaces.get(kind)
+
+/** Nothing: the nodes own nothing of the kind. */
+export function nodeOwner<Name extends keyof NodeOwners>(name: Name): NodeOwners[Name] | undefined {
+  return subsystems.find(({ owners }) => owners?.[name])?.owners?.[name]
+}
 
 /** In the order of the list. */
 export function partsAt<At extends keyof Places>(at: At) {

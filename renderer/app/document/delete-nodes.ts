@@ -9,7 +9,7 @@ import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperatio
 import { commitDoc } from './document.ts'
 import { lossesWith } from './losses.ts'
 import { sameAuthoredDoc } from './merge.ts'
-import { nodeOwner } from './node-owners.ts'
+import { nodeOwner } from '../subsystem-parts.ts'
 import type { NodeOwners } from './node-owners.ts'
 import { leavePrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'

@@ -1,6 +1,4 @@
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { listedSubsystems } from '../subsystem-parts.ts'
-import type { RunningPrograms } from './programs.ts'
 
 /**
  * What nodes own outside the document, and who lets go of it when they are deleted: each is the business of one
@@ -36,6 +34,8 @@ export type AgentDeleteLease =
     }
   | { readonly ok: false; readonly error?: string }
 
-export function nodeOwner<Name extends keyof NodeOwners>(name: Name): NodeOwners[Name] | undefined {
-  return listedSubsystems().find(({ owners }) => owners?.[name])?.owners?.[name]
+/** What runs in cards that are to be deleted: how many programs end with them, and how many go on without. */
+export interface RunningPrograms {
+  readonly ending: number
+  readonly staying: number
 }

@@ -1,11 +1,6 @@
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { nodeOwner } from './node-owners.ts'
-
-/** What runs in cards that are to be deleted: how many programs end with them, and how many go on without. */
-export interface RunningPrograms {
-  readonly ending: number
-  readonly staying: number
-}
+import { nodeOwner } from '../subsystem-parts.ts'
+import type { RunningPrograms } from './node-owners.ts'
 
 const NONE: RunningPrograms = { ending: 0, staying: 0 }
 

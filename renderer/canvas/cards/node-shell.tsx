@@ -13,7 +13,7 @@ import { Resizer } from './resizer.tsx'
 import { FLAG_HUES, nodeLook } from '../../cards/node-look.ts'
 import type { NodeLook } from '../../cards/node-look.ts'
 import css from './node-shell.module.css'
-import { useNodeFacts } from '../../cards/occupancy.ts'
+import { useNodeFacts } from '../../cards/node-facts.ts'
 import { ensurePauseState, useNodePaused } from '../../cards/pause.ts'
 import { PressButton } from '../../cards/press-button.tsx'
 
