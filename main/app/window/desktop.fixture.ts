@@ -14,6 +14,8 @@ import type {
 /** Windows and channels for tests, with the parts of a desktop that tests drive by hand. */
 export class FakeDesktop {
   readonly windows: FakeWindow[] = []
+  /** Of the windows from now on. */
+  opening = Promise.resolve()
   readonly #listeners = new Map<string, Set<ChannelListener>>()
 
   readonly channels: Channels = {
@@ -26,6 +28,8 @@ export class FakeDesktop {
 
   readonly openWindow = (options?: WindowOptions): FakeWindow => {
     const window = new FakeWindow(this.windows.length + 1, options)
+    const { opening } = this
+    window.opened = () => opening
     this.windows.push(window)
     return window
   }

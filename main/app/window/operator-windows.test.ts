@@ -325,6 +325,15 @@ test('no window opens once the way out has begun', () => {
   expect(windows.createWindow()).toBeUndefined()
 })
 
+test('the page gets another window when the one ahead of it could not open', async () => {
+  const { desktop, windows, open } = application()
+  desktop.opening = Promise.reject(new Error('no browser yet'))
+  windows.openAhead()
+  await vi.advanceTimersByTimeAsync(0)
+  open()
+  expect(desktop.windows.map((window) => window.isDestroyed())).toEqual([true, false])
+})
+
 test('a saved window ends at once for a quit, and nothing follows from its end', () => {
   const { open, windows, app } = application()
   const window = open()

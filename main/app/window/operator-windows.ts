@@ -245,6 +245,8 @@ export function createOperatorWindows(options: Options) {
     }
   }
 
+  const closeAhead = () => whileReplacing(() => blankWindow?.destroy())
+
   const recoverRendererSurface = (failed: DesktopWindow, phase: 'load' | 'mount') =>
     whileReplacing(() => {
       if (surfaceRecovery.failed(teardown.shutdownAdmissionClosed()) === 'retry') {
@@ -298,12 +300,13 @@ export function createOperatorWindows(options: Options) {
     },
     /** A window takes as long to open as the services to start, which its page waits for. */
     openAhead(): void {
-      blankWindow = openBlankWindow()
+      const window = openBlankWindow()
+      blankWindow = window
+      // The next try may find a browser: the login shell knows of more programs than the desktop.
+      window.opened().catch(() => blankWindow === window && closeAhead())
     },
     /** There will be no page for it. */
-    closeAhead(): void {
-      whileReplacing(() => blankWindow?.destroy())
-    },
+    closeAhead,
     createWindow,
     currentTrustedMainWindow,
     windowToSave,
