@@ -46,9 +46,11 @@ const wayOf = ({ endpoint, identityFile = '' }: SshRoute): string => `${endpoint
 /** Changes with every key that ssh may offer, and with its settings. */
 async function keysFor({ identityFile }: SshRoute): Promise<string> {
   const folder = join(homedir(), '.ssh')
-  const names = await readdir(folder).catch(() => [])
-  // These change with every new machine.
-  const files = names.filter((name) => !name.startsWith('known_hosts')).map((name) => join(folder, name))
+  const all = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => [])
+  // Sockets come and go with other connections, and known hosts with every new machine.
+  const files = all
+    .filter((one) => !one.isDirectory() && !one.isSocket() && !one.name.startsWith('known_hosts'))
+    .map(({ parentPath, name }) => join(parentPath, name))
   const seen = await Promise.all(
     [...files, identityFile ?? []].flat().map(async (file) => {
       const { mtimeMs, size } = (await stat(file).catch(() => undefined)) ?? {}

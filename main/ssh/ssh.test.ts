@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import {
   existsSync,
   linkSync,
@@ -10,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { connect, createServer } from 'node:net'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startSshServer } from '../../test/harness/ssh-server.ts'
@@ -179,7 +181,13 @@ describe('another machine', () => {
     const allowed = readFileSync(key)
     writeFileSync(key, '')
     const refusal = { code: 255, stderr: expect.stringContaining('Permission denied (publickey') }
-    for (let attempt = 0; attempt < 3; attempt++) await expect(knock()).rejects.toMatchObject(refusal)
+    for (let attempt = 0; attempt < 2; attempt++) await expect(knock()).rejects.toMatchObject(refusal)
+    // The operator logs in elsewhere, over a connection that others can share.
+    mkdirSync(join(homedir(), '.ssh'))
+    const shared = createServer().listen(join(homedir(), '.ssh/shared'))
+    await once(shared, 'listening')
+    await expect(knock()).rejects.toMatchObject(refusal)
+    shared.close()
     await expect.poll(knocks).toBe(1)
     ssh.knockAgain('box')
     await expect(knock()).rejects.toMatchObject(refusal)
