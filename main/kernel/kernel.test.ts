@@ -436,16 +436,18 @@ describe('a service that fails', () => {
     expect(new Set(plant.prompts().map(({ text }) => text)).size).toBe(1)
   })
 
-  test('has its agent told the task again also when it has answered a letter meanwhile', async () => {
+  test('has its agent told the task again also when it has answered letters meanwhile', async () => {
     await plant.add('paint the door')
     await plant.play()
     await work()
     await fail()
-    await work()
-    await plant.turn('b-w1', 'idle')
-    await pass(20)
+    for (let letters = 0; letters < 2; letters++) {
+      await work()
+      await plant.turn('b-w1', 'idle')
+      await pass(14)
+    }
     expect(plant.prompts()).toHaveLength(1)
-    await pass(10)
+    await pass(2)
     expect(plant.prompts()).toHaveLength(2)
     await work()
     await plant.turn('b-w1', 'idle')

@@ -56,9 +56,9 @@ export class ServiceFailures {
       // The line that tells of the failure may still come.
       if (last?.turnAt !== undefined && last.isTold) last.isOver = true
       else if (last?.turnAt !== undefined) {
-        // It was a letter that it has answered, and its task still waits.
+        // It was a letter that it has answered, and its task still waits: not longer for each further letter.
         last.turnAt = undefined
-        this.#wait(last, FIRST_WAIT_MS)
+        this.#wait(last, Math.max(0, Math.min(last.tryAt - Date.now(), FIRST_WAIT_MS)))
       }
     } else if (last && state !== 'unknown') {
       this.#stopWaiting(last)
