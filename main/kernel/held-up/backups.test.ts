@@ -13,7 +13,7 @@ test('backups that fail are named from the second day on, or at once for damage,
   utimesSync(last, then, then)
   const lookOn = (day: number, hour = 8) => backUpOnceADay(engine, new Date(2030, 11, day, hour).getTime())
 
-  const full = vi.spyOn(engine, 'backup').mockReturnValue(Effect.die(new Error('no room')))
+  const full = vi.spyOn(engine, 'backup').mockReturnValue(Effect.die(new Error('no room; make some')))
   await lookOn(14)
   expect(missingBackups()).toEqual([])
   // Whatever is saved after that will be lost as well.
@@ -21,7 +21,13 @@ test('backups that fail are named from the second day on, or at once for damage,
   await lookOn(14, 10)
   expect(missingBackups()).toHaveLength(1)
   await lookOn(15)
-  expect(missingBackups()).toMatchObject([{ who: 'No backup', what: 'since 13 December: no room' }])
+  expect(missingBackups()).toMatchObject([
+    {
+      who: 'No backup',
+      what: 'since 13 December: no room',
+      todo: 'Make some. It is tried again every hour.',
+    },
+  ])
   full.mockRestore()
   await lookOn(16)
   expect(missingBackups()).toEqual([])

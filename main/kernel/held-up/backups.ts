@@ -1,16 +1,16 @@
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import { missingBackup } from '../../state/index.ts'
 
-/** Node.js stays in the time zone of its start until this variable is touched, and a laptop travels. */
-function dayOf(moment: number): string {
-  if (process.env.TZ === undefined) delete process.env.TZ
-  return new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'long' }).format(moment)
-}
+/** A format keeps the time zone in which it was made, and a laptop travels. */
+const dayOf = (moment: number): string =>
+  new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'long' }).format(moment)
 
 /** Backups that have failed for days. Nothing stands still yet, and a mishap would take all work since. */
 export function missingBackups(): readonly HeldUp[] {
   const missing = missingBackup()
   if (!missing) return []
+  // What to do about it comes last, where a long line is cut.
+  const [fault, remedy] = missing.message.split(/; (.*)/s)
   return [
     {
       id: 'backups',
@@ -18,8 +18,8 @@ export function missingBackups(): readonly HeldUp[] {
       canvasName: '',
       nodeId: '',
       who: 'No backup',
-      what: `since ${dayOf(missing.since)}: ${missing.message}`,
-      todo: 'It is tried again every hour.',
+      what: `since ${dayOf(missing.since)}: ${fault}`,
+      todo: `${remedy ? `${remedy[0]!.toUpperCase()}${remedy.slice(1)}. ` : ''}It is tried again every hour.`,
     },
   ]
 }
