@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ContentsEvents, DesktopWindow } from './index.ts'
 import { next, ORIGIN, startDesktop } from './testing/desktop.ts'
 
@@ -316,6 +316,17 @@ test.runIf(process.platform === 'linux')(
     expect(await (await desktop.userAt('/heir')).textContent('body')).toBe('heir')
   },
 )
+
+test('a page is in the time zone in which the machine is now', async () => {
+  pages.clock = '<script>setInterval(() => desktop.send("zone", String(new Date())), 50)</script>'
+  let shown = ''
+  platform.channels.on('zone', (_, date) => (shown = String(date)))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await desktop.open().loadUrl(`${ORIGIN}/clock`)
+  await expect.poll(() => shown).toContain('GMT')
+  vi.stubEnv('TZ', 'Asia/Kolkata')
+  await expect.poll(() => shown).toContain('GMT+0530')
+})
 
 test('a page has only the permissions that both handlers grant', async () => {
   pages.permission = 'p'

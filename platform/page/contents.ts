@@ -12,6 +12,7 @@ import { offerConnection } from './loopback.ts'
 import { viewsInWindow } from '../views/page-scripts.ts'
 import type { Connect } from '../views/window-views.ts'
 import { BINDING, BRIDGE_WORLD, pageScripts, RECEIVER } from './page-scripts.ts'
+import { timeZoneHere } from './time-zone.ts'
 import { createTransport, type Transport } from './transport.ts'
 
 const { encode, createDecoder } = createCodec()
@@ -30,6 +31,7 @@ const PING_MS = 5_000
 const PINGS_MISSED = { unresponsive: 4, hung: 8 }
 const ENDED_MS = 1_000
 const RECONNECT_MS = 1_000
+const TIME_ZONE_MS = 5_000
 /** How often a load is asked for when the browser drops it on the way. */
 const LOAD_ATTEMPTS = 3
 
@@ -166,6 +168,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.#watchBridge(page)
     this.#watchConsole(page)
     this.#watchResponse(page)
+    this.#followTimeZone(page)
     const scripts = pageScripts(process.platform, this.#host.schemes.names())
     // A page that is lost meanwhile leaves questions unanswered.
     const crash = Promise.withResolvers<never>()
@@ -459,6 +462,22 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     session.post('Page.crash')
     await sleep(ENDED_MS)
     if (this.#hangs && !this.#destroyed) this.lost('hung', 0, false)
+  }
+
+  /** The browser keeps the time zone in which it was started. */
+  #followTimeZone({ session }: OpenPage): void {
+    let told: string | undefined
+    const follow = () => {
+      const timezoneId = timeZoneHere()
+      if (timezoneId !== told) session.post('Emulation.setTimezoneOverride', { timezoneId })
+      told = timezoneId
+    }
+    const timer = setInterval(() => {
+      if (session === this.#page?.session) follow()
+      else clearInterval(timer)
+    }, TIME_ZONE_MS)
+    timer.unref()
+    follow()
   }
 
   #watchResponse({ session }: OpenPage): void {
