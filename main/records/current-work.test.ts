@@ -63,11 +63,12 @@ test('a canvas lists results and long letters, and holds none of their contents'
     { kind: 'text', text: '' },
     { kind: 'data', data: null },
   ]
+  const handedInAt = expect.any(Number)
   expect(artifacts.items).toEqual([
-    { ...artifact, parts: [...emptied, url] },
-    { artifactId: 'b', parts: Array(100).fill(url) },
+    { ...artifact, parts: [...emptied, url], metadata: { ...metadata, handedInAt } },
+    { artifactId: 'b', parts: Array(100).fill(url), metadata: { handedInAt } },
   ])
-  expect(run(work.readArtifact(desk, 'b'))).toEqual(noted)
+  expect(run(work.readArtifact(desk, 'b'))).toEqual({ ...noted, metadata: { log: text, handedInAt } })
   const beginning = [{ kind: 'text', text: text.slice(0, 500) }]
   expect(messages.items).toEqual([
     { ...long, parts: beginning, metadata: { ...metadata, onlyBeginning: true } },

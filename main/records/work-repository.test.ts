@@ -63,7 +63,7 @@ it('keeps all kinds of work, and how each came to be', () => {
   expect(snapshots.map(({ nodeId }) => nodeId)).toEqual(['desk', 'inbox', 'library', 'queue'])
   const [onDesk, inInbox, inLibrary, inQueue] = snapshots
   expect(inQueue!.tasks.items).toEqual([{ ...done.value, endedAt: expect.any(String) }])
-  expect(inLibrary!.artifacts.items).toEqual([artifact])
+  expect(inLibrary!.artifacts.items).toEqual([{ ...artifact, metadata: { handedInAt: expect.any(Number) } }])
   // A time that is none still says that the mail was delivered.
   expect(onDesk!.messages.items).toEqual([{ ...mail.message, metadata: { deliveredAt: 0 } }])
   const answered = { state: 'completed', response: 'Yes', history: [{}, message('yes', 'r')] }

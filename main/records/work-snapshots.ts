@@ -1,5 +1,6 @@
 import { artifact, message, task } from '../../shared/work/decoders.ts'
 import { CUT_MAIL } from '../../shared/work/delivery.ts'
+import { withHandedInAt } from '../../shared/work/handed-in.ts'
 import { MOST_LISTED_PARTS } from '../../shared/work/item-text.ts'
 import { decoded } from '../../shared/work/strict-decoder.ts'
 import { isTerminalTaskState } from '../../shared/work/task-states.ts'
@@ -249,11 +250,12 @@ interface ArtifactRow {
   readonly task_node_id: string | null
   readonly task_id: string | null
   readonly metadata_json: string | null
+  readonly origin_at: string
 }
 
 const artifacts = (
   contents: string,
-) => `SELECT artifact_id, task_canvas_name, task_node_id, task_id, ${contents}
+) => `SELECT artifact_id, task_canvas_name, task_node_id, task_id, origin_at, ${contents}
   FROM work_artifacts WHERE canvas_name = ? AND node_id = ?`
 const SELECT_ARTIFACT = `${artifacts('name, parts_json, metadata_json')} AND artifact_id = ?`
 const LIST_ARTIFACTS = `${artifacts(`substr(name, 1, 200) AS name, ${ifShort('metadata_json')}, ${EMPTIED_PARTS} AS parts_json`)}
@@ -273,8 +275,8 @@ export function loadArtifact(db: StateReader, sink: SinkRef, artifactId: string)
   return row && artifactFromRow(row)
 }
 
-const artifactFromRow = (row: ArtifactRow): Artifact =>
-  decoded(artifact, {
+function artifactFromRow(row: ArtifactRow): Artifact {
+  const found = decoded(artifact, {
     artifactId: row.artifact_id,
     name: row.name ?? undefined,
     parts: parsed(row.parts_json),
@@ -288,5 +290,7 @@ const artifactFromRow = (row: ArtifactRow): Artifact =>
           },
     metadata: parsed(row.metadata_json),
   })
+  return withHandedInAt(found, Date.parse(row.origin_at) || 0)
+}
 
 const parsed = (json: string | null): unknown => (json === null ? undefined : JSON.parse(json))

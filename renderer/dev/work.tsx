@@ -2,6 +2,7 @@ import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
 import type { CanvasNode, DevevNodeExtension } from '../../shared/canvas/types.ts'
 import { CUT_MAIL } from '../../shared/work/delivery.ts'
+import { withHandedInAt } from '../../shared/work/handed-in.ts'
 import { makeTextParts } from '../../shared/work/messages.ts'
 import { showItems, withoutThread } from '../../shared/work/without-thread.ts'
 import type { ActorRef, Artifact, Message, Task, TaskState } from '../../shared/work/types.ts'
@@ -197,6 +198,10 @@ const listed = (artifact: Artifact): Artifact => ({
   }),
 })
 
+/** The first is the newest. */
+const handedIn = (artifact: Artifact, index: number) =>
+  withHandedInAt(artifact, 1_750_000_000_000 - index * 86_400_000)
+
 const MAIL: Message[] = [
   { ...said('user', 'The parser is ready for you.'), metadata: { deliveredAt: 1_750_000_000_000 } },
   said('agent', 'Thanks, I take it.'),
@@ -240,7 +245,7 @@ const nodes: CanvasNode[] = [
   node('requests', 340, 0, { entity: { kind: 'requests' }, requests: items(REQUESTS) }),
   node('artifacts', 680, 0, {
     entity: { kind: 'artifacts' },
-    artifacts: items(ARTIFACTS.map(listed)),
+    artifacts: items(ARTIFACTS.map(listed).map(handedIn).toReversed()),
   }),
   node('builder', 0, 180, { entity: { kind: 'agent' }, messages: items(MAIL) }, 'Builder'),
   node('reviewer', 340, 180, { entity: { kind: 'agent' }, workRole: 'reviewer' }, 'Reviewer'),

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
+import { handedInAt, metadataOfAgent } from '../../../shared/work/handed-in.ts'
 import type { Artifact } from '../../../shared/work/types.ts'
 import { getOrlendApi } from '../../app/bridge.ts'
 import { Chip } from '../../ui/captions.tsx'
+import { timeOf } from '../../ui/time.ts'
 import { AgentText } from '../items/agent-text.tsx'
 import { PartView } from '../items/part-view.tsx'
 import { PanelSection, SidePanel } from '../items/side-panel.tsx'
@@ -17,8 +19,9 @@ interface Props {
 
 export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
   const name = artifactName(artifact)
+  const at = handedInAt(artifact)
   const whole = useWhole(artifact, libraryId)
-  const metadata = Object.entries(whole?.metadata ?? artifact.metadata ?? {})
+  const metadata = Object.entries(metadataOfAgent(whole ?? artifact))
   return (
     <SidePanel
       label={`Artifact details for ${name}`}
@@ -30,6 +33,7 @@ export function ArtifactDetail({ artifact, libraryId, onClose }: Props) {
         <>
           <span>#{artifact.artifactId}</span>
           <span>{artifactTaskReferenceLabel(artifact)}</span>
+          {at !== undefined && <span>{timeOf(at)}</span>}
         </>
       }
     >

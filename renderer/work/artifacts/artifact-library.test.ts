@@ -16,9 +16,18 @@ test('what agents hand in is shown, saved and never run', async () => {
     await expect
       .poll(() => rows.locator('strong').allTextContents())
       .toEqual(['Why totals drift', 'Basket page', 'Sketches', '01K7C3', 'totals.csv'])
-    expect(await rows.first().textContent()).toContain('Task #01K5A7 · factory/tasks · 1 part')
+    const first = await rows.first().textContent()
+    expect(first).toMatch(/2025.* · Task #01K5A7 · factory\/tasks · 1 part/)
+    const card = page.locator('[data-id=artifacts]').getByRole('listitem')
+    expect(await card.first().textContent()).toMatch(/2025.* · Why totals drift$/)
     const panel = page.getByRole('complementary')
     expect(await panel.locator('dl').textContent()).toBe('commit4f2a91ctests212flags["slow"]')
+
+    const saveText = page.waitForEvent('download')
+    await panel.getByRole('button', { name: 'Save' }).click()
+    const text = await saveText
+    expect(text.suggestedFilename()).toBe('Why totals drift.txt')
+    expect(await readFile(await text.path(), 'utf8')).toMatch(/^Rounding .* 1077\.$/s)
 
     await rows.nth(1).click()
     expect(await panel.getByRole('link').allTextContents()).toEqual(['https://example.com/pull/12'])

@@ -1,9 +1,11 @@
 import { useMemo, useState } from 'react'
+import { handedInAt } from '../../../shared/work/handed-in.ts'
 import { MOST_LISTED_PARTS } from '../../../shared/work/item-text.ts'
 import type { Artifact } from '../../../shared/work/types.ts'
 import { useSeenElsewhere } from '../../app/machines.ts'
 import type { WorkDetailProps } from '../../cards/card-contract.ts'
 import { Chip } from '../../ui/captions.tsx'
+import { timeOf } from '../../ui/time.ts'
 import { Shelf, ShelfRow, ShelfSection } from '../items/shelf.tsx'
 import { ArtifactDetail } from './artifact-detail.tsx'
 import {
@@ -12,12 +14,14 @@ import {
   artifactName,
   artifactSearchText,
   artifactTaskReferenceLabel,
+  newestFirst,
 } from './artifact-text.ts'
 
 const NO_ARTIFACTS: readonly Artifact[] = []
 
 export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
-  const artifacts = node.devev?.artifacts?.items ?? NO_ARTIFACTS
+  const items = node.devev?.artifacts?.items ?? NO_ARTIFACTS
+  const artifacts = useMemo(() => newestFirst(items), [items])
   const elsewhere = useSeenElsewhere(node)
   const [query, setQuery] = useState('')
   const [selectedId, setSelectedId] = useState<string | undefined>(artifacts[0]?.artifactId)
@@ -65,7 +69,7 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
               key={artifact.artifactId}
               mark={<Icon aria-hidden="true" />}
               title={artifactName(artifact)}
-              detail={`${artifactTaskReferenceLabel(artifact)} · ${partsLabel(artifact)}`}
+              detail={detailOf(artifact)}
               chip={<Chip tone="violet">{kind}</Chip>}
               isSelected={artifact.artifactId === selectedId}
               onSelect={() => setSelectedId(artifact.artifactId)}
@@ -75,6 +79,13 @@ export function ArtifactLibrary({ node, onClose }: WorkDetailProps) {
       </ShelfSection>
     </Shelf>
   )
+}
+
+function detailOf(artifact: Artifact): string {
+  const at = handedInAt(artifact)
+  return [at && timeOf(at), artifactTaskReferenceLabel(artifact), partsLabel(artifact)]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 const partsLabel = ({ parts: { length } }: Artifact): string =>

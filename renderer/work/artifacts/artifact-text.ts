@@ -1,9 +1,14 @@
 import { Box, FileText, Image, Link } from 'lucide-react'
 import type { LucideIcon } from 'lucide-react'
+import { handedInAt } from '../../../shared/work/handed-in.ts'
 import type { Artifact } from '../../../shared/work/types.ts'
 import { isImagePart } from '../items/parts.ts'
 
 export const artifactName = ({ name, artifactId }: Artifact): string => name?.trim() || artifactId
+
+/** The order of a library. Those of which nobody knows the time come last. */
+export const newestFirst = (artifacts: readonly Artifact[]): readonly Artifact[] =>
+  artifacts.toSorted((a, b) => (handedInAt(b) ?? 0) - (handedInAt(a) ?? 0))
 
 export type ArtifactKind = 'image' | 'link' | 'document' | 'data'
 

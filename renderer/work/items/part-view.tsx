@@ -12,6 +12,7 @@ import css from './part-view.module.css'
 import { imageSrc, isWebAddress, plainAddress } from './parts.ts'
 
 type RawPart = Extract<Part, { kind: 'raw' }>
+type SavedPart = Extract<Part, { kind: 'raw' | 'text' }>
 
 interface PartViewProps {
   part: Part
@@ -26,6 +27,9 @@ export function PartView({ part, filename }: PartViewProps) {
     case 'text':
       return (
         <div className={css.text}>
+          <SaveButton part={part} filename={filename}>
+            Save
+          </SaveButton>
           <AgentText>{part.text}</AgentText>
         </div>
       )
@@ -101,11 +105,19 @@ function Bytes({ part, filename }: { part: RawPart; filename: string }) {
   )
 }
 
-function SaveButton({ part, filename, children }: { part: RawPart; filename: string; children: ReactNode }) {
+function SaveButton({
+  part,
+  filename,
+  children,
+}: {
+  part: SavedPart
+  filename: string
+  children: ReactNode
+}) {
   const [damaged, setDamaged] = useState(false)
   const save = () => {
     try {
-      downloadRaw(part, filename)
+      download(part, filename)
     } catch {
       setDamaged(true)
     }
@@ -117,9 +129,14 @@ function SaveButton({ part, filename, children }: { part: RawPart; filename: str
   )
 }
 
-export function downloadRaw({ bytesBase64, mediaType }: RawPart, filename: string): void {
-  const bytes = Uint8Array.from(atob(bytesBase64), (char) => char.charCodeAt(0))
-  const url = URL.createObjectURL(new Blob([bytes], { type: mediaType ?? 'application/octet-stream' }))
+function download(part: SavedPart, filename: string): void {
+  const url = URL.createObjectURL(
+    part.kind === 'text'
+      ? new Blob([part.text], { type: 'text/plain' })
+      : new Blob([Uint8Array.from(atob(part.bytesBase64), (char) => char.charCodeAt(0))], {
+          type: part.mediaType ?? 'application/octet-stream',
+        }),
+  )
   const link = document.createElement('a')
   link.href = url
   link.download = filename

@@ -10,7 +10,7 @@ const ROWS = 4
 
 interface SinkRow {
   readonly id: string
-  /** Whose item it is. */
+  /** Whose item it is, or from when. */
   readonly from?: ReactNode
   readonly text: string
   readonly hue?: string
