@@ -44,6 +44,8 @@ interface Turn {
 type Step = { readonly text: string } | { readonly command: string } | 'silence' | 'failure'
 
 const SILENCE = ''
+/** As models like to end. No tool's dialog must be seen in it. */
+const LAST_WORDS = 'Done. Do you want to merge it now, or would you like to see it first? [y/n] yes'
 /** The tools try again for some seconds by themselves. */
 const FAILURE_MS = 20_000
 
@@ -65,7 +67,7 @@ class Model {
       this.unanswered.add(claimIn(prompt).id)
       return 'silence'
     }
-    return command === undefined ? { text: 'Done.' } : { command }
+    return command === undefined ? { text: LAST_WORDS } : { command }
   }
 
   #fails({ id, kind }: ReturnType<typeof claimIn>): boolean {
@@ -110,9 +112,10 @@ async function answer(model: Model, request: IncomingMessage, response: ServerRe
   response.end(path.endsWith('/completions') ? 'data: [DONE]\n\n' : '')
 }
 
+/** In words that no rule for the screens knows. */
 function refuse(response: ServerResponse): void {
-  const error = { type: 'rate_limit_error', message: 'Too many requests' }
-  response.writeHead(429, { 'content-type': 'application/json', 'x-should-retry': 'false' })
+  const error = { type: 'full_moon', message: 'The moon is full' }
+  response.writeHead(418, { 'content-type': 'application/json', 'x-should-retry': 'false' })
   response.end(JSON.stringify({ type: 'error', error }))
 }
 
