@@ -159,14 +159,13 @@ export function createPlatform(options: PlatformOptions): Platform {
       // The number tells apart windows that open at the same time.
       `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor, number: String(++lastBlankPage) })}`,
     async chooseFiles(window, kind) {
-      const answer =
-        kind === 'folder'
-          ? dialogs.pickFolder(window, { title: 'Choose a folder for the web page' })
-          : dialogs.pickFiles(window, {
-              title: `Choose ${kind === 'files' ? 'files' : 'a file'} for the web page`,
-              several: kind === 'files',
-            })
-      return (await answer).paths
+      const wanted = { folder: 'a folder', files: 'files', file: 'a file' }[kind]
+      const choice = { title: `Choose ${wanted} for the web page`, isUnexpected: true }
+      if (kind !== 'folder') {
+        return (await dialogs.pickFiles(window, { ...choice, several: kind === 'files' })).paths
+      }
+      const { paths } = await dialogs.pickFolder(window, choice)
+      return paths[0] !== undefined && (await mayHaveAll(window, paths[0])) ? paths : []
     },
     messageBox: (window, { detail = '', ...box }, signal) =>
       dialogs.messageBox(window, { ...box, detail: options.writtenOut?.(detail) ?? detail }, signal),
@@ -200,6 +199,21 @@ export function createPlatform(options: PlatformOptions): Platform {
     })
     dialogWindows.add(window)
     return window
+  }
+
+  /** The dialog opens on the operator's home, and a page that gets a folder has all files below it. */
+  async function mayHaveAll(window: Window, folder: string): Promise<boolean> {
+    const { response } = await dialogs.messageBox(window, {
+      type: 'warning',
+      title: options.name,
+      message: 'Give the web page all files in this folder, and in those below it?',
+      detail: folder,
+      buttons: ['Cancel', 'Give all'],
+      defaultId: 0,
+      cancelId: 0,
+      isUnexpected: true,
+    })
+    return response === 1
   }
 
   /** Below the question stands what follows from a yes. What ends with it has a line of its own: there Enter means no. */

@@ -293,14 +293,19 @@ export interface Dialogs {
     options: MessageBoxOptions,
     signal?: AbortSignal,
   ): Promise<{ readonly response: number; readonly input?: string }>
-  pickFolder(window: DesktopWindow | undefined, options: { readonly title: string }): Promise<PathsChoice>
+  pickFolder(window: DesktopWindow | undefined, options: DialogOptions): Promise<PathsChoice>
   pickFiles(window: DesktopWindow | undefined, options: PickFilesOptions): Promise<PathsChoice>
   pickSavePath(window: DesktopWindow | undefined, options: SavePathOptions): Promise<SavePathChoice>
 }
 
-export interface MessageBoxOptions {
-  readonly type: 'info' | 'warning' | 'error'
+export interface DialogOptions {
   readonly title: string
+  /** A stranger chose the moment: what the operator types elsewhere meanwhile is no answer. */
+  readonly isUnexpected?: boolean
+}
+
+export interface MessageBoxOptions extends DialogOptions {
+  readonly type: 'info' | 'warning' | 'error'
   readonly message: string
   readonly detail?: string
   /** Asks for a line of text, which begins as this one. */
@@ -310,12 +315,9 @@ export interface MessageBoxOptions {
   readonly defaultId: number
   /** The answer when the box is closed without a button. */
   readonly cancelId: number
-  /** A stranger chose the moment: what the operator types elsewhere meanwhile is no answer. */
-  readonly isUnexpected?: boolean
 }
 
-interface PickFilesOptions {
-  readonly title: string
+interface PickFilesOptions extends DialogOptions {
   /** One file, unless it says otherwise. */
   readonly several?: boolean
 }

@@ -58,37 +58,45 @@ function drawMessage({ type, message, detail, input, buttons, defaultId, cancelI
     field.select()
   }
   onEscape(() => press(cancelId))
-  if (isUnexpected) waitForQuiet(field)
+  if (isUnexpected) waitForQuiet()
 }
 
-/** Keys count after a second in which none was pressed: until then they were meant for where the operator was typing. */
-function waitForQuiet(field) {
+/** A stranger chose the moment: at first keys and clicks are still meant for what the operator was doing. */
+function waitForQuiet() {
+  const fields = [...document.querySelectorAll('input')]
+  const waitAgain = dropUntilQuiet(['keydown', 'keypress', 'keyup'], (drops) => {
+    for (const field of fields) field.readOnly = drops
+  })
+  // The desktop may also give it the keys later.
+  window.addEventListener('focus', waitAgain)
+  dropUntilQuiet(['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'])
+}
+
+/** Such events count after a second in which there was none. Gives what begins it anew. */
+function dropUntilQuiet(types, tell = () => {}) {
   let quiet
   const wait = () => {
     clearTimeout(quiet)
-    if (field) field.readOnly = true
+    tell(true)
     quiet = setTimeout(() => {
       quiet = undefined
-      if (field) field.readOnly = false
+      tell(false)
     }, QUIET_MS)
   }
-  for (const type of ['keydown', 'keypress', 'keyup']) {
-    const drop = (event) => {
-      if (quiet === undefined) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      wait()
-    }
-    window.addEventListener(type, drop, true)
+  const drop = (event) => {
+    if (quiet === undefined) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    wait()
   }
-  // The desktop may also give it the keys later.
-  window.addEventListener('focus', wait)
+  for (const type of types) window.addEventListener(type, drop, true)
   wait()
+  return wait
 }
 
 function drawChoice(
   kind,
-  { title, buttonLabel = 'Open', defaultName, extension, mustBeNew, several },
+  { title, buttonLabel = 'Open', defaultName, extension, mustBeNew, several, isUnexpected },
   start,
 ) {
   const { body } = document
@@ -118,6 +126,7 @@ function drawChoice(
   onEscape(() => answer(undefined))
   void open(start).then((opened) => opened || open('~'))
   ;(name || list).focus()
+  if (isUnexpected) waitForQuiet()
 
   /** Answers whether it could. */
   async function open(folder) {

@@ -79,6 +79,24 @@ describe('in windows of the browser', () => {
     }
   })
 
+  test('a web page gets no files by keys and clicks that were meant for elsewhere', async () => {
+    let answer: unknown
+    const options = { title: 'Choose a folder', isUnexpected: true }
+    const picked = dialogs.pickFolder(undefined, options).then((given) => (answer = given))
+    const page = await dialog()
+    const open = page.getByRole('button', { name: 'Open' })
+    for (let round = 0; round < 12; round++) {
+      await open.focus()
+      await page.keyboard.press('Enter')
+      await open.click()
+      await sleep(100)
+    }
+    expect(answer).toBeUndefined()
+    await sleep(1100)
+    await choose(open)
+    expect(await picked).toEqual({ canceled: false, paths: [homedir()] })
+  })
+
   test.each([
     ['Delete this relation?', '', 'OK'],
     ['Delete this node? Its program keeps running.', 'Its program keeps running.', 'OK'],
@@ -193,9 +211,11 @@ test('on macOS an unexpected question neither takes the keys nor has a button th
   for (const isUnexpected of [false, true]) {
     for (const input of [undefined, 'first'])
       await dialogs.messageBox(undefined, { ...QUIT, isUnexpected, input })
+    await dialogs.pickFolder(undefined, { title: 'Open', isUnexpected })
+    await dialogs.pickFiles(undefined, { title: 'Open', isUnexpected })
   }
   const takesKeys = (script: string) => /activate|default button|display alert/.test(script)
-  expect(scripts.map(takesKeys)).toEqual([true, true, false, false])
+  expect(scripts.map(takesKeys)).toEqual([...Array(4).fill(true), ...Array(4).fill(false)])
 })
 
 test('on macOS every text is given beside the script, and the answer is the index of its label', async () => {

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import type { Dialogs, MessageBoxOptions } from '../types.ts'
+import type { DialogOptions, Dialogs, MessageBoxOptions } from '../types.ts'
 
 const CANCELED = '(-128)'
 
@@ -13,6 +13,8 @@ on run
 end run
 `
 
+const activate = (isUnexpected = false) => (isUnexpected ? '' : 'activate')
+
 /**
  * An alert has no line to write in, and always a button that Enter presses. The first line of the answer is the button,
  * the rest what was written.
@@ -22,20 +24,20 @@ function messageScript({ type, input, defaultId, isUnexpected }: MessageBoxOptio
   const dialog = `display dialog item 1 of wordList & return & return & item 2 of wordList${hasLine ? ' default answer item 3 of wordList' : ''}`
   const alert = `display alert item 1 of wordList message item 2 of wordList${type === 'info' ? '' : ' as critical'}`
   return `on askUser(wordList)
-  ${isUnexpected ? '' : 'activate'}
+  ${activate(isUnexpected)}
   set labels to items ${hasLine ? 4 : 3} thru -1 of wordList
   set answer to ${hasLine || isUnexpected ? dialog : alert} buttons labels${isUnexpected ? '' : ` default button ${defaultId + 1}`}
   return button returned of answer${hasLine ? ' & linefeed & text returned of answer' : ''}
 end askUser`
 }
 
-const FOLDER = `on askUser(wordList)
-  activate
+const folderScript = ({ isUnexpected }: DialogOptions) => `on askUser(wordList)
+  ${activate(isUnexpected)}
   return POSIX path of (choose folder with prompt item 1 of wordList)
 end askUser`
 
-const FILES = `on askUser(wordList)
-  activate
+const filesScript = ({ isUnexpected }: DialogOptions) => `on askUser(wordList)
+  ${activate(isUnexpected)}
   set answer to ""
   set several to item 2 of wordList is "true"
   repeat with chosen in (choose file with prompt item 1 of wordList multiple selections allowed several) as list
@@ -61,12 +63,12 @@ export function createMacDialogs(run: typeof runScript = runScript): Dialogs {
       const response = Math.max(buttons.indexOf(label!), 0)
       return input === undefined ? { response } : { response, input: written.join('\n') }
     },
-    async pickFolder(_, { title }) {
-      const path = await run(FOLDER, [title])
+    async pickFolder(_, options) {
+      const path = await run(folderScript(options), [options.title])
       return path ? { canceled: false, paths: [path] } : { canceled: true, paths: [] }
     },
-    async pickFiles(_, { title, several = false }) {
-      const answer = await run(FILES, [title, String(several)])
+    async pickFiles(_, options) {
+      const answer = await run(filesScript(options), [options.title, String(options.several ?? false)])
       const paths = answer?.split('\n').filter((path) => path !== '') ?? []
       return { canceled: paths.length === 0, paths }
     },

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ChannelRegistrar } from '../channels.ts'
 import { bridgeScriptAt } from '../page/contents.ts'
-import type { DesktopWindow, Dialogs, MessageBoxOptions, WindowOptions } from '../types.ts'
+import type { DesktopWindow, DialogOptions, Dialogs, WindowOptions } from '../types.ts'
 
 export const dialogPage = readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
 const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
@@ -37,7 +37,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     size: { readonly width: number; readonly height: number },
     question: {
       readonly kind: string
-      readonly options: Pick<MessageBoxOptions, 'title' | 'isUnexpected'>
+      readonly options: DialogOptions
     },
     signal?: AbortSignal,
   ): Promise<unknown> {

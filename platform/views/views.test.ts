@@ -417,6 +417,14 @@ test('an operator works in a page as if it were part of the window', async () =>
   expect(connections).toBe(0)
 })
 
+/** What comes from a page takes an answer only when its reader has had a moment. */
+async function readDialog(heading: string): Promise<Page> {
+  const dialog = await desktop.userAt('/dialog')
+  await dialog.getByRole('heading', { name: heading }).waitFor()
+  await sleep(1100)
+  return dialog
+}
+
 test('a page has the keys of its box as soon as it is there, and gets the files that the operator chooses', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'files-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -446,7 +454,7 @@ test('a page has the keys of its box as soon as it is there, and gets the files 
   ] as const
   for (const [index, [id, chosen, got]] of given.entries()) {
     await user.mouse.click(50, index * 40 + 60)
-    const dialog = await desktop.userAt('/dialog')
+    const dialog = await readDialog('Choose')
     const place = dialog.getByLabel('Folder', { exact: true })
     await place.fill(folder)
     await place.press('Enter')
@@ -456,6 +464,11 @@ test('a page has the keys of its box as soon as it is there, and gets the files 
     const closed = dialog.waitForEvent('close')
     await dialog.getByRole('button', { name: 'Open' }).click({ noWaitAfter: true })
     await closed
+    if (id === 'folder') {
+      const question = await readDialog('all files in this folder')
+      await question.getByText(join(folder, 'album')).waitFor()
+      await question.getByRole('button', { name: 'Give all' }).click({ noWaitAfter: true })
+    }
     const names = `Array.from(document.getElementById('${id}').files, ({ name }) => name).sort().join()`
     await expect.poll(() => view.evaluate(1, names)).toBe(got)
   }
@@ -476,8 +489,7 @@ test('the operator hears what a page on the window says and asks, until he silen
   /** Asks, presses a button, and gives what the page was told. */
   const answerTo = async (question: string, press: (dialog: Page) => Promise<unknown>) => {
     const told = view.evaluate(1, question)
-    const dialog = await desktop.userAt('/dialog')
-    await dialog.getByRole('heading', { name: new URL(address).host }).waitFor()
+    const dialog = await readDialog(new URL(address).host)
     const closed = dialog.waitForEvent('close')
     await press(dialog)
     await closed
