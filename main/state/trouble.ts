@@ -1,6 +1,6 @@
-import { accessSync, constants, statfsSync } from 'node:fs'
+import { chmodSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { look } from './backup-files.ts'
+import { look, STATE_FILE_MODE } from './backup-files.ts'
 import { DamagedSource } from './backup.ts'
 import { NewerState } from './migration.ts'
 import { retainedBackups } from './retained-backups.ts'
@@ -88,10 +88,10 @@ function isDiskFull(path: string): boolean {
   return bavail * bsize < 65_536
 }
 
-/** A disk that becomes so under an open file is an I/O error to the library. */
+/** A disk that becomes so under an open file is an I/O error to the library, and may still be listed as writable. */
 function isReadOnly(path: string): boolean {
   try {
-    accessSync(dirname(path), constants.W_OK)
+    chmodSync(path, STATE_FILE_MODE)
     return false
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EROFS'
