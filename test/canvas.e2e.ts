@@ -320,6 +320,14 @@ test('Delete takes the card that has the keyboard, and a band a region that it c
   await drag(page, { x: start.x, y: yard.y }, { x: yard.x, y: end.y + 5 })
   expect(await selected().count()).toBe(0)
   expect(await button('Delete selection').count()).toBe(0)
+
+  // The keyboard stays among the cards.
+  await card('three').click()
+  for (let stops = 0; stops < 2; stops++) await page.keyboard.press('Shift+Tab')
+  home.answerDialogs(OK)
+  await page.keyboard.press('Delete')
+  await card('one').and(page.locator(':focus')).waitFor()
+  expect(await card('two').count()).toBe(0)
 })
 
 test('the view pans, zooms, jumps and magnifies', async () => {

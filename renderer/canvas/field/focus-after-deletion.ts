@@ -3,22 +3,25 @@ import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { focusCard } from '../../app/selection.ts'
 import { state$ } from '../../app/state.ts'
 
-/** Whoever deletes the selected card by keyboard goes on from the nearest one, not from the top of the page. */
+/** Whoever deletes by keyboard the selected card, or that on which he is, goes on from the nearest, not from the top. */
 export function useFocusAfterDeletion(): void {
   useEffect(
     () =>
       state$.subscribe((now, before) => {
         if (now.doc === before.doc || now.canvasName !== before.canvasName) return
         if (now.doc.nodes.length >= before.doc.nodes.length) return
-        const selected = new Set([before.selectedNodeId, ...before.selectedNodeIds])
+        const meant = new Set([before.selectedNodeId, ...before.selectedNodeIds, cardWithKeyboard()])
         const left = new Set(now.doc.nodes.map(({ id }) => id))
-        const gone = before.doc.nodes.find(({ id }) => selected.has(id) && !left.has(id))
+        const gone = before.doc.nodes.find(({ id }) => meant.has(id) && !left.has(id))
         // By then the card has left the page, and the focus with it.
         if (gone) setTimeout(() => document.activeElement === document.body && focusNearest(gone), 50)
       }),
     [],
   )
 }
+
+const cardWithKeyboard = (): string | null | undefined =>
+  document.activeElement?.closest('.react-flow__node')?.getAttribute('data-id')
 
 function focusNearest(gone: CanvasNode): void {
   const shown = new Set(
