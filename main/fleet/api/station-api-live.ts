@@ -84,15 +84,16 @@ export const StationApiLive = Layer.effect(StationApiService)(
       lookedThrough.set(peer, last)
       if (localRole === 'remote' || last.actorSeats === actorSeats) return Effect.void
       const look = Effect.gen(function* () {
+        const cards = new Map<string, string>()
         for (const canvasName of documents.keys()) {
-          const cards = cardsOfPeer(topology, canvasName)
-            .map(({ id }) => id)
-            .join(' ')
-          if (cards === (last.cards.get(canvasName) ?? '')) continue
+          const ids = cardsOfPeer(topology, canvasName).map(({ id }) => id)
+          const here = ids.join(' ')
           const authorizeFact = (fact: WorkFact) => authorizeNotedFact(topology, fact)
-          if (cards) yield* work.takeInNoted({ peer, canvasName, authorizeFact })
-          last.cards.set(canvasName, cards)
+          const isNew = here !== '' && here !== last.cards.get(canvasName)
+          if (isNew) yield* work.takeInNoted({ peer, canvasName, authorizeFact })
+          cards.set(canvasName, here)
         }
+        last.cards = cards
         last.actorSeats = actorSeats
       })
       return last.alone.withPermits(1)(look)
@@ -268,7 +269,7 @@ interface LookedThrough {
   /** The same object as long as neither canvases nor machines have changed. */
   actorSeats?: ProjectedActorSeatRegistry
   /** Its cards on each canvas. */
-  readonly cards: Map<string, string>
+  cards: ReadonlyMap<string, string>
 }
 
 const upTo = (known: readonly RouteCursor[]) => (cursor: RouteCursor) => {
