@@ -744,6 +744,48 @@ describe('a region', () => {
     ])
   })
 
+  test('wakes an agent that has only a moment between two tasks, while others there are woken all the time', async () => {
+    await plant.draw(() => two)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    plant.busy.add('b-w2')
+    for (const minutes of [10, 5, 5]) await pass(minutes)
+    plant.busy.clear()
+    await plant.cycle()
+    expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w1', 'b-w2'])
+  })
+
+  test('does not wake an agent for all at once that has waited for it', async () => {
+    const edges = ['source', 'other'].map((id) => ({ id, fromNode: id, toNode: 'w1' }))
+    await plant.draw(() => ({ ...two, edges }))
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    plant.busy.add('b-w1')
+    await pass(10)
+    plant.busy.clear()
+    for (let cycle = 0; cycle < 3; cycle++) await plant.cycle()
+    expect(plant.typed).toHaveLength(1)
+    await pass(5)
+    expect(plant.typed).toHaveLength(2)
+  })
+
+  test('hears its pulses while an agent of another one does not react', async () => {
+    const elsewhere = timer.nodes
+      .slice(0, 2)
+      .map((node) => ({ ...node, id: `${node.id}-2`, x: node.x + 2000 }))
+    const edges = [...timer.edges, { id: 'f', fromNode: 'source-2', toNode: 'w2' }]
+    await plant.draw(() => ({ nodes: [...timer.nodes, ...elsewhere], edges }))
+    await plant.play()
+    for (const region of ['yard', 'yard-2']) await plant.kernel.armRegion('factory', region, true)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    plant.frozen.set('b-w1', promise)
+    await pass(10)
+    const heard = () => plant.typed.map(({ seat }) => seat)
+    expect(heard()).toEqual(['b-w2'])
+    resolve()
+    await expect.poll(heard).toEqual(['b-w2', 'b-w1'])
+  })
+
   test('keeps what waits over a quit, and longer when its canvas cannot be read at first', async () => {
     await plant.draw(() => two)
     await plant.play()

@@ -265,7 +265,7 @@ export class Kernel {
     factory.snapshots = await Effect.runPromise(snapshots.current)
 
     await this.#startSeats()
-    void this.#pulses.deliverWaiting()
+    this.#pulses.deliverWaiting()
     // Without the station's own name every timer would count as somebody else's.
     const timers = scope && this.#timers.check(this.#changed.size + this.#unread.size === 0)
     await Promise.all([this.#watchers.evaluateAll(), timers])

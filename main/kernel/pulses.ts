@@ -84,8 +84,12 @@ export class Pulses {
   readonly #waiting = new Map<string, PulseRequest>()
   /** Requests whose waiting is in the log already. */
   readonly #noted = new WeakSet<PulseRequest>()
-  #isDelivering = false
-  #isMoreWanted = false
+  /** Requests whose turn has come while all their agents worked. */
+  readonly #called = new WeakSet<PulseRequest>()
+  /** When something was last heard, by region and by agent. */
+  readonly #heardAt = new Map<string, number>()
+  /** Regions in which what waits is being delivered, and whether to begin again after it. */
+  readonly #delivering = new Map<string, boolean>()
 
   constructor(options: Options) {
     this.#options = options
@@ -124,17 +128,24 @@ export class Pulses {
     if (this.#waiting.has(key)) return
     this.#waiting.set(key, request)
     this.#options.onChange?.()
-    void this.deliverWaiting()
+    this.deliverWaiting()
+  }
+
+  /** In all regions at once: an agent that does not react holds up a pulse for two minutes. */
+  deliverWaiting(): void {
+    for (const region of new Set(Array.from(this.#waiting.values(), regionKeyOf))) {
+      const isUnderWay = this.#delivering.has(region)
+      this.#delivering.set(region, true)
+      if (!isUnderWay) void this.#deliverIn(region)
+    }
   }
 
   /** Those that have waited longest come first. */
-  async deliverWaiting(): Promise<void> {
-    this.#isMoreWanted = true
-    if (this.#isDelivering) return
-    this.#isDelivering = true
-    while (this.#isMoreWanted) {
-      this.#isMoreWanted = false
+  async #deliverIn(region: string): Promise<void> {
+    while (this.#delivering.get(region)) {
+      this.#delivering.set(region, false)
       for (const [key, request] of this.#waiting) {
+        if (regionKeyOf(request) !== region) continue
         // A quit waits until it is noted who has heard it, or leaves it for the next start.
         await runMainAuthoring('kernel.pulse', () => this.deliver(request)).catch((error: unknown) => {
           if (!(error instanceof MainAuthoringRefused))
@@ -142,7 +153,7 @@ export class Pulses {
         })
       }
     }
-    this.#isDelivering = false
+    this.#delivering.delete(region)
   }
 
   async deliver(request: PulseRequest): Promise<void> {
@@ -169,15 +180,20 @@ export class Pulses {
     if (doc === undefined || targets.length === 0) {
       return { reached: [], missed, ...(isLater && isWaiting && { note: PENDING, isWaiting }) }
     }
-    if (this.#isCooling(request)) {
+    if (this.#isCooling(request, targets)) {
       const why = isWaiting ? 'waits for 5m since the last pulse' : 'last pulse under 5m ago'
       return { reached: [], missed: [why], note: COOLDOWN, isWaiting }
     }
     const reached = await this.#send(request, doc, targets)
+    if (reached.length > 0) {
+      const heard = [regionKeyOf(request), ...reached.map(({ bindingId }) => bindingId)]
+      for (const who of heard) this.#heardAt.set(who, Date.now())
+    }
     const busy = targets.filter((target) => !reached.includes(target)).map(({ name }) => name)
     if (reached.length > 0 || !isWaiting) {
       return { reached, missed: [...missed, ...busy.map((name) => `${name} is busy`)] }
     }
+    this.#called.add(request)
     const waitsFor = busy.map((name) => `waits for ${name}`)
     return { reached, missed: [...missed, ...waitsFor], note: PENDING, isWaiting }
   }
@@ -291,15 +307,22 @@ export class Pulses {
     )
   }
 
-  #isCooling({ canvasName, regionId }: PulseRequest): boolean {
-    const last = this.#log.findLast(
-      (record) => !record.dry && record.canvasName === canvasName && record.regionId === regionId,
-    )
-    // A clock that was set back would keep the region quiet until it is where it was.
-    return last !== undefined && Math.abs(Date.now() - last.at) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
+  /**
+   * For a pulse whose turn has come before, only its own agents count. In a region with many timers it would otherwise never
+   * reach one that has a moment between two tasks.
+   */
+  #isCooling(request: PulseRequest, targets: readonly Target[]): boolean {
+    const resting = this.#called.has(request)
+      ? targets.map(({ bindingId }) => bindingId)
+      : [regionKeyOf(request)]
+    return resting.some((who) => {
+      const last = this.#heardAt.get(who)
+      // A clock that was set back would keep them quiet until it is where it was.
+      return last !== undefined && Math.abs(Date.now() - last) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
+    })
   }
 
-  /** Whatever the spacing depends on stays, however much is logged. */
+  /** The last minutes stay, however much is logged. */
   #append(record: PulseRecord): void {
     const log = [...this.#log, record]
     const newest = log.length - PULSE_LOG_DISPLAY_CAP
@@ -325,6 +348,9 @@ function recordOf(request: PulseRequest, { reached, missed, note = '' }: Outcome
 
 const PENDING = ' (delivery pending)'
 const COOLDOWN = ' (cooldown · 5m min spacing)'
+
+const regionKeyOf = ({ canvasName, regionId = '' }: PulseRequest): string =>
+  namespacedKey(canvasName, regionId)
 
 /** Manual pulses are never kept for later. */
 const keyOf = ({ canvasName, sourceNodeId, kind }: PulseRequest): string | undefined =>
