@@ -229,6 +229,14 @@ test('an agent that has lost its session begins another one and says so; trouble
   expect(told.slice(-3)).toEqual(['turn_over', 'status', 'forgotten'])
   await chat.close(KEY)
   expect(await opened(sessionId)).toMatchObject({ sessionId, resumed: true })
+
+  // As after a quit: all that is known comes from the agent, and nothing of it still goes on.
+  expect(await chat.open('local:other', sessionId)).toMatchObject({ resumed: true })
+  expect(history()).toEqual([
+    ['user_message_chunk', '/say hello'],
+    ['agent_message_chunk', 'hello'],
+  ])
+  expect(payloads<ChatHistory>('history').at(-1)!.updates.at(-1)!.update.sessionUpdate).toBe('turn_over')
 })
 
 test('what an agent runs ends with it', async () => {

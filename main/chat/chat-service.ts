@@ -240,6 +240,8 @@ export function createChatService({
         if (loaded || recalled.history?.updates.some(({ update }) => update.content)) {
           // Who was there knows more of it: half an answer, and when each was said.
           if (!session.said.history) session.said = recalled
+          // What a tool was at when the agent ended, nobody will tell.
+          session.said.add({ sessionUpdate: 'turn_over' }, 0)
           return take(resumeSessionId, loaded, true)
         }
       }

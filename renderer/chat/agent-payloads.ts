@@ -42,10 +42,9 @@ function partsOf(content: unknown): readonly Part[] {
   const type = known({ mediaType: textOf(mimeType) })
   if (bytesBase64) return [{ kind: 'raw', bytesBase64, ...type }]
   if (url) return [{ kind: 'url', url, ...type }, ...(textOf(text) ? [{ kind: 'text', text } as Part] : [])]
-  return partsInside(resource ?? inner)
+  const inside = resource ?? inner
+  return inside ? partsOf(inside) : []
 }
-
-const partsInside = (content: unknown) => (content ? partsOf(content) : [])
 
 function changesOf(content: unknown): readonly FileChange[] | undefined {
   const changes = listOf(content).flatMap(({ path, oldText, newText }) =>

@@ -128,9 +128,10 @@ function recall(state: AgentChatState, { at, update }: ChatHistory['updates'][nu
   const next = asked
     ? { ...state, transcript: [...state.transcript, textItem('user', asked)] }
     : reduceChatEvent(state, { kind, payload: update })
-  const last = next.transcript.at(-1)
-  if (!last || next.transcript.length === state.transcript.length) return next
-  return { ...next, transcript: next.transcript.with(-1, { ...last, ts: at }) }
+  const firstNew = kind === 'forgotten' ? 0 : state.transcript.length
+  if (next.transcript.length <= firstNew) return next
+  const told = next.transcript.slice(firstNew).map((item) => ({ ...item, ts: at }))
+  return { ...next, transcript: [...next.transcript.slice(0, firstNew), ...told] }
 }
 
 const UNFINISHED: { readonly [stopReason: string]: string | undefined } = {

@@ -55,9 +55,9 @@ export function ToolTexts({
   )
 }
 
-/** Of the file that it is saved as: agents send no names. */
+/** Agents send no names. Where it is saved, the browser adds the ending. */
 export const nameOf = (part: Part): string =>
-  'mediaType' in part && part.mediaType ? part.mediaType.replace('/', '.') : 'file'
+  ('mediaType' in part && part.mediaType?.split('/', 1)[0]) || 'file'
 
 const SIGNS = { same: ' ', removed: '−', added: '+', gap: '⋯' }
 
@@ -85,7 +85,7 @@ const SHOWN_CHARACTERS = 1200
 /** What the operator answers for: of a long text the beginning, how much more there is, and all of it on a click. */
 export function AskedText({ pieces }: { pieces: readonly Piece[] }) {
   const text = pieces.map((piece) => piece.text).join('')
-  const end = beginningOf(text)
+  const end = endOfBeginning(text)
   const rest = text.slice(end)
   if (!rest.trim()) return <WholeText pieces={pieces} />
   const lines = rest.trimEnd().split('\n').length
@@ -104,7 +104,7 @@ export function AskedText({ pieces }: { pieces: readonly Piece[] }) {
   )
 }
 
-function beginningOf(text: string): number {
+function endOfBeginning(text: string): number {
   let end = 0
   for (let line = 0; line < SHOWN_LINES && end < text.length; line++)
     end = text.indexOf('\n', end) + 1 || text.length
