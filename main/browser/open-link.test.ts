@@ -31,6 +31,11 @@ test.each([
   expect(openExternal.mock.calls).toEqual([[opened]])
 })
 
+test('a name before the host is not taken for the host', async () => {
+  await openLink(window, { url: 'http://localhost:3000@192.168.0.1:8080/', isPressed: true })
+  expect(messageBox.mock.calls[0]![1].detail).toBe('It leads to 192.168.0.1:8080.')
+})
+
 test('nothing opens after a no, without a press, for another page or another scheme', async () => {
   messageBox.mockResolvedValueOnce({ response: 0 })
   await openLink(window, { url: 'http://localhost:3000', isPressed: true })

@@ -18,7 +18,7 @@ interface Desktop extends Pick<Platform, 'openExternal'> {
 export function makeLinkOpener({ openExternal, dialogs }: Desktop) {
   const asked = new Set<string>()
 
-  const mayOpen = async (window: DesktopWindow, url: string) => {
+  const mayOpen = async (window: DesktopWindow, { href: url, username, password, host }: URL) => {
     if (asked.has(url)) return false
     asked.add(url)
     try {
@@ -26,6 +26,8 @@ export function makeLinkOpener({ openExternal, dialogs }: Desktop) {
         type: 'info',
         title: PRODUCT_NAME,
         message: `Open ${shown(url)} in your browser?`,
+        // A name before the host looks like one: "http://site.com@192.168.0.1".
+        ...((username || password) && { detail: `It leads to ${host}.` }),
         buttons: ['Cancel', 'Open'],
         defaultId: OPEN,
         cancelId: 0,
@@ -42,7 +44,7 @@ export function makeLinkOpener({ openExternal, dialogs }: Desktop) {
     const { href } = address!
     try {
       if (await isPrivateAddress(url)) {
-        if (!isPressed || !(await mayOpen(window, href))) return
+        if (!isPressed || !(await mayOpen(window, address!))) return
       }
       await openExternal(href)
     } catch (error) {
