@@ -1,4 +1,4 @@
-import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
+import type { ChangingWorkOp, WorkOpName } from '../../shared/canvas/work-operations.ts'
 
 export interface Option {
   readonly means: string
@@ -18,14 +18,17 @@ interface Usage {
   readonly toArgs?: (given: Given) => Given
 }
 
+/** What changes something must not happen twice when it was asked for once. */
+type Asked =
+  | { readonly op: ChangingWorkOp; readonly changes: true }
+  | { readonly op: Exclude<WorkOpName, ChangingWorkOp>; readonly changes?: undefined }
+
 /** Asks the application for work. */
-export interface WorkCommand extends Usage {
-  readonly op: WorkOpName
-  /** Must not happen twice when it was asked for once. */
-  readonly changes?: true
-  /** What is printed of the answer, when it is not all of it, and what the tool itself has to say. */
-  readonly shows?: (answer: any) => object
-}
+export type WorkCommand = Usage &
+  Asked & {
+    /** What is printed of the answer, when it is not all of it, and what the tool itself has to say. */
+    readonly shows?: (answer: any) => object
+  }
 
 /** Does something in a web page. Every option is a text. */
 export interface PageCommand extends Usage {

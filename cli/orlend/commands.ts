@@ -11,7 +11,7 @@ const taskToTaskId = ({ task, ...others }: Given): Given => ({ ...others, taskId
 const missingQueue = (): never =>
   fail('InputError', 'orlend artifact publish: --task needs --queue, the id of the node that holds the task')
 
-const question: Pick<WorkCommand, 'options' | 'changes'> = {
+const question = {
   options: {
     target: { means: 'the id of a requests node', required: true },
     brief: { means: 'the question, with all that the operator needs to answer it', required: true },
@@ -19,7 +19,7 @@ const question: Pick<WorkCommand, 'options' | 'changes'> = {
     metadata: { means: 'an object with anything else, such as a "title"', takes: 'JSON' },
   },
   changes: true,
-}
+} satisfies Partial<WorkCommand>
 
 /** For those who are joined to a web page. */
 function withPages(answer: { readonly connected?: readonly { readonly grants?: readonly string[] }[] }) {

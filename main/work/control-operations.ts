@@ -96,9 +96,10 @@ export async function dispatchOp(
     return { ok: true, ...about, socket: 'up', commands }
   }
   const seat = await readSeat(caller, context)
+  if (changesWork(op)) requirePlay(seat)
   if (op === 'capabilities') return capabilitiesOf(seat)
   if (op === 'onboard') return introduce(seat)
-  requireFreeSeat(op, seat)
+  requireFreeSeat(seat)
   return operations[op](op, args, seat)
 }
 
@@ -179,16 +180,19 @@ function taskInHand({ nodes }: CanvasDoc, seatId: ActorSeatId) {
   return undefined
 }
 
-function requireFreeSeat(op: TargetWorkOp, { canvasName, nodeId, board, context: { gates } }: Seat): void {
+function requirePlay({ canvasName, nodeId, board, context: { gates } }: Seat): void {
   const isPaused = gates.seatPaused(canvasName, board, nodeId)
-  if (changesWork(op)) gates.markHeldBack({ canvasName, nodeId }, isPaused)
-  if (changesWork(op) && isPaused) {
-    refuse('Paused', `seat "${nodeId}" is paused — the factory is not accepting its actions`, {
-      caller: nodeId,
-      retryable: true,
-      next_step: 'wait for the operator to press play on the seat, region, or canvas',
-    })
-  }
+  gates.markHeldBack({ canvasName, nodeId }, isPaused)
+  if (!isPaused) return
+  refuse('Paused', `seat "${nodeId}" is paused — the factory is not accepting its actions`, {
+    caller: nodeId,
+    retryable: true,
+    next_step: 'wait for the operator to press play on the seat, region, or canvas',
+  })
+}
+
+/** One that waits for the operator's answer does nothing else, not even look around. */
+function requireFreeSeat({ canvasName, nodeId, board, context: { gates } }: Seat): void {
   const block = gates.liveSeatBlock(canvasName, nodeId, board)
   if (!block) return
   const directive = gates.stopDirectiveFromBlock(block)

@@ -30,6 +30,11 @@ export type WorkOpName = keyof Operations
 export type TargetWorkOp = {
   [Op in WorkOpName]: Operations[Op]['port'] extends Port ? Op : never
 }[WorkOpName]
+export type ChangingWorkOp = {
+  [Op in WorkOpName]: Operations[Op]['changesWork'] extends true ? Op : never
+}[WorkOpName]
+
+export const WORK_OP_NAMES = Object.keys(WORK_OPERATIONS) as WorkOpName[]
 
 export const OPS_BY_SINK: { readonly [kind in SinkKind]: readonly TargetWorkOp[] } = {
   task: ['tasks.list', 'tasks.claim', 'tasks.update', 'msg.list', 'msg.send'],

@@ -1,3 +1,4 @@
+import { WORK_OP_NAMES } from '../canvas/work-operations.ts'
 import type { WorkOpName } from '../canvas/work-operations.ts'
 import { decode, oneOf, optional, record, text } from './strict-decoder.ts'
 import type { Decoded } from './strict-decoder.ts'
@@ -35,20 +36,7 @@ export type WorkResponse = WorkResponseOk | WorkResponseErr
 
 const requestEnvelope = record<WorkRequestEnvelope>({
   token: text,
-  op: oneOf(
-    'ping',
-    'doctor',
-    'capabilities',
-    'onboard',
-    'tasks.list',
-    'tasks.claim',
-    'tasks.update',
-    'msg.list',
-    'msg.send',
-    'request.create',
-    'request.escalate',
-    'artifact.publish',
-  ),
+  op: oneOf(...WORK_OP_NAMES),
   args: optional((value: unknown) => value),
   id: optional(text),
 })
