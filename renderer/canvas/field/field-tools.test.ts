@@ -8,7 +8,8 @@ import { nextPosition } from './field-tools.tsx'
 const there = { x: 200, y: -80, width: 300, height: 300 }
 
 test.each([
-  { found: 'a region', node: region('r', there), place: { x: 220, y: -60 } },
+  { found: 'nothing', node: region('r', { ...there, x: 460 }), place: { x: 220, y: -60 } },
+  { found: 'a region', node: region('r', there), place: { x: 1880, y: 1950 } },
   { found: 'a card', node: note('n', undefined, there), place: { x: 1880, y: 1950 } },
 ])('a fixed place where $found lies already', ({ node, place }) => {
   state$.setState({ doc: canvas([node]) })
@@ -30,5 +31,5 @@ test('a new card lies in the selected region, and the next one beside it, until 
   expect(added).toEqual(['yard', 'yard', 'yard', 'yard', undefined])
   // Regions stand side by side.
   state$.setState({ doc: canvas([region('field', { width: 5000, height: 5000 })]), selectedNodeId: 'field' })
-  expect(nextPosition(REGION, () => ({ x: 0, y: 0 }))).toEqual({ x: 220, y: -60 })
+  expect(nextPosition(REGION, () => ({ x: 0, y: 0 }))).toEqual({ x: -868, y: -748 })
 })

@@ -102,8 +102,9 @@ function DockedPalette({ trigger, ...menu }: { trigger: HTMLElement } & Paramete
 }
 
 /**
- * A card goes into the selected region, or that of the selected card, if there is room. Else the first nodes go to fixed
- * places, unless a card lies there; others to the free place nearest to the middle of the window.
+ * A card goes into the selected region, or that of the selected card, if there is room. Else it lies beside all regions:
+ * the first nodes in fixed places, unless something is there, others in the free place nearest to the middle of the
+ * window.
  */
 export function nextPosition(size: Size, middle: () => Point): Point {
   const { doc, selectedNodeId } = state$.getState()
@@ -113,8 +114,7 @@ export function nextPosition(size: Size, middle: () => Point): Point {
   if (room) return room
   const slot = nodes.length
   const place = { x: (slot % 3) * 340 - 120, y: Math.floor(slot / 3) * 190 - 60 }
-  const isFree =
-    slot <= 5 && !nodes.some((node) => node.type !== 'group' && overlaps({ ...place, ...size }, node))
+  const isFree = slot <= 5 && !nodes.some((node) => overlaps({ ...place, ...size }, node))
   return isFree ? place : findOpenPosition(nodes, middle(), size)
 }
 
