@@ -91,6 +91,13 @@ it('fills a region row by row, until no card has room', () => {
   expect(places).toEqual([[-108, -24], [168, -24], [-108, 102], [168, 102], undefined])
 })
 
+it('keeps its distance from cards of other rows, and leaves an inner region alone', () => {
+  const yard = { ...region, width: 900 }
+  const inner = { ...region, id: 'inner', x: 10, y: 30, width: 300, height: 150 }
+  const cards = [note('a', { x: 320, y: 36 }), note('low', { x: 12, y: 290, width: 538 })]
+  expect(findRoomIn(yard, [yard, inner, ...cards], { width: 240, height: 100 })).toEqual({ x: 576, y: 36 })
+})
+
 it.each([
   ['in the middle of a region', { x: 200, y: 200 }, [80, 150]],
   ['at its right edge', { x: 390, y: 200 }, [148, 150]],

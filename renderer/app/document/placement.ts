@@ -1,4 +1,5 @@
 import { findInnermostGroup } from '../../../shared/canvas/region-defaults.ts'
+import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { wholeNumber } from './values.ts'
 
@@ -50,22 +51,31 @@ const CARD_GAP = 16
 
 /** The top left corner of the first free place in a region, row by row; nothing when there is none. */
 export function findRoomIn(region: Rectangle, nodes: readonly CanvasNode[], size: Size): Point | undefined {
-  const cards = nodes.filter((node) => node.type !== 'group' && overlaps(region, node))
+  // What lies in an inner region is in that one.
+  const taken = nodes.filter(
+    (node) => overlaps(region, node) && !(isGroup(node) && isFullyContained(node, region)),
+  )
   const after = (start: number, ends: readonly number[]) =>
     [start, ...ends.map((end) => end + CARD_GAP).filter((end) => end > start)].toSorted((a, b) => a - b)
   const columns = after(
     region.x + EDGE,
-    cards.map((card) => card.x + card.width),
+    taken.map((node) => node.x + node.width),
   )
   const rows = after(
     region.y + REGION_HEAD,
-    cards.map((card) => card.y + card.height),
+    taken.map((node) => node.y + node.height),
   )
   for (const y of rows) {
     for (const x of columns) {
       const fits =
         x + size.width + EDGE <= region.x + region.width && y + size.height + EDGE <= region.y + region.height
-      if (fits && !cards.some((card) => overlaps({ x, y, ...size }, card))) return { x, y }
+      const withGap = {
+        x: x - CARD_GAP,
+        y: y - CARD_GAP,
+        width: size.width + 2 * CARD_GAP,
+        height: size.height + 2 * CARD_GAP,
+      }
+      if (fits && !taken.some((node) => overlaps(withGap, node))) return { x, y }
     }
   }
   return undefined
