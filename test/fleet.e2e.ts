@@ -72,7 +72,7 @@ test('a machine that refuses the keys is left alone until the operator tests its
   const fleet = await openFleet(page)
   await press(fleet.getByRole('button', { name: /^Box, enrolled machine/ }))
   const detail = fleet.getByRole('complementary', { name: 'Fleet node detail' })
-  await detail.getByText('Choose “Test link” when that is mended.').waitFor()
+  await detail.getByText('choose “Test link” in the fleet').waitFor()
   expect(log().match(/authenticating user .* \[preauth\]/g)).toHaveLength(1)
 
   writeFileSync(key, allowed)

@@ -59,8 +59,6 @@ export class StationFleetPeerUnavailable extends Data.TaggedError('StationFleetP
   readonly cause?: unknown
 }> {}
 
-const TO_KNOCK_AGAIN = ' Choose “Test link” when that is mended.'
-
 /** "Station synchronization failed: Remote is paired to a different Ruvoded Center" */
 export function describeFleetFailure(error: StationFleetPeerUnavailable): string {
   if (error.reason === 'not-enrolled') return 'Station is not enrolled in the persistent fleet'
@@ -68,8 +66,7 @@ export function describeFleetFailure(error: StationFleetPeerUnavailable): string
     return 'it cannot write to its database, as when its disk is full. It goes on by itself once there is room'
   }
   const cause = describeSshError(error)
-  if (isRefusedKey(error)) return cause + TO_KNOCK_AGAIN
-  return cause === error.message ? cause : `${error.message}: ${cause}`
+  return cause === error.message || isRefusedKey(error) ? cause : `${error.message}: ${cause}`
 }
 
 /** The machine answers, but cannot store what it is sent. */

@@ -100,6 +100,9 @@ export function isRefusedKey(error: unknown): boolean {
 }
 const SSH_FAILED = 255
 
+/** What was mended over there is not seen from here. */
+const TO_KNOCK_AGAIN = ' When that is mended, choose “Test link” in the fleet.'
+
 const LONGEST_LAST_WORDS = 300
 
 /** What the operator can do about a connection that failed. The first cause knows it best. */
@@ -109,7 +112,7 @@ export function describeSshError(error: unknown): string {
   const message = messageOf(cause)
   const said = cause instanceof SshExitError ? (cause.stderr?.trim() ?? '') : ''
   const known = CAUSES.find(([pattern]) => pattern.test(said) || pattern.test(message))
-  if (known) return known[1]
+  if (known) return known[1] + (isRefusedKey(cause) ? TO_KNOCK_AGAIN : '')
   if (!(cause instanceof SshExitError)) return message
   const lastWords = said.split('\n').at(-1)!.slice(0, LONGEST_LAST_WORDS)
   return `ssh exited with code ${cause.code}${lastWords && `: ${lastWords}`}`
