@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { agent, canvas, queue, seatIdOf, seatOf, task } from '../../shared/canvas/fixtures.ts'
 import { globalStampRuntime } from '../../shared/canvas/stamp-runtime.ts'
+import { changesWork, WORK_OP_NAMES } from '../../shared/canvas/work-operations.ts'
 import type { WorkOpName } from '../../shared/canvas/work-operations.ts'
 import type { WorkErrorCode } from '../../shared/ipc/records/canvas.ts'
 import { CUT_MAIL } from '../../shared/work/delivery.ts'
@@ -275,7 +276,7 @@ it.each([
 it('lets a paused agent read but not work', async () => {
   const { ask, calls } = open({}, { seatPaused: () => true })
   await expect(ask('tasks.list', { target: 'todo' })).resolves.toBeDefined()
-  await expect(ask('tasks.claim', { target: 'todo', task: 'open' })).rejects.toEqual(refused('Paused'))
+  for (const op of WORK_OP_NAMES.filter(changesWork)) await expect(ask(op)).rejects.toEqual(refused('Paused'))
   expect(calls).toEqual([])
 })
 
