@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { canvas, note, queue, region } from '../../../shared/canvas/fixtures.ts'
-import { completeAddress, firstFound, titlesToPick } from './node-text.ts'
+import { completeAddress, firstFound, listed, titlesToPick } from './node-text.ts'
 
 test.each([
   ['shop.example.com/cart?day=1', 'https://shop.example.com/cart?day=1'],
@@ -21,6 +21,15 @@ test('cards of one name are picked by the region around them', () => {
   const inner = region('s', { label: 'Shop', x: 1990 })
   const titles = titlesToPick(shown, canvas([yard, inner, ...shown]))
   expect(titles).toEqual(['tasks · Yard', 'tasks · Shop', 'tasks', 'plan'])
+
+  const alike = [region('t', { label: 'Yard', x: 5000 }), region('u', { label: '', x: -5000 }), yard]
+  expect(titlesToPick(alike, canvas(alike))).toEqual(['Yard', 'unnamed region', 'Yard'])
+})
+
+test('a question names what it is about as it is', () => {
+  expect(listed(['cod\u202eexe', '🧨'.repeat(60)], 2)).toBe(
+    `“cod‹U+202E›exe”, “${'🧨'.repeat(28)}…${'🧨'.repeat(20)}”`,
+  )
 })
 
 test('a search leads to a card of that name before one that only holds the words', () => {

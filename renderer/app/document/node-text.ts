@@ -3,25 +3,31 @@ import { cardTitle } from '../../../shared/canvas/node-title.ts'
 import { regionLabel } from '../../../shared/canvas/region-rollups.ts'
 import { isFullyContained, isGroup } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode, DevevFlag } from '../../../shared/canvas/types.ts'
+import { writtenOut } from '../../../shared/written-out.ts'
 import { apart } from '../../ui/apart.ts'
 
 export const nodeTitle = cardTitle
 
 /** Where one of several nodes is picked: those of the same name are told apart by their regions. */
 export function titlesToPick(nodes: readonly CanvasNode[], doc: CanvasDoc): readonly string[] {
-  const titles = nodes.map(nodeTitle)
+  const titles = nodes.map((node) => (isGroup(node) ? regionLabel(node) : nodeTitle(node)))
   const regions = doc.nodes.filter(isGroup)
   return nodes.map((node, index) => {
     const title = titles[index]!
     const isAlone = titles.indexOf(title) === titles.lastIndexOf(title)
-    const region = isAlone ? undefined : regions.findLast((one) => isFullyContained(one, node))
+    const region = isAlone
+      ? undefined
+      : regions.findLast((one) => one !== node && isFullyContained(one, node))
     return region ? `${title} · ${regionLabel(region)}` : title
   })
 }
 
 /** The end stays, too: it may name the region. */
-const shortened = (name: string): string =>
-  name.length > 50 ? `${name.slice(0, 28)}…${name.slice(-20)}` : name
+function shortened(name: string): string {
+  // Some signs, as emojis, would be cut in two.
+  const signs = [...name]
+  return signs.length > 50 ? `${signs.slice(0, 28).join('')}…${signs.slice(-20).join('')}` : name
+}
 
 /** Names in a sentence, each in quotes. Equal ones stand there once, with their number. */
 export function listed(names: readonly string[], most: number): string {
@@ -29,7 +35,9 @@ export function listed(names: readonly string[], most: number): string {
   for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
   const shown = [...counts].slice(0, most)
   const left = names.length - shown.reduce((sum, [, count]) => sum + count, 0)
-  const quoted = shown.map(([name, count]) => `“${apart(shortened(name))}”${count > 1 ? ` (${count})` : ''}`)
+  const quoted = shown.map(
+    ([name, count]) => `“${apart(shortened(writtenOut(name)))}”${count > 1 ? ` (${count})` : ''}`,
+  )
   return quoted.join(', ') + (left > 0 ? ` and ${left} more` : '')
 }
 
