@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Connection, type ProtocolSession } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
+import { bringStorageToDisk } from './kept-storage.ts'
 import { killWithHelpers, PORT_FILE, prepareProfile } from './profile.ts'
 
 const OLDEST_VERSION = 140
@@ -95,6 +96,7 @@ export class Browser {
       const browser = new Browser(program, options)
       try {
         await browser.#answers()
+        void bringStorageToDisk(options.profile, browser.ended)
         return browser
       } catch (error) {
         // The browser of an application that was killed during its start still takes the folder, just before it ends.
