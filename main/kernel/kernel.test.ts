@@ -9,6 +9,7 @@ import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
 import { isManagedSeatRuntimeLocal } from '../harness/managed-spawn.ts'
+import { setManagedPulseDeliver } from '../harness/managed-pulse.ts'
 import { seatStateRuntime } from '../harness/seat-state-runtime.ts'
 import { seatTroubles } from '../harness/seat-troubles.ts'
 import { temporaryHome } from '../state/home.fixture.ts'
@@ -1030,7 +1031,7 @@ test('an agent takes no task while it works, asks its operator, or has something
   machine.unbind('asking')
 })
 
-test('a seat that ends at once is started less and less often, until it runs for a while', () => {
+test('a seat that ends at once is started less and less often, until it works or runs for a while', async () => {
   vi.useFakeTimers()
   let seconds = 0
   let status: SessionStatus = 'exited'
@@ -1050,8 +1051,14 @@ test('a seat that ends at once is started less and less often, until it runs for
   status = 'exited'
   expect(startsWithin(1).map((at) => at - 80 * 60)).toEqual([0, 25])
   const { bindingId } = node.devev!.terminal!
+  setManagedPulseDeliver(async () => true)
+  for (const start of [0, 25, 50]) {
+    await seats.type(bindingId, 'Divide by zero.')
+    expect(startsWithin(25 / 60).map((at) => at - 81 * 60)).toEqual([start])
+  }
+  setManagedPulseDeliver(undefined)
   seatTroubles.couldNotStart(bindingId, 'no such folder')
-  expect(startsWithin(2).map((at) => at - 81 * 60)).toEqual([15, 40, 65, 90, 115])
+  expect(startsWithin(2).map((at) => at - 81 * 60)).toEqual([75, 100, 125, 150, 175])
   seatTroubles.forget(bindingId)
   vi.useRealTimers()
 })

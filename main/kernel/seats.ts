@@ -31,7 +31,9 @@ const RUN_MS = 60_000
 interface Start {
   readonly at: number
   /** How long the next start waits if this run ends at once. */
-  readonly pauseMs: number
+  pauseMs: number
+  /** It has taken what it was told. If it ends soon, that is another matter, as a task on which it fails. */
+  hasWorked?: boolean
   /** When its program was last seen running. */
   ranAt: number
 }
@@ -96,7 +98,8 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       if (!hasRun && now() - last.at < last.pauseMs) return 'elsewhere'
       // To look once more whether its folder is there costs nothing.
       const couldStart = seatTroubles.of(bindingId)?.kind !== 'cannot-start'
-      const pauseMs = hasRun || !couldStart ? RESTART_PAUSE_MS : Math.min(2 * last.pauseMs, LONGEST_PAUSE_MS)
+      const isSound = hasRun || last.hasWorked || !couldStart
+      const pauseMs = isSound ? RESTART_PAUSE_MS : Math.min(2 * last.pauseMs, LONGEST_PAUSE_MS)
       lastStarts.set(bindingId, { at: now(), ranAt: now(), pauseMs })
       return ensureManagedSeatRunning(canvasName, doc, node, authority, host) ? 'started' : 'elsewhere'
     },
@@ -122,7 +125,15 @@ export function makeKernelSeats(host: SeatHost, now = () => performance.now()): 
       seatStateRuntime.subscribe(listener)
       farSeats.subscribe(listener)
     },
-    type: managedPulseDeliver,
+    type: async (bindingId, text) => {
+      const start = lastStarts.get(bindingId)
+      const isTyped = await managedPulseDeliver(bindingId, text)
+      if (isTyped && start) {
+        start.hasWorked = true
+        start.pauseMs = RESTART_PAUSE_MS
+      }
+      return isTyped
+    },
     onWake(listener) {
       subscribeManagedPulseReady(listener)
       farSeats.subscribe(({ state }) => state === 'idle' && listener())
