@@ -4,7 +4,7 @@ import { writtenOut } from './written-out.ts'
 test.each([
   ['touch a #\u202e', 'touch a #‹U+202E›'],
   ['rm\u200b -rf \u2066x\u2069', 'rm‹U+200B› -rf ‹U+2066›x‹U+2069›'],
-  ['a\u{e0041}b\rc\x1b[1m', 'a‹U+E0041›b‹U+000D›c‹U+001B›[1m'],
+  ['a\u{e0041}b\rc\x1b[1m\ufffa', 'a‹U+E0041›b‹U+000D›c‹U+001B›[1m‹U+FFFA›'],
   ['two\r\nlines\tand a tab', 'two\r\nlines\tand a tab'],
   ['שלום ❤️ 👩‍💻 👩🏽‍💻 مرحبا', 'שלום ❤️ 👩‍💻 👩🏽‍💻 مرحبا'],
   ['می\u200cخواهم क्\u200dष 1\ufe0f\u20e3', 'می\u200cخواهم क्\u200dष 1\ufe0f\u20e3'],

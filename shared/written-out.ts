@@ -1,5 +1,5 @@
 /** Signs that turn the text around them round, or are not drawn at all. */
-const UNSEEN = /[\p{Default_Ignorable_Code_Point}\p{Bidi_Control}\p{Cc}\u2028\u2029\u2800]/u
+const UNSEEN = /[\p{Default_Ignorable_Code_Point}\p{Bidi_Control}\p{Cc}\u2028\u2029\u2800\ufff9-\ufffc]/u
 
 /** Where some of them belong: they end lines, choose the look of an emoji or join its parts, and shape letters. */
 const IN_PLACE = [

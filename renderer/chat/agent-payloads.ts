@@ -1,6 +1,7 @@
 import type { ChatModel } from '../../shared/ipc/records/chat.ts'
 import { contentText } from '../../shared/tool-texts.ts'
 import type { Part } from '../../shared/work/types.ts'
+import { answerOption } from './answer-option.ts'
 import type { AgentChatState, PermissionItem, PlanEntry, TokenUsage, ToolItem } from './conversation.ts'
 import { CHAT_STATUS_VALUES, TOOL_STATUSES } from './conversation.ts'
 import { fileChange } from './file-change.ts'
@@ -94,19 +95,15 @@ export function extractUsage(payload: unknown): TokenUsage | undefined {
   return Object.keys(usage).length > 0 ? usage : undefined
 }
 
-const REFUSAL = /^(deny|reject)/
-
-/** Whether all of a tool's input can be read there: its command in the title, the words of an edit in the change. */
-function says(text: string, input: unknown): boolean {
+/**
+ * Whether all of a tool's input stands there already: its command as the title, the words of an edit as the change. In
+ * the middle of a text they may say the opposite, as in "never run …".
+ */
+function isShown(input: unknown, texts: readonly string[]): boolean {
   if (typeof input === 'object' && input !== null)
-    return Object.values(input).every((part) => says(text, part))
-  if (!input) return true
-  const words = String(input)
-  const isApart = (at: number) => !/\w/.test(`${text[at - 1] ?? ''}${text[at + words.length] ?? ''}`)
-  // "rm" stands in "Terminal" as well.
-  let at = text.indexOf(words)
-  while (at >= 0 && !isApart(at)) at = text.indexOf(words, at + 1)
-  return at >= 0
+    return Object.values(input).every((part) => isShown(part, texts))
+  // Most files end with a line break.
+  return !input || (typeof input === 'string' && texts.includes(input.replace(/\n$/, '')))
 }
 
 /** Each version as it stands in the file. */
@@ -126,26 +123,19 @@ export function extractPermission(
   const before = toolNamed(tool.toolCallId ?? '')
   const { rawInput, contentText, changes } = { ...before, ...tool }
   const asked = tool.title ?? textOf(title) ?? before?.title ?? 'permission requested'
-  const told = [asked, contentText, ...(changes ?? []).flatMap(textsOf)].join('\n')
+  const shown = [asked, contentText ?? '', ...(changes ?? []).flatMap(textsOf)]
   return {
     requestId,
     title: asked,
     ...known({
       toolKind: textOf(fieldsOf(toolCall).kind),
-      // Most files end with a line break.
-      rawInput: says(`${told}\n`, rawInput) ? undefined : rawInput,
+      rawInput: isShown(rawInput, shown) ? undefined : rawInput,
       contentText,
       changes,
     }),
     options: listOf(options).flatMap(({ optionId, name, label, kind }) =>
       typeof optionId === 'string'
-        ? [
-            {
-              optionId,
-              label: textOf(name) ?? textOf(label) ?? optionId,
-              ...(REFUSAL.test(textOf(kind) ?? optionId) && { refuses: true as const }),
-            },
-          ]
+        ? [answerOption(optionId, textOf(name)?.trim() || textOf(label)?.trim() || undefined, textOf(kind))]
         : [],
     ),
   }

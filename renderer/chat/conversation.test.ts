@@ -123,12 +123,16 @@ test.each<[string, Events, Partial<AgentChatState>]>([
         {
           requestId: '1',
           options: DENY,
-          toolCall: { toolCallId: 't', rawInput: { path: '/a.ts', old: 'b' } },
+          toolCall: { toolCallId: 't', rawInput: { path: '/a.ts', old: 'a\nb', all: false } },
         },
       ],
       [
         'permission_request',
-        { requestId: '2', options: DENY, toolCall: { title: 'Terminal', rawInput: { command: 'rm' } } },
+        {
+          requestId: '2',
+          options: DENY,
+          toolCall: { title: 'Never run rm', rawInput: { command: 'rm' } },
+        },
       ],
       [
         'permission_request',
@@ -147,7 +151,7 @@ test.each<[string, Events, Partial<AgentChatState>]>([
       transcript: [
         expect.objectContaining({ contentText: 'why', changes: [CHANGE] }),
         expect.not.objectContaining({ rawInput: expect.anything() }),
-        expect.objectContaining({ title: 'Terminal', rawInput: { command: 'rm' } }),
+        expect.objectContaining({ rawInput: { command: 'rm' } }),
         expect.not.objectContaining({ rawInput: expect.anything() }),
       ],
     },

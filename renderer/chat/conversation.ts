@@ -102,7 +102,7 @@ export interface PlanEntry {
   readonly priority?: string
 }
 
-interface PermissionOption {
+export interface PermissionOption {
   readonly optionId: string
   readonly label: string
   readonly refuses?: true

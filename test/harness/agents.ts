@@ -94,7 +94,10 @@ export function commandsOf({ page, home }: RunningApplication): (line: string) =
 /** Says something to the agent whose chat is open, once it is done with what came before. */
 export async function say(page: Page, text: string): Promise<void> {
   await page.getByRole('status', { name: 'sending', exact: true }).first().waitFor({ state: 'detached' })
-  await page.getByRole('textbox', { name: 'Message' }).fill(text)
+  const field = page.getByRole('textbox', { name: 'Message' })
+  // Out of the way of the next question: one that comes under the resting pointer takes no click at first.
+  await field.hover()
+  await field.fill(text)
   await page.keyboard.press('Control+Enter')
 }
 

@@ -152,6 +152,27 @@ test('before a yes the whole of what will run can be read, as it is', async () =
   expect(scrolled).toEqual([])
 })
 
+test('a click that meets a question which has just come under the pointer does not answer it', async () => {
+  const ask = (requestId: string) =>
+    page.evaluate((id) => {
+      const options = [{ optionId: 'allow', name: 'Allow' }]
+      say('permission_request', { requestId: id, toolCall: { title: `Question ${id}` }, options })
+    }, requestId)
+  const allow = page.getByRole('button', { name: 'Allow' }).last()
+  await ask('1')
+  await expect.poll(belowView).toBe(0)
+  await allow.hover()
+  await ask('2')
+  await page.getByText('Question 2').waitFor()
+  await page.mouse.down()
+  await page.mouse.up()
+  expect(await allow.isEnabled()).toBe(true)
+  await page.waitForTimeout(500)
+  await page.mouse.down()
+  await page.mouse.up()
+  await expect.poll(() => allow.isEnabled()).toBe(false)
+})
+
 test('what was typed outlasts the view, the session and the page', async () => {
   await field().fill('half a thought')
   await page.evaluate(() => closeChat())

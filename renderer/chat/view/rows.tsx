@@ -21,6 +21,7 @@ import type {
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
 import { AskedText, nameOf, ToolTexts } from './tool-texts.tsx'
+import { useAimedClicks } from './use-aimed-clicks.ts'
 
 /** The height of a short item, which counts until the item is drawn. */
 export const ROW_HEIGHT = 76
@@ -197,21 +198,11 @@ function ToolCard({ item }: { item: ToolItem }) {
   )
 }
 
-/** Agents word these in many ways. */
-const OPTION_LABELS: { readonly [optionId: string]: string } = {
-  allow: 'Allow',
-  allow_once: 'Allow once',
-  allow_always: 'Always allow',
-  deny: 'Deny',
-  deny_always: 'Always deny',
-  reject_once: 'Deny',
-  reject_always: 'Always deny',
-}
-
 function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: AnswerPermission }) {
   const { requestId, title, toolKind, options, answeredOptionId, isOver } = item
   const isAnswered = answeredOptionId !== undefined
   const isOpen = !isAnswered && !isOver
+  const aimed = useAimedClicks()
   return (
     <section className={css.permission} data-answered={!isOpen} aria-label="Permission">
       <div className={css.asked}>
@@ -223,7 +214,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
       <ToolTexts {...item} isAsked />
       {options.length === 0 && <small>The agent offers no answer to this.</small>}
       {isOver && options.length > 0 && <small>The agent no longer waits for an answer.</small>}
-      <div className={css.answers}>
+      <div className={css.answers} {...aimed}>
         {options.map(({ optionId, label, refuses }, index) => (
           <Button
             key={index}
@@ -232,7 +223,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
             aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
             onClick={() => onAnswer(requestId, optionId)}
           >
-            {OPTION_LABELS[optionId] ?? writtenOut(label)}
+            {writtenOut(label)}
           </Button>
         ))}
       </div>
