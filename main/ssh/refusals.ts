@@ -24,11 +24,14 @@ export class Refusals {
 
   /** Fails as the last attempt did, when another one would fail as well. */
   async assertWorthTrying(route: SshRoute): Promise<void> {
-    const refusal = this.#known.get(wayOf(route))
+    const way = wayOf(route)
+    const refusal = this.#known.get(way)
     if (!refusal) return
     const isOld = performance.now() - refusal.at > ASKS_AGAIN_MS
-    if (!isOld && refusal.keys === (await keysFor(route))) throw refusal.error
-    this.#known.delete(wayOf(route))
+    const isStill = !isOld && refusal.keys === (await keysFor(route))
+    // The operator may have asked for another attempt meanwhile.
+    if (isStill && this.#known.get(way) === refusal) throw refusal.error
+    this.#known.delete(way)
   }
 
   async note(route: SshRoute, error: unknown): Promise<void> {

@@ -189,8 +189,10 @@ describe('another machine', () => {
     await expect(knock()).rejects.toMatchObject(refusal)
     shared.close()
     await expect.poll(knocks).toBe(1)
+    // Also while somebody else has begun to look.
+    const looking = knock()
     ssh.knockAgain('box')
-    await expect(knock()).rejects.toMatchObject(refusal)
+    await expect(looking).rejects.toMatchObject(refusal)
     await expect.poll(knocks).toBe(2)
 
     writeFileSync(key, allowed)
