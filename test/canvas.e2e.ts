@@ -382,7 +382,12 @@ test('all means all, also in a small window, and an edge is a hint over cards th
   await page.setViewportSize({ width: 660, height: 450 })
   await showAll(page)
   const top = (await page.locator('.react-flow').boundingBox())!.y
-  expect((await card('row 0').boundingBox())!.y).toBeGreaterThan(top)
+  const first = (await card('row 0').boundingBox())!
+  expect(first.y).toBeGreaterThan(top)
+  // From there, too, one goes closer step by step.
+  await button('Zoom In').click()
+  await rest(page)
+  expect((await card('row 0').boundingBox())!.height).toBeLessThan(first.height * 2)
   await page.setViewportSize({ width: 1320, height: 900 })
 
   await writeAside(page, { nodes: tower.slice(0, 3), edges: lines })

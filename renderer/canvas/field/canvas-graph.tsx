@@ -60,6 +60,7 @@ export function CanvasGraph() {
   const { nodes, edges, feed, interactions, rf } = useCanvasGraph()
   const [menu, setMenu] = useState<Menu>()
   const showsAll = useAllCards(nodes.length)
+  const minZoom = useMinZoom()
   const closeMenus = useMemo(() => () => setMenu(undefined), [])
 
   const handlers = useMemo(() => {
@@ -113,6 +114,7 @@ export function CanvasGraph() {
         onSelectionChange={interactions.onSelectionChange}
         onKeyDownCapture={interactions.onKeyDownCapture}
         onlyRenderVisibleElements={!showsAll}
+        minZoom={minZoom}
         onMove={markViewportBusy}
         onMoveEnd={releaseViewportBusy}
         {...handlers}
@@ -164,6 +166,24 @@ function useAllCards(count: number): boolean {
   return isFar && count <= MOST_CARDS
 }
 
+const MIN_ZOOM = 0.15
+
+/** A view of all cards may lie further away. From there, too, one zooms step by step. */
+function useMinZoom(): number {
+  const { viewportStore } = useReactFlowStoreApi()
+  const [minZoom, setMinZoom] = useState(MIN_ZOOM)
+  useEffect(() => {
+    const look = () => {
+      if (viewportBusy$.getState()) return
+      const zoom = viewportStore.getState().transform[2]
+      setMinZoom((before) => (zoom < MIN_ZOOM ? Math.min(zoom, before) : MIN_ZOOM))
+    }
+    look()
+    return viewportBusy$.subscribe(look)
+  }, [viewportStore])
+  return minZoom
+}
+
 const SETTINGS = {
   connectionMode: ConnectionMode.Loose,
   connectionRadius: 42,
@@ -182,7 +202,6 @@ const SETTINGS = {
   edgesFocusable: false,
   fitView: true,
   fitViewOptions: { padding: paddingOf(0.18), maxZoom: 1.35 },
-  minZoom: 0.15,
   maxZoom: 2.5,
   defaultMarkerColor: null,
   proOptions: { hideAttribution: true },
