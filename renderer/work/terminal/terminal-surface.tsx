@@ -76,8 +76,8 @@ export function TerminalSurface({ node }: { node: CanvasNode }) {
       )}
       {isLost && (
         <TerminalNotice role="status">
-          This terminal cannot be reached, and takes no keys. The view goes on as soon as its host answers
-          again.
+          This terminal cannot be reached, and takes no keys. The view goes on as soon as its host can be used
+          again. {place?.why}
         </TerminalNotice>
       )}
       {!runs && isFarAgent && (
