@@ -1,11 +1,5 @@
 import type { HarnessId } from '../canvas/types.ts'
 
-export const HARNESS_IDS: readonly HarnessId[] = ['claude', 'codex', 'grok', 'hermes']
-
-export function isHarnessId(value: unknown): value is HarnessId {
-  return (HARNESS_IDS as readonly unknown[]).includes(value)
-}
-
 /** How one agent tool is started and what it can do. */
 export interface ManagedTerminalTemplate {
   readonly harness: HarnessId
@@ -166,6 +160,12 @@ export const MANAGED_TERMINAL_TEMPLATES: { readonly [Id in HarnessId]: ManagedTe
   codex: CODEX_TEMPLATE,
   grok: GROK_TEMPLATE,
   hermes: HERMES_TEMPLATE,
+}
+
+export const HARNESS_IDS = Object.keys(MANAGED_TERMINAL_TEMPLATES) as readonly HarnessId[]
+
+export function isHarnessId(value: unknown): value is HarnessId {
+  return (HARNESS_IDS as readonly unknown[]).includes(value)
 }
 
 export function templateFor(harness: HarnessId): ManagedTerminalTemplate {
