@@ -171,7 +171,10 @@ function ServiceRow({ node, herdr, service, badge }: ServiceRowProps) {
     <div className={css.service} data-health={service?.health} data-tooltip={url ?? badge}>
       <span>{badge}</span>
       {url && (
-        <CardKey tooltip={`Open page · ${url}`} onPress={() => void openAsPage(url, () => addPageBeside(node, url))}>
+        <CardKey
+          tooltip={`Open page · ${url}`}
+          onPress={() => void openAsPage(url, () => addPageBeside(node, url))}
+        >
           page
         </CardKey>
       )}
