@@ -114,10 +114,7 @@ function Provider({ availability, isReady, isBusy }: ProviderProps) {
         <Button disabled={isBusy} {...activateOnPointerUp(() => void loadBoxes())}>
           <RefreshCw aria-hidden="true" /> Detect
         </Button>
-        <Button
-          disabled={DASHBOARD_URL === ''}
-          {...activateOnPointerUp(() => openOutside(DASHBOARD_URL))}
-        >
+        <Button disabled={DASHBOARD_URL === ''} {...activateOnPointerUp(() => openOutside(DASHBOARD_URL))}>
           <ExternalLink aria-hidden="true" /> Dashboard
         </Button>
       </div>
