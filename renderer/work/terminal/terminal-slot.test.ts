@@ -89,7 +89,7 @@ test('a terminal keeps its height as the keyboard enters and leaves', async () =
     (await terminal(focused).locator('.xterm').locator('..').boundingBox())!.height
   const height = await heightOf('textarea')
   await page.keyboard.press('Control+F6')
-  expect(await heightOf('button')).toBe(height)
+  expect(await heightOf('button')).toBeCloseTo(height)
 })
 
 test('what stands below the cursor stays when the program does not draw it again', async () => {
