@@ -124,6 +124,14 @@ it('lets go of all that the nodes own and removes them, and undo brings them bac
   page.undo()
   expect(page.ids()).toHaveLength(6)
   expect(page.state().doc.edges).toEqual([edge])
+
+  page.chat.isAtWork.mockReturnValue(true)
+  page.confirm.mockReturnValue(false)
+  page.redo()
+  await vi.waitFor(() =>
+    expect(page.confirm.mock.lastCall![0]).toContain('\n1 chat at work will be stopped.'),
+  )
+  expect(page.ids()).toHaveLength(6)
 })
 
 it('deletes panes and agents together, and panes that nobody handles', async () => {

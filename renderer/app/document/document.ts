@@ -5,14 +5,13 @@ import type { PageState } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, damagedCanvas } from './admission.ts'
 import { commitCanvasEditorDrafts } from './flush-edits.ts'
 import { clearHistory, historyFlags, historyStep, recordHistory as remember } from './history.ts'
-import { keepsWork, lossesWith } from './losses.ts'
+import { lossesWith, mayLose } from './losses.ts'
 import { keepCurrentWork, mergeLocalCanvasWithWorkWrite } from './merge.ts'
 import { leavePrograms } from './programs.ts'
 import { confirmDeletion } from './questions.ts'
 import { endTasks, queuesIn } from './tasks-in-work.ts'
 import { hasPendingCanvasChanges, keepTyped, saveOf, setSave } from './saves.ts'
 import { flushPendingCanvasSave, scheduleSave } from './saving.ts'
-import { nativeBinding } from './terminal-binding.ts'
 import { repeatEdits } from './unsaved.ts'
 import { roundDoc, sameValue } from './values.ts'
 
@@ -77,7 +76,7 @@ async function step(direction: 'back' | 'forward'): Promise<void> {
   if (canvasMutationsQuiesced() || !restored) return
   const left = new Set(restored.nodes.map(({ id }) => id))
   const { canvasName, doc } = state$.getState()
-  const leaving = doc.nodes.filter((node) => (nativeBinding(node) || keepsWork(node)) && !left.has(node.id))
+  const leaving = doc.nodes.filter((node) => mayLose(node) && !left.has(node.id))
   if (leaving.length > 0) {
     const isSame = () => next.doc() === restored && !canvasMutationsQuiesced()
     const queues = queuesIn(canvasName, leaving)

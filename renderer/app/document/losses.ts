@@ -8,6 +8,7 @@ import { nodeOwner } from '../subsystem-parts.ts'
 import { listed } from './node-text.ts'
 import { runningPrograms } from './programs.ts'
 import { queuesIn } from './tasks-in-work.ts'
+import { nativeBinding } from './terminal-binding.ts'
 
 /** What becomes of all that belongs to cards that are to be deleted, for the question before: a sentence each. */
 export interface Losses {
@@ -16,9 +17,13 @@ export interface Losses {
   readonly staying: readonly string[]
 }
 
-/** What it keeps goes with it. */
-export const keepsWork = ({ devev }: CanvasNode): boolean =>
-  [devev?.tasks, devev?.requests, devev?.artifacts].some((list) => list && list.items.length > 0)
+/** Any other card goes without a question when an edit is taken back. */
+export const mayLose = (node: CanvasNode): boolean =>
+  nodeKind(node) === 'agent' ||
+  nativeBinding(node) !== undefined ||
+  [node.devev?.tasks, node.devev?.requests, node.devev?.artifacts].some(
+    (list) => list && list.items.length > 0,
+  )
 
 const MOST_ITEMS = 3
 
