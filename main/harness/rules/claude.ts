@@ -200,7 +200,10 @@ export const claudeRules: ScreenRulePack = {
       means: SERVICE_FAILED,
       priority: 955,
       region: 'last_words',
-      matchers: { any: [{ lineRegex: ['^∷ '] }, ...texts("⎿  You've hit your ")] },
+      matchers: {
+        any: [{ lineRegex: ['^∷ '] }, ...texts("⎿  You've hit your ")],
+        not: [{ lineRegex: ['^∷ (?:Unknown command|Conversation compacted)'] }],
+      },
     },
     {
       // It goes on by itself when that ends.

@@ -122,6 +122,12 @@ describe('a screen reads as', () => {
       screen(['∷ Switched to Opus 5 ∷ API Error: 402 Pay', ...claudeField()]),
       'attention failed_for_good',
     ],
+    [
+      'claude',
+      'a notice that is no failure',
+      screen(['∷ Unknown command: /x', '', ...claudeField()]),
+      'idle live_prompt_box ""',
+    ],
     ['claude', 'a limit', screen([...claudeLimit, ...claudeField()]), 'idle service_failed ""'],
     [
       'claude',

@@ -89,7 +89,7 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
   [SIGNED_OUT]: { what: 'is signed out', todo: 'Sign it in, in its terminal.' },
   [FAILED_FOR_GOOD]: {
     what: 'gets no answer from its service',
-    todo: `${LOOK} Key or credit may be gone.`,
+    todo: `${LOOK} Its key or credit may be gone, or its session too long.`,
   },
   [UNSENT_TEXT]: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
   stands_still: { what: 'shows something that only you can read', todo: LOOK },
