@@ -1,5 +1,5 @@
 import { readableJson } from '../../shared/foreign-json.ts'
-import { type ChatModel, LONGEST_MESSAGE, PICTURE_CHARACTERS } from '../../shared/ipc/records/chat.ts'
+import { type ChatModel, LONGEST_MESSAGE, pictureCharacters } from '../../shared/ipc/records/chat.ts'
 import { beginningOf, contentText } from '../../shared/tool-texts.ts'
 
 // What an agent answers is read with care: it is another program, and may be of another version.
@@ -106,7 +106,7 @@ export function updateOf(params: unknown, length: number): SessionUpdate | undef
   }
   if (!SPEECH.includes(kind)) return { kind, payload, length, spoken: undefined }
   const spoken = textOf(fieldsOf(payload.content).text)
-  return { kind, payload, length: Math.min(length, PICTURE_CHARACTERS), spoken }
+  return { kind, payload, length: pictureCharacters(length), spoken }
 }
 
 /**

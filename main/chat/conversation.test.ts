@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { updateOf } from './acp-answers.ts'
 import { Conversation } from './conversation.ts'
 import { EndedChats } from './ended-chats.ts'
 
@@ -22,6 +23,19 @@ test('of an endless conversation the latest is kept, and that there was more', (
   const large = { sessionUpdate: 'tool_call', content: 'x' }
   said.add(large, 30_000_000)
   expect(said.history!.updates.map(({ update }) => update)).toEqual([large])
+})
+
+test.each([
+  ['many pictures leave room for what was said', 1_000_000, 39],
+  ['many large ones do not fill the memory', 30_000_000, 3],
+])('%s', (_name, length, kept) => {
+  const said = new Conversation()
+  const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'image' } }
+  for (let count = 0; count < 50; count++) {
+    const picture = updateOf({ update }, length)!
+    said.add(picture.payload, picture.length)
+  }
+  expect(said.history!.updates).toHaveLength(kept)
 })
 
 test('what the operator has sent in several blocks is told again in as many lines', () => {

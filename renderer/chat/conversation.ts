@@ -2,7 +2,7 @@ import {
   type ChatModel,
   MESSAGE_CHARACTERS,
   MOST_CHARACTERS,
-  PICTURE_CHARACTERS,
+  pictureCharacters,
 } from '../../shared/ipc/records/chat.ts'
 import type { Part } from '../../shared/work/types.ts'
 import type { FileChange } from './file-change.ts'
@@ -167,8 +167,11 @@ const sizes = new WeakMap<TranscriptItem, number>()
 
 function sizeOf(item: TranscriptItem): number {
   if ('text' in item) return MESSAGE_CHARACTERS + item.text.length
-  if (item.kind === 'part') return PICTURE_CHARACTERS
   let size = sizes.get(item)
-  if (size === undefined) sizes.set(item, (size = MESSAGE_CHARACTERS + JSON.stringify(item).length))
+  if (size === undefined) {
+    const { length } = JSON.stringify(item)
+    size = MESSAGE_CHARACTERS + (item.kind === 'part' ? pictureCharacters(length) : length)
+    sizes.set(item, size)
+  }
   return size
 }

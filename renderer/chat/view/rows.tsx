@@ -51,7 +51,7 @@ export const TranscriptRow = memo(function TranscriptRow({ item, onAnswer }: Tra
     case 'part':
       return (
         <LedgerRow actor="agent" ts={item.ts}>
-          <PartView part={item.part} filename={nameOf(item.part)} />
+          <PartView part={item.part} filename={nameOf(item.part)} isOffline />
         </LedgerRow>
       )
     case 'thought':

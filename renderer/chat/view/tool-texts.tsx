@@ -48,7 +48,7 @@ export function ToolTexts({
       ))}
       {contentText && block([{ text: writtenOut(contentText) }])}
       {parts.map((part, index) => (
-        <PartView key={index} part={part} filename={nameOf(part)} />
+        <PartView key={index} part={part} filename={nameOf(part)} isOffline />
       ))}
       {rawOutput !== undefined && !isRepeated && block([{ text: formatRaw(rawOutput) }])}
     </>

@@ -64,5 +64,16 @@ test('only addresses of the web become links', () => {
     'https://',
   ]
   expect(addresses.map(isWebAddress)).toEqual([true, true, false, false, false, false])
-  expect(plainAddress('https://a.test/\u202emoc.b')).toBe('https://a.test/%E2%80%AEmoc.b')
+  const plain = [
+    'https://a.test/\u202emoc.b',
+    'https://\u0430pple.com/ü',
+    'https://a.test/ü',
+    'file:///a\u202eb',
+  ]
+  expect(plain.map(plainAddress)).toEqual([
+    'https://a.test/%E2%80%AEmoc.b',
+    'https://xn--pple-43d.com/%C3%BC',
+    'https://a.test/ü',
+    'file:///a‹U+202E›b',
+  ])
 })

@@ -18,10 +18,12 @@ interface PartViewProps {
   part: Part
   /** Of the file that it is saved as. */
   filename: string
+  /** Names pictures on the web, and fetches none: an agent could write what it has read into their addresses. */
+  isOffline?: boolean
 }
 
 /** One piece of what an agent has handed in. Whatever stands in it is shown and never interpreted. */
-export function PartView({ part, filename }: PartViewProps) {
+export function PartView({ part, filename, isOffline }: PartViewProps) {
   const image = imageSrc(part)
   switch (part.kind) {
     case 'text':
@@ -40,7 +42,8 @@ export function PartView({ part, filename }: PartViewProps) {
         </div>
       )
     case 'url':
-      if (!image || !isWebAddress(part.url)) return <Address url={part.url}>{plainAddress(part.url)}</Address>
+      if (!image || isOffline || !isWebAddress(part.url))
+        return <Address url={part.url}>{plainAddress(part.url)}</Address>
       return (
         <figure className={css.image}>
           <Address url={part.url}>

@@ -1,3 +1,4 @@
+import { writtenOut } from '../../../shared/written-out.ts'
 import type { Part } from '../../../shared/work/types.ts'
 
 const IMAGE_ADDRESS = /\.(?:png|jpe?g|gif|webp|svg)(?:\?|$)/i
@@ -15,9 +16,14 @@ export function imageSrc(part: Part): string | undefined {
   return part.kind === 'url' ? part.url : undefined
 }
 
-/** Marks that turn the direction of writing could make one address look like another. */
-export const plainAddress = (url: string): string =>
-  url.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, encodeURIComponent)
+const NAMES_SITE_PLAINLY = /^https?:\/\/[!-~]*?(?:[/?#]|$)/i
+
+/** As it is, not as it looks: letters of other scripts could make one site look like another. */
+export function plainAddress(url: string): string {
+  const plain = writtenOut(url)
+  const isClear = !isWebAddress(url) || (plain === url && NAMES_SITE_PLAINLY.test(url))
+  return isClear ? plain : new URL(url).href
+}
 
 /** Agents may write any address. The page opens no others. */
 export const isWebAddress = (url: string): boolean => /^https?:\/\//i.test(url) && URL.canParse(url)

@@ -40,8 +40,11 @@ export interface ChatEvent {
 
 /** Of a conversation the latest is kept, by the page and by the main process: agents may talk without end. */
 export const MOST_CHARACTERS = 1_000_000
-/** As much as a few pages of text, however large it is: it must not drive out all that was said before. */
-export const PICTURE_CHARACTERS = 25_000
+/**
+ * What a picture counts, by its own length: as much as a few pages of text, so that it does not drive out all that was
+ * said before, and more when it is so large that many would fill the memory.
+ */
+export const pictureCharacters = (length: number): number => Math.max(Math.min(length, 25_000), length / 100)
 /** What each message counts besides its text, so that empty ones come to an end as well. */
 export const MESSAGE_CHARACTERS = 100
 /** An answer goes on in another message when it is longer than a book chapter. */
