@@ -69,11 +69,13 @@ function waitForQuiet() {
   })
   // The desktop may also give it the keys later.
   window.addEventListener('focus', waitAgain)
-  dropUntilQuiet(['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'])
+  dropUntilQuiet(['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'], (drops) =>
+    document.body.toggleAttribute('data-waits', drops),
+  )
 }
 
 /** Such events count after a second in which there was none. Gives what begins it anew. */
-function dropUntilQuiet(types, tell = () => {}) {
+function dropUntilQuiet(types, tell) {
   let quiet
   const wait = () => {
     clearTimeout(quiet)
