@@ -1,5 +1,5 @@
 import { nodeKind } from '../../shared/canvas/kinds.ts'
-import { resolveHerdrOnDelete } from '../../shared/canvas/on-delete.ts'
+import { herdrDeleteAction } from '../../shared/canvas/on-delete.ts'
 import { isValidStationHostId } from '../../shared/canvas/station-hosts.ts'
 import type { DevevHerdr } from '../../shared/canvas/types.ts'
 import type { HerdrCreated, HerdrOpResult } from '../../shared/ipc/records/herdr.ts'
@@ -12,17 +12,6 @@ import { metaEntryOf, setConnectionEvent, setHerdrToast } from './herdr-store.ts
 import { closeHerdrTerminal, openHerdrWizardFor, rebindHerdrTerminal } from './pane-views.ts'
 
 // Every outcome is told in the toast.
-
-type HerdrDeleteAction = 'kill-pane' | 'detach' | 'noop'
-
-export function herdrDeleteAction({
-  onDelete,
-  paneId,
-  explicitKill,
-}: Pick<DevevHerdr, 'onDelete' | 'paneId'> & { readonly explicitKill: boolean }): HerdrDeleteAction {
-  if (explicitKill) return paneId ? 'kill-pane' : 'noop'
-  return onDelete === 'kill-pane' && paneId ? 'kill-pane' : 'detach'
-}
 
 /** Takes the node off the canvas. Its pane goes on running. */
 export function detachHerdrNode(nodeId: string): void {
@@ -63,9 +52,7 @@ export async function handleHerdrNodeDelete(nodeId: string): Promise<boolean> {
   const node = nodeById(state$.getState().doc, nodeId)
   const herdr = node?.devev?.herdr
   if (!herdr || nodeKind(node) !== 'herdr') return false
-  const onDelete = resolveHerdrOnDelete(herdr)
-  const action = herdrDeleteAction({ onDelete, paneId: herdr.paneId, explicitKill: false })
-  if (action === 'kill-pane') await killHerdrPane(nodeId, herdr)
+  if (herdrDeleteAction({ ...herdr, explicitKill: false }) === 'kill-pane') await killHerdrPane(nodeId, herdr)
   else detachHerdrNode(nodeId)
   return true
 }

@@ -84,18 +84,21 @@ it('says what is lost with the cards, and which of several that are called alike
     inbox,
     library,
     of('agent', 'agent'),
+    of('herdr', 'pane', { herdr: { host: 'local', paneId: 'p1', onDelete: 'kill-pane' } }),
+    of('herdr', 'other pane', { herdr: { host: 'local', paneId: 'p2' } }),
     ...alike,
   ]
   page.commitDoc({ nodes, edges: [] })
   page.chat.isAtWork.mockReturnValue(true)
   page.confirm.mockReturnValue(false)
-  await page.deleteNodesInternal(['q', 'inbox', 'library', 'agent'])
+  await page.deleteNodesInternal(['q', 'inbox', 'library', 'agent', 'pane', 'other pane'])
   expect(page.confirm.mock.lastCall![0].split('\n')).toEqual([
-    'Delete 4 nodes?',
-    '“tasks · Shop”, “requests”, “artifacts”, “agent”.',
+    'Delete 6 nodes?',
+    '“tasks · Shop”, “requests”, “artifacts”, “agent”, “pane”, “other pane”.',
     '2 waiting tasks will be deleted: “Fix the login”, “Write docs”.',
     '1 open question will be deleted: “Deploy?”.',
     '2 results will be deleted.',
+    '1 herdr pane will be closed, with all that runs there.',
     '1 chat at work will be stopped.',
   ])
   await page.deleteNodesInternal(alike.map(({ id }) => id))

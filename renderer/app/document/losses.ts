@@ -1,4 +1,5 @@
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
+import { herdrDeleteAction } from '../../../shared/canvas/on-delete.ts'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { taskBrief } from '../../../shared/work/item-text.ts'
 import { isAttentionState, isClaimedState } from '../../../shared/work/task-states.ts'
@@ -32,6 +33,9 @@ export async function lossesWith(canvas: string, nodes: readonly CanvasNode[]): 
   const tasks = nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])
   const requests = nodes.flatMap(({ devev }) => devev?.requests?.items ?? [])
   const results = nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? [])
+  const panes = nodes.filter(
+    ({ devev }) => herdrDeleteAction({ ...devev?.herdr, explicitKill: false }) === 'kill-pane',
+  )
   const waiting = tasks.filter(({ state }) => state === 'submitted').map(taskBrief)
   const open = requests.filter(({ state }) => isAttentionState(state)).map(taskBrief)
   const lost = [
@@ -40,6 +44,7 @@ export async function lossesWith(canvas: string, nodes: readonly CanvasNode[]): 
     fate(open.length, ['open question', 'open questions'], 'will be deleted', open),
     fate(results.length, ['result', 'results'], 'will be deleted'),
     fate(programs.ending, ['running program', 'running programs'], 'will be stopped'),
+    fate(panes.length, ['herdr pane', 'herdr panes'], 'will be closed, with all that runs there'),
     fate(chatsAtWork(nodes), ['chat at work', 'chats at work'], 'will be stopped'),
     ...fateOfAgentsTasks(nodes),
   ]
