@@ -1,5 +1,6 @@
 import { Effect, Layer, ManagedRuntime } from 'effect'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { CanvasError } from '../../shared/canvas/canvas-name.ts'
 import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
@@ -756,12 +757,11 @@ describe('a region', () => {
     expect(plant.typed.map(({ seat }) => seat)).toEqual(['b-w1', 'b-w1', 'b-w2'])
   })
 
-  test('does not wake an agent for all at once that has waited for it', async () => {
-    const edges = ['source', 'other'].map((id) => ({ id, fromNode: id, toNode: 'w1' }))
-    await plant.draw(() => ({ ...two, edges }))
+  test.each(['w1', 'w2'])('does not pulse at once for all that has waited for w1 and %s', async (toNode) => {
+    await plant.draw(() => ({ ...two, edges: [...timer.edges, { id: 'f', fromNode: 'other', toNode }] }))
     await plant.play()
     await plant.kernel.armRegion('factory', 'yard', true)
-    plant.busy.add('b-w1')
+    plant.busy.add('b-w1').add('b-w2')
     await pass(10)
     plant.busy.clear()
     for (let cycle = 0; cycle < 3; cycle++) await plant.cycle()
@@ -989,6 +989,18 @@ test('a canvas that cannot be read holds up no other, and is not tried over and 
   expect(complaints.mock.calls.map(([complaint]) => complaint)).toEqual([
     '[kernel] canvas factory could not be read:',
   ])
+  complaints.mockRestore()
+})
+
+test('a canvas that is being read when the application ends is not told as a fault', async () => {
+  const complaints = vi.spyOn(console, 'error').mockReturnValue()
+  const closed = Effect.sync(() => plant.kernel.end()).pipe(
+    Effect.andThen(Effect.fail(new CanvasError('state engine is closed'))),
+  )
+  const read = vi.spyOn(plant.canvases, 'read').mockReturnValue(closed)
+  await plant.draw((doc) => ({ ...doc, edges: [] }))
+  expect(read).toHaveBeenCalledOnce()
+  expect(complaints).not.toHaveBeenCalled()
   complaints.mockRestore()
 })
 

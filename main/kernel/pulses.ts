@@ -86,7 +86,7 @@ export class Pulses {
   readonly #noted = new WeakSet<PulseRequest>()
   /** Requests whose turn has come while all their agents worked. */
   readonly #called = new WeakSet<PulseRequest>()
-  /** When something was last heard, by region and by agent. */
+  /** When something was last heard, by region, by agent, and of those that were called in a region. */
   readonly #heardAt = new Map<string, number>()
   /** Regions in which what waits is being delivered, and whether to begin again after it. */
   readonly #delivering = new Map<string, boolean>()
@@ -187,7 +187,7 @@ export class Pulses {
     const reached = await this.#send(request, doc, targets)
     if (reached.length > 0) {
       const heard = [regionKeyOf(request), ...reached.map(({ bindingId }) => bindingId)]
-      for (const who of heard) this.#heardAt.set(who, Date.now())
+      for (const who of [...heard, ...this.#restingFor(request, reached)]) this.#heardAt.set(who, Date.now())
     }
     const busy = targets.filter((target) => !reached.includes(target)).map(({ name }) => name)
     if (reached.length > 0 || !isWaiting) {
@@ -308,14 +308,18 @@ export class Pulses {
   }
 
   /**
-   * For a pulse whose turn has come before, only its own agents count. In a region with many timers it would otherwise never
-   * reach one that has a moment between two tasks.
+   * Who must have had quiet before a pulse. Those whose turn has come before do not wait for the others of their region, only
+   * for each other: where many timers are, they would never reach an agent that has a moment between two tasks. After a night
+   * all agents start at once, and their pulses still come one by one.
    */
+  #restingFor(request: PulseRequest, targets: readonly Target[]): readonly string[] {
+    const region = regionKeyOf(request)
+    if (!this.#called.has(request)) return [region]
+    return [`${region} called`, ...targets.map(({ bindingId }) => bindingId)]
+  }
+
   #isCooling(request: PulseRequest, targets: readonly Target[]): boolean {
-    const resting = this.#called.has(request)
-      ? targets.map(({ bindingId }) => bindingId)
-      : [regionKeyOf(request)]
-    return resting.some((who) => {
+    return this.#restingFor(request, targets).some((who) => {
       const last = this.#heardAt.get(who)
       // A clock that was set back would keep them quiet until it is where it was.
       return last !== undefined && Math.abs(Date.now() - last) < MIN_LIVE_PULSE_SPACING_MS - LATENESS_MS
