@@ -58,7 +58,7 @@ export function makeDarwinTable(load: () => DarwinCalls, others: ProcessTable = 
     },
     originOf: (pid) =>
       isKnown(pid)
-        ? { parentPid: info.readUInt32LE(PARENT) || undefined, command: commandOf(pid) }
+        ? { parentPid: parentIn(info), command: commandOf(pid) }
         : others.originOf(pid),
     snapshot: async () => {
       const rows = await others.snapshot()
@@ -67,8 +67,11 @@ export function makeDarwinTable(load: () => DarwinCalls, others: ProcessTable = 
   }
 }
 
+const parentIn = (info: Buffer) => info.readUInt32LE(PARENT) || undefined
+
 const rowIn = (info: Buffer, pid: number): ProcessRow => ({
   pid,
+  parentPid: parentIn(info),
   processGroupId: info.readUInt32LE(GROUP),
   sessionId: 0,
   startKey: startKeyOf(Number(info.readBigUInt64LE(START_SECONDS))),

@@ -9,7 +9,7 @@ const GRACE_MS = 2000
  */
 export async function offspringOf(pid: number | undefined): Promise<() => void> {
   const rows = (await processTable.snapshot()) ?? []
-  const byParent = Map.groupBy(rows, (row) => processTable.originOf(row.pid)?.parentPid)
+  const byParent = Map.groupBy(rows, (row) => row.parentPid)
   const below = (parent: number): typeof rows =>
     (byParent.get(parent) ?? []).flatMap((row) => [row, ...below(row.pid)])
   const found = pid === undefined ? [] : below(pid)

@@ -10,10 +10,10 @@ const MAX_ROUNDS = 10
  * that `ps` makes of it, it does not move when the system clock is set.
  */
 export const procTable: ProcessTable = {
-  row: (pid) => readStat(String(pid))?.row,
+  row: (pid) => readStat(String(pid)),
   originOf: (pid) => {
     const stat = readStat(String(pid))
-    return stat && { parentPid: stat.parentPid || undefined, command: readCommand(pid) }
+    return stat && { parentPid: stat.parentPid, command: readCommand(pid) }
   },
   snapshot: async () => {
     const rows: ProcessRow[] = []
@@ -26,27 +26,27 @@ export const procTable: ProcessTable = {
         read.add(name)
         if (read.size % READS_PER_TURN === 0) await nextTurn()
         const stat = readStat(name)
-        if (stat) rows.push(stat.row)
+        if (stat) rows.push(stat)
       }
     }
     return rows.some((row) => row.pid === process.pid) ? rows : undefined
   },
 }
 
-export function parseStat(text: string): { row: ProcessRow; parentPid: number } | undefined {
+export function parseStat(text: string): ProcessRow | undefined {
   // The command name stands in parentheses and may itself hold blanks and parentheses.
   const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
   const [state, parentPid, processGroupId, sessionId] = fields
   const startKey = fields[19]
   if (!startKey) return undefined
-  const row = {
+  return {
     pid: Number.parseInt(text, 10),
+    parentPid: Number(parentPid) || undefined,
     processGroupId: Number(processGroupId),
     sessionId: Number(sessionId),
     startKey,
     defunct: state === 'Z' || state === 'X',
   }
-  return { row, parentPid: Number(parentPid) }
 }
 
 const buffer = Buffer.allocUnsafe(4096)

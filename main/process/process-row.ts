@@ -1,5 +1,7 @@
 export interface ProcessRow {
   readonly pid: number
+  /** Missing for the first process of all. */
+  readonly parentPid?: number | undefined
   readonly processGroupId: number
   readonly sessionId: number
   /** Stays the same for the life of a process and differs for a later one with the same pid. */

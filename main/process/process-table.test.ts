@@ -15,19 +15,21 @@ describe('ps table', () => {
     parsePsTable({ status: 0, stdout, stderr: '', ...answer }, 812)
 
   it('reads one process a line', () => {
-    expect(read(`    1     0     0 ${START}\r\n\n  812   812   812 Fri Jan  1 05:06:04 2027 \n`)).toEqual([
+    expect(
+      read(`    1     0     0     0 ${START}\r\n\n  812     1   812   812 Fri Jan  1 05:06:04 2027 \n`),
+    ).toEqual([
       { pid: 1, processGroupId: 0, sessionId: 0, startKey: START },
-      { pid: 812, processGroupId: 812, sessionId: 812, startKey: 'Fri Jan  1 05:06:04 2027' },
+      { pid: 812, parentPid: 1, processGroupId: 812, sessionId: 812, startKey: 'Fri Jan  1 05:06:04 2027' },
     ])
   })
 
-  const own = `812 812 812 ${START}\n`
+  const own = `812 1 812 812 ${START}\n`
   it.each([
-    ['without the main process', `1 1 1 ${START}\n`, {}],
+    ['without the main process', `1 0 1 1 ${START}\n`, {}],
     ['with one process twice', own + own, {}],
     ['with a line of another form', `${own}ps: warning\n`, {}],
-    ['with a padded process id', `${own}007 1 1 ${START}\n`, {}],
-    ['with an impossible time', `${own}7 1 1 Thu Dec 31 25:46:04 2026\n`, {}],
+    ['with a padded process id', `${own}007 1 1 1 ${START}\n`, {}],
+    ['with an impossible time', `${own}7 1 1 1 Thu Dec 31 25:46:04 2026\n`, {}],
     ['that came with a complaint', own, { stderr: 'bad data' }],
     ['of a failed run', own, { status: 1 }],
   ])('trusts no table %s', (_, stdout, answer) => {
@@ -79,9 +81,9 @@ describe('the table of macOS', () => {
   it('says what ps says, without running it, and the sessions too', async () => {
     const table = makeDarwinTable(() => calls, others)
     const startKey = 'Fri Jan  1 05:06:04 2027'
-    const row = { pid: 812, processGroupId: 800, sessionId: 700, startKey, defunct: false }
+    const row = { pid: 812, parentPid: 700, processGroupId: 800, sessionId: 700, startKey, defunct: false }
     expect(table.row(812)).toEqual(row)
-    expect(table.row(813)).toEqual({ ...row, pid: 813, sessionId: 0, defunct: true })
+    expect(table.row(813)).toEqual({ ...row, pid: 813, parentPid: undefined, sessionId: 0, defunct: true })
     expect(await table.snapshot()).toMatchObject([{ pid: 1, sessionId: 700 }])
     expect(table.originOf(812)).toEqual({ parentPid: 700, command: 'node a b --run' })
     expect(table.originOf(813)).toEqual({ parentPid: undefined, command: '' })
@@ -101,8 +103,12 @@ describe.runIf(process.platform === 'linux')('proc table', () => {
   it('reads past a command name that looks like more fields', () => {
     const fields = 'Z 7 8 9 0 -1 0 0 0 0 0 0 0 0 0 20 0 1 0 4711 0'
     expect(parseStat(`42 (a) R (1 2 3) ${fields}`)).toEqual({
-      row: { pid: 42, processGroupId: 8, sessionId: 9, startKey: '4711', defunct: true },
+      pid: 42,
       parentPid: 7,
+      processGroupId: 8,
+      sessionId: 9,
+      startKey: '4711',
+      defunct: true,
     })
   })
 

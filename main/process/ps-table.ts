@@ -6,7 +6,7 @@ const PS_CANDIDATES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   darwin: ['/bin/ps', '/usr/bin/ps'],
   linux: ['/usr/bin/ps', '/bin/ps'],
 }
-const PS_ARGS = ['-axo', 'pid=,pgid=,sess=,lstart=']
+const PS_ARGS = ['-axo', 'pid=,ppid=,pgid=,sess=,lstart=']
 const PS_TIMEOUT_MS = 500
 /** Nobody waits for this one but a quit, which would leave running what it does not know. */
 const PS_ASIDE_TIMEOUT_MS = 2000
@@ -17,7 +17,7 @@ const DAY = '(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)'
 const MONTH = '(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)'
 const TIME = '(?:[01]\\d|2[0-3]):[0-5]\\d:[0-5]\\d'
 const PS_ROW = new RegExp(
-  `^\\s*([1-9]\\d*)\\s+${NUMBER}\\s+${NUMBER}\\s+(${DAY}\\s+${MONTH}\\s+(?:[1-9]|[12]\\d|3[01])\\s+${TIME}\\s+\\d{4})\\s*$`,
+  `^\\s*([1-9]\\d*)\\s+${NUMBER}\\s+${NUMBER}\\s+${NUMBER}\\s+(${DAY}\\s+${MONTH}\\s+(?:[1-9]|[12]\\d|3[01])\\s+${TIME}\\s+\\d{4})\\s*$`,
 )
 
 export interface PsAnswer {
@@ -58,9 +58,10 @@ export function parsePsTable(
 function parseRow(line: string): ProcessRow | undefined {
   const match = PS_ROW.exec(line)
   if (!match) return undefined
-  const [pid, processGroupId, sessionId] = match.slice(1, 4).map(Number) as [number, number, number]
-  if (![pid, processGroupId, sessionId].every(Number.isSafeInteger)) return undefined
-  return { pid, processGroupId, sessionId, startKey: match[4]! }
+  const numbers = match.slice(1, 5).map(Number) as [number, number, number, number]
+  if (!numbers.every(Number.isSafeInteger)) return undefined
+  const [pid, parentPid, processGroupId, sessionId] = numbers
+  return { pid, parentPid: parentPid || undefined, processGroupId, sessionId, startKey: match[5]! }
 }
 
 const NO_ANSWER: PsAnswer = { status: null, stdout: '', stderr: '' }
