@@ -160,9 +160,11 @@ describe('refuses and leaves untouched', () => {
     close()
     spoil(path)
     const before = existsSync(path)
-    expect(await failure(openStateEngine(path))).toBe(
+    const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
+    expect(error.message).toBe(
       `state database is ${fault}: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
     )
+    expect(adviceAtStart(error)).toBe('Nothing was changed. Start again when that is done.')
     expect(existsSync(path)).toBe(before)
     copyFileSync(backup, path)
     openTemporaryState(path)

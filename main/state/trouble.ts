@@ -61,22 +61,18 @@ export function adviceAtStart(error: Error): string {
   if (error.cause instanceof NewerState) {
     return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
   }
-  const { message } = error
-  // Whoever put a backup in its place now would lose a day for nothing.
-  if (Object.values(NO_WRITE).some((trouble) => message.includes(trouble))) {
+  // Whoever put a backup in the place of a database that is whole would lose a day for nothing.
+  if ([...Object.values(NO_WRITE), PUT_BACKUP, ANEW].some((remedy) => error.message.includes(remedy))) {
     return 'Nothing was changed. Start again when that is done.'
   }
   const [newest] = retainedBackups(path)
-  const isTold = message.includes(PUT_BACKUP) || message.includes(ANEW)
   const ways = [
     // A new setting leaves the tables as they are.
     error instanceof SettingsError && error.code === 'corrupt'
       ? 'if a newer version has worked with it, install that one again'
-      : isTold
-        ? 'do that'
-        : 'mend the cause',
-    newest && !isTold && `${PUT_BACKUP} (${newest.path})`,
-    !message.includes(ANEW) && 'move its folder away to begin anew',
+      : 'mend the cause',
+    newest && `${PUT_BACKUP} (${newest.path})`,
+    'move its folder away to begin anew',
   ]
   return `${path} was left as it is; ${ways.filter(Boolean).join(', or ')}. Then start again.`
 }
