@@ -1,4 +1,6 @@
-import type { BackupJobs } from './backup-worker.ts'
+import { dirname } from 'node:path'
+import type { BackupJob, BackupJobs } from './backup-worker.ts'
+import { reconcilePendingStateBackups } from './backup.ts'
 import { runInThread } from './run-in-thread.ts'
 
 let last: Promise<unknown> = Promise.resolve()
@@ -26,5 +28,11 @@ function queue(key: string): Promise<unknown> {
 
 function begin(key: string): Promise<unknown> {
   waiting.delete(key)
-  return runInThread(new URL('./backup-worker.ts', import.meta.url), JSON.parse(key))
+  const [name, path] = JSON.parse(key) as BackupJob
+  const job = runInThread(new URL('./backup-worker.ts', import.meta.url), JSON.parse(key))
+  if (name !== 'createBackup') return job
+  // A logout does not wait for a long copy, and half of one would only take room.
+  const removeHalf = () => reconcilePendingStateBackups(dirname(path))
+  process.once('exit', removeHalf)
+  return job.finally(() => process.off('exit', removeHalf))
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
@@ -75,6 +76,26 @@ test('removes what a crash left behind, and nothing else', async () => {
   const left = readdirSync(directory)
   expect(left).toHaveLength(3)
   expect(left).toEqual(expect.arrayContaining(strangers))
+})
+
+test('leaves nothing half made when the process ends over it', () => {
+  const { directory, path, close } = stateWithNotes()
+  close()
+  const script = `import { existsSync, readdirSync } from 'node:fs'
+    import { setImmediate } from 'node:timers/promises'
+    import { runBackupJob } from ${JSON.stringify(new URL('./backup-jobs.ts', import.meta.url))}
+    const [, path, directory] = process.argv
+    const isUnderWay = () => existsSync(directory) && readdirSync(directory).some((name) => name.endsWith('pending'))
+    for (;;) {
+      let ended = false
+      runBackupJob('createBackup', path).then(() => (ended = true))
+      while (!ended) {
+        if (isUnderWay()) process.exit()
+        await setImmediate()
+      }
+    }`
+  execFileSync(process.execPath, ['-e', script, path, directory])
+  expect(readdirSync(directory).filter((name) => name.endsWith('pending'))).toEqual([])
 })
 
 describe('refuses', () => {
