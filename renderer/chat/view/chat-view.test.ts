@@ -79,6 +79,18 @@ test('the list follows the agent until the operator reads further up', async () 
   await expect.poll(belowView).toBe(0)
 })
 
+test.each([
+  ['the End key', () => page.keyboard.press('End')],
+  ['the scroll bar', () => transcript().evaluate((list) => void (list.scrollTop = list.scrollHeight))],
+])('%s leads from the beginning of a long conversation to its end, where the list follows', async (_, go) => {
+  await transcript().evaluate((list) => void (list.scrollTop = 0))
+  await transcript().getByText('Answer 0').waitFor()
+  await transcript().focus()
+  await go()
+  await page.waitForTimeout(500)
+  expect(await belowView()).toBe(0)
+})
+
 test('the list follows an agent that talks without end, and says that there was more', async () => {
   // Looked for in all that the agent says, it would take half a minute to find.
   const more = transcript().locator('p', { hasText: 'There was more before this.' })

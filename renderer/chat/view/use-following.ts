@@ -24,16 +24,28 @@ export function useFollowing() {
 
   useEffect(() => {
     const element = list.current!
+    const setFollows = (value: boolean) => {
+      follows.current = value
+      // Else the browser moves the list too, to hold in place what is in view while items further up get their real height.
+      element.style.overflowAnchor = value ? 'none' : ''
+    }
     const lookWhere = () => {
       const left = element.scrollHeight - element.scrollTop - element.clientHeight
       // What comes in below moves the end away as well; only the operator moves the list up.
-      if (left < END_PX) follows.current = true
-      else if (element.scrollTop < top.current) follows.current = false
+      if (left < END_PX) setFollows(true)
+      else if (element.scrollTop < top.current) setFollows(false)
       top.current = element.scrollTop
     }
     const onClick = ({ target }: MouseEvent) => {
       // An opened part is read from its start, so the view stops following the end.
-      if ((target as Element).closest('summary')) follows.current = false
+      if ((target as Element).closest('summary')) setFollows(false)
+    }
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'End') return
+      // The browser would go where the end was before the items there were drawn.
+      event.preventDefault()
+      setFollows(true)
+      follow()
     }
     const onPress = () => (isPressed.current = true)
     const onRelease = () => (isPressed.current = false)
@@ -42,10 +54,12 @@ export function useFollowing() {
       lookWhere()
       follow()
     })
+    setFollows(true)
     sizes.observe(element)
     sizes.observe(element.firstElementChild!)
     element.addEventListener('scroll', lookWhere)
     element.addEventListener('click', onClick)
+    element.addEventListener('keydown', onKey)
     element.addEventListener('pointerdown', onPress)
     window.addEventListener('pointerup', onRelease)
     window.addEventListener('pointercancel', onRelease)
@@ -53,6 +67,7 @@ export function useFollowing() {
       sizes.disconnect()
       element.removeEventListener('scroll', lookWhere)
       element.removeEventListener('click', onClick)
+      element.removeEventListener('keydown', onKey)
       element.removeEventListener('pointerdown', onPress)
       window.removeEventListener('pointerup', onRelease)
       window.removeEventListener('pointercancel', onRelease)
