@@ -8,12 +8,15 @@ const MAX_REST_MS = 250
 export function makeCoalescedKernelCycleScheduler(runCycle: () => Promise<void>) {
   let running: Promise<void> | undefined
   let isWanted = false
+  let hasEnded = false
 
   const run = async () => {
-    while (isWanted) {
+    while (isWanted && !hasEnded) {
       isWanted = false
       const start = performance.now()
-      await runCycle().catch((error: unknown) => console.error('[kernel] evaluation cycle failed:', error))
+      await runCycle().catch((error: unknown) => {
+        if (!hasEnded) console.error('[kernel] evaluation cycle failed:', error)
+      })
       const rest = Math.min((performance.now() - start) * REST_FACTOR, MAX_REST_MS)
       if (isWanted) await sleep(rest)
     }
@@ -25,6 +28,11 @@ export function makeCoalescedKernelCycleScheduler(runCycle: () => Promise<void>)
       isWanted = true
       running ??= run()
     },
+    /** No other cycle begins. The last one may break off, since what it needs ends too. */
+    end: (): void => {
+      hasEnded = true
+    },
+    hasEnded: (): boolean => hasEnded,
     settled: async (): Promise<void> => {
       while (running) await running
     },

@@ -163,6 +163,10 @@ export class Kernel {
     this.#cycles.schedule()
   }
 
+  end(): void {
+    this.#cycles.end()
+  }
+
   /** For tests: resolves once nothing is left to do. */
   settled(): Promise<void> {
     return this.#cycles.settled()
@@ -299,6 +303,7 @@ export class Kernel {
       try {
         docs.set(name, (await Effect.runPromise(canvases.read(name))).doc)
       } catch (error) {
+        if (this.#cycles.hasEnded()) throw error
         this.#unread.add(name)
         console.error(`[kernel] canvas ${name} could not be read:`, error)
       }

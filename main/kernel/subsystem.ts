@@ -97,6 +97,7 @@ export const kernel = {
       calls,
       start: [{ name: 'kernel', run: start, failure: { message: '[kernel] start() failed:' } }],
       checks: [{ name: 'kernel', run: async () => (await run(KernelService)).doctor }],
+      detach: () => started?.end(),
       liveWork: () => (started ? { armed: started.armed, nextFire: started.nextFire } : {}),
     }
   },
