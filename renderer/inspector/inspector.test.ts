@@ -381,4 +381,10 @@ test('everything that is held up can be reached, however much it is', async () =
   await rows.and(page.locator(':focus')).getByText('agent 20').waitFor()
   await key('+11 more').click()
   await rows.getByText('agent 129').waitFor()
+
+  await page.evaluate(() => {
+    const all = kernel$.getState().heldUp!
+    kernel$.setState({ heldUp: all.map((one) => ({ ...one, cause: 'Nothing can be stored' })) })
+  })
+  await rows.getByText('Nothing can be stored for agent 0 and 129 more').waitFor()
 })

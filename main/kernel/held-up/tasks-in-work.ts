@@ -23,6 +23,7 @@ const OUTAGES = {
   service: { what: 'waits for its service', todo: 'It goes on by itself when that is back.' },
   storage: {
     what: 'could not store its work',
+    cause: 'Nothing can be stored',
     todo: 'Look whether the disk is full. It goes on by itself when there is room.',
   },
 }
@@ -35,7 +36,6 @@ export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
     if (!surface || factory.isPaused(canvasName, agent.id) || seats.troubleOf(surface.bindingId)) return []
     const outage = failures.outageOf(surface.bindingId)
     if (outage === undefined) return []
-    const { what, todo } = OUTAGES[outage.of]
     const { triesAt } = outage
     return {
       id: `service:${task.id}`,
@@ -44,10 +44,9 @@ export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
       nodeId: agent.id,
       agentId: agent.id,
       who: cardTitle(agent),
-      what,
+      ...OUTAGES[outage.of],
       // When another machine tries again, only that one knows.
       ...(triesAt !== undefined && surface.hostId === factory.station.hostId && { triesAt }),
-      todo,
     }
   })
 

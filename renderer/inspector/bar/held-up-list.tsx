@@ -20,10 +20,11 @@ const SHOWN_AT_ONCE = 100
 
 /** What stands still on any canvas, and what to do about it. Says so when nothing does. */
 export function HeldUpList() {
-  const heldUp = useStore(heldUp$)
+  const all = useStore(heldUp$)
   const [shown, setShown] = useState(FIRST_SHOWN)
-  if (!heldUp) return null
-  if (heldUp.length === 0) return <p className={css.nothing}>Nothing is held up.</p>
+  if (!all) return null
+  if (all.length === 0) return <p className={css.nothing}>Nothing is held up.</p>
+  const heldUp = onceForEachCause(all)
   const more = heldUp.length - shown
   const showMore = ({ currentTarget }: MouseEvent) => {
     // The keyboard goes on from the last row to the new ones.
@@ -44,6 +45,15 @@ export function HeldUpList() {
       )}
     </ul>
   )
+}
+
+function onceForEachCause(all: readonly HeldUp[]): readonly HeldUp[] {
+  const groups = Map.groupBy(all, ({ cause, id }) => cause ?? id)
+  return Array.from(groups.values(), ([first, ...others]) => {
+    const { cause, who } = first!
+    if (!cause || others.length === 0) return first!
+    return { ...first!, who: cause, what: `for ${apart(who)} and ${others.length} more` }
+  })
 }
 
 function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {

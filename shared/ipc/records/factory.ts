@@ -33,6 +33,8 @@ export interface HeldUp {
   readonly itemId?: string
   readonly who: string
   readonly what: string
+  /** What may hold up many at once, and is told once then: "Nothing can be stored" "for Scout and 3 more". */
+  readonly cause?: string
   /** Epoch milliseconds: when it is tried again, or was a moment ago. */
   readonly triesAt?: number
   readonly todo: string
