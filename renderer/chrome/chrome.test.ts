@@ -63,7 +63,8 @@ describe('the play switch', () => {
   })
 
   test('keeps its state when a change is refused, and says why', async () => {
-    await fail('factoryPauseSet', 'pause not saved (database or disk is full) — nothing changed')
+    const reason = 'no space left for the state database; make room on its disk: /orlend.db'
+    await fail('factoryPauseSet', `pause not saved (${reason}) — nothing changed`)
     await button('Pause factory').click()
     const refusal = page.getByRole('alert')
     expect(await refusal.textContent()).toContain('The disk is full')

@@ -86,12 +86,15 @@ const CHANNEL = /^orlend:[\w-]+: /
 
 const TROUBLES = [
   [/database is (?:locked|busy)/, 'Another program is using the database. Try again in a moment.'],
-  [/database or disk is full/, 'The disk is full. Make room on it and try again.'],
+  [/no space left for the state database/, 'The disk is full. Make room on it and try again.'],
   [
     /exceeds \d+ encoded bytes/,
     'That is too much text. Write less, or put it in a file and say where it is.',
   ],
-  [/readonly database/, 'The database may only be read. Its file or its disk is write-protected.'],
+  [
+    /disk can only be read/,
+    'The disk can only be read. Systems do that after a fault: check it, and make it writable.',
+  ],
   [
     /canvas database head is missing|documents but loaded/,
     'The canvases cannot be read. Export a backup in the settings under "Advanced", quit, and put it in the place of the database.',

@@ -38,6 +38,11 @@ test.each([
     'Work with other machines',
     'The Ruvoded Center is not connected.',
   ],
+  [
+    row('backups', 'the disk is too full; make 12 MB of room · none yet'),
+    'Backups',
+    'The disk has no room for a backup.',
+  ],
   [row('new', 'out of tea'), 'Some Service', 'out of tea'],
 ])('%o', (given, name, reason) => {
   expect(findingOf(given)).toMatchObject({

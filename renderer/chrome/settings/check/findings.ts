@@ -91,10 +91,11 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
     name: 'Backups',
     troubles: [
       [
-        /not enough room|is full|ENOSPC/,
+        /disk is too full|no space left/,
         'The disk has no room for a backup.',
         'Make room. It is tried again every hour.',
       ],
+      [/is damaged/, 'The database is damaged.', '"Notify" in the command bar says what can be done.'],
       [/./, 'No backup could be made.', 'It is tried again every hour. The log says what went wrong.'],
     ],
   },
