@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { type IncomingMessage, request } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { isIP } from 'node:net'
 import { connect as encrypt } from 'node:tls'
 import { Destinations } from '../../platform/index.ts'
 import { isDrawnPicture } from '../../shared/work/drawn-pictures.ts'
+import { request } from '../base/http.ts'
 import { classifyBrowserTarget } from './browser-target.ts'
 import { publicWeb } from './view/web-policy.ts'
 

@@ -168,7 +168,6 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.#watchBridge(page)
     this.#watchConsole(page)
     this.#watchResponse(page)
-    this.#followTimeZone(page)
     const scripts = pageScripts(process.platform, this.#host.schemes.names())
     // A page that is lost meanwhile leaves questions unanswered.
     const crash = Promise.withResolvers<never>()
@@ -186,6 +185,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#addToBridge(scripts.bridge),
       this.#bridgeScript && this.#loadBridgeScript(this.#bridgeScript),
     ])
+    // The first look takes as long as the browser needs for all that.
+    this.#followTimeZone(page)
     await Promise.race([ready, crash.promise])
   }
 

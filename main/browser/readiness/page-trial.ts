@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { createServer } from '../../base/http.ts'
 import type { BrowserViewAdapter, BrowserViewEvents, BrowserViewHandle } from '../types.ts'
 import { makeBrowserExactOriginGrant } from '../view/origins.ts'
 
