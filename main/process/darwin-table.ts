@@ -57,9 +57,7 @@ export function makeDarwinTable(load: () => DarwinCalls, others: ProcessTable = 
       return row && withSessions([row])[0]
     },
     originOf: (pid) =>
-      isKnown(pid)
-        ? { parentPid: parentIn(info), command: commandOf(pid) }
-        : others.originOf(pid),
+      isKnown(pid) ? { parentPid: parentIn(info), command: commandOf(pid) } : others.originOf(pid),
     snapshot: async () => {
       const rows = await others.snapshot()
       return rows && withSessions(rows)
