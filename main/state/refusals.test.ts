@@ -164,7 +164,7 @@ describe('refuses and leaves untouched', () => {
     expect(error.message).toBe(
       `state database is ${fault}: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
     )
-    expect(adviceAtStart(error)).toBe('Nothing was changed. Start again when that is done.')
+    expect(adviceAtStart(error)).toBe('Nothing was changed. When that is done, start again.')
     expect(existsSync(path)).toBe(before)
     copyFileSync(backup, path)
     openTemporaryState(path)

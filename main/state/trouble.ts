@@ -63,7 +63,7 @@ export function adviceAtStart(error: Error): string {
   }
   // Whoever put a backup in the place of a database that is whole would lose a day for nothing.
   if ([...Object.values(NO_WRITE), PUT_BACKUP, ANEW].some((remedy) => error.message.includes(remedy))) {
-    return 'Nothing was changed. Start again when that is done.'
+    return 'Nothing was changed. When that is done, start again.'
   }
   const [newest] = retainedBackups(path)
   const ways = [
