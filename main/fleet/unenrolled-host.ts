@@ -71,8 +71,7 @@ export function ownerOf(
 ): string | undefined {
   if (configuration?.role === 'command-center') return 'it is a Ruvoded Center itself'
   const isOthers = configuration && configuration.commandCenterInstallationId !== ownInstallationId
-  if (!isOthers) return undefined
-  return OF_ANOTHER
+  return isOthers ? OF_ANOTHER : undefined
 }
 
 export const OF_ANOTHER = `it belongs to another Ruvoded Center. If that one is gone for good, ${HOW_TO_RENEW}`

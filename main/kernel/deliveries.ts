@@ -13,7 +13,7 @@ import { boardOf, claimPrompt, isClaimableTaskSink, managedTaskDeliveryId } from
 import type { Factory } from './factory.ts'
 import type { KernelServices } from './kernel-services.ts'
 import type { SeatHomes } from './seat-homes.ts'
-import type { ServiceFailures } from './service-failures.ts'
+import type { Outages } from './outages.ts'
 
 type Services = Pick<KernelServices, 'canvases' | 'kernelState' | 'pause' | 'repository' | 'seats' | 'work'>
 
@@ -43,7 +43,7 @@ export class Deliveries {
   readonly #factory: Factory
   readonly #services: Services
   readonly #homes: SeatHomes
-  readonly #failures: ServiceFailures
+  readonly #outages: Outages
   /** What has its receipt, by seat. */
   readonly #accepted = new Map<ActorSeatId, Set<string>>()
   /** Answers that were typed, but have no receipt yet: not to be typed again. */
@@ -56,11 +56,11 @@ export class Deliveries {
   /** Where each agent has asked what it cannot go on without. */
   #questions: ReadonlyMap<ActorSeatId, SinkRef> = new Map()
 
-  constructor(factory: Factory, services: Services, homes: SeatHomes, failures: ServiceFailures) {
+  constructor(factory: Factory, services: Services, homes: SeatHomes, outages: Outages) {
     this.#factory = factory
     this.#services = services
     this.#homes = homes
-    this.#failures = failures
+    this.#outages = outages
   }
 
   /**
@@ -183,10 +183,10 @@ export class Deliveries {
   }
 
   async #isTriedAgain({ bindingId }: Listener): Promise<boolean> {
-    if (!this.#failures.isDue(bindingId)) return false
+    if (!this.#outages.isDue(bindingId)) return false
     // Only its agent shows whether a service is back. That the disk is full is known without one.
     const { hasRoom } = this.#services.kernelState
-    return this.#failures.outageOf(bindingId)?.of !== 'storage' || Effect.runPromise(hasRoom)
+    return this.#outages.of(bindingId)?.of !== 'storage' || Effect.runPromise(hasRoom)
   }
 
   #listenerAt(canvasName: string, doc: CanvasDoc, seatId: ActorSeatId): Listener | undefined {
@@ -203,7 +203,7 @@ export class Deliveries {
 
   async #type({ bindingId }: Listener, text: string): Promise<boolean> {
     const isTyped = await this.#services.seats.type(bindingId, text)
-    if (isTyped) this.#failures.tried(bindingId)
+    if (isTyped) this.#outages.tried(bindingId)
     return isTyped
   }
 

@@ -31,7 +31,7 @@ import { PausePlane } from './pause-plane.ts'
 import { Pulses } from './pulses.ts'
 import { SeatHomes } from './seat-homes.ts'
 import { KernelSeats } from './seats.ts'
-import { ServiceFailures } from './service-failures.ts'
+import { Outages } from './outages.ts'
 import { SnapshotsService } from './snapshots-service.ts'
 import { readStationScope } from './station-scope.ts'
 import { SchedulerRepository } from './timer-storage.ts'
@@ -72,7 +72,7 @@ export class Kernel {
   readonly #watchers: Watchers
   readonly #timers: Timers
   readonly #claims: ClaimRound
-  readonly #failures = new ServiceFailures(() => this.#cycles.schedule())
+  readonly #outages = new Outages(() => this.#cycles.schedule())
   readonly #deliveries: Deliveries
   readonly #heldUp: HeldUpWork
   readonly #cycles = makeCoalescedKernelCycleScheduler(() => this.#runCycle())
@@ -106,9 +106,9 @@ export class Kernel {
     this.#timers = new Timers({ factory, scheduler: services.scheduler, fire })
     const seatHomes = new SeatHomes(factory, services.seats)
     this.#claims = new ClaimRound(factory, services, seatHomes)
-    const failures = this.#failures
-    this.#deliveries = new Deliveries(factory, services, seatHomes, failures)
-    const known = { factory, failures, unread: this.#unread, ...services }
+    const outages = this.#outages
+    this.#deliveries = new Deliveries(factory, services, seatHomes, outages)
+    const known = { factory, outages, unread: this.#unread, ...services }
     this.#heldUp = new HeldUpWork(known, () => this.#publish())
   }
 
@@ -147,7 +147,7 @@ export class Kernel {
     })
     snapshots.subscribe(this.#cycles.schedule)
     pause.subscribe(this.#cycles.schedule)
-    seats.onSeat((seat) => this.#failures.hear(seat))
+    seats.onSeat((seat) => this.#outages.hear(seat))
     seats.onWake(this.#cycles.schedule)
     remotes.onActivated(this.#cycles.schedule)
     seats.onState(() => this.#heldUp.lookSoon())
@@ -210,7 +210,7 @@ export class Kernel {
     const doc = this.#factory.docs.get(canvasName)
     const node = doc && findNode(doc, nodeId)
     const surface = node && actorDeliverySurfaceOf(node)
-    if (surface) this.#failures.markStored(surface.bindingId, isStored)
+    if (surface) this.#outages.markStored(surface.bindingId, isStored)
   }
 
   getSnapshot(): KernelSnapshot {

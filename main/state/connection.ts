@@ -24,8 +24,8 @@ export function readValue(database: DatabaseSync, sql: string): unknown {
 }
 
 /**
- * How many rows name another one that is not there, and is needed. The library looks for each of them by itself, and on the way reads
- * others from end to end, which may have 256 KB. To compare all keys at once takes a tenth of the time.
+ * How many rows name another one that is needed and not there. The library looks for each of them by itself, and on the
+ * way reads others from end to end, which may have 256 KB. To compare all keys at once takes a tenth of the time.
  */
 export function foreignKeyViolations(database: DatabaseSync): number {
   // The disk may be full, and the check has to run all the same. A migration may have tables of its own there.

@@ -5,7 +5,7 @@ import type { FileIdentity } from './backup-files.ts'
 import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
 import { openConnection } from './connection.ts'
 
-/** For so many days the newest one stays, of those that this version has made. Of those from before a change of the schema all stay. */
+/** The newest of each of so many days stays, and all from before a change of the schema. */
 const DAYS_KEPT = 7
 
 interface RetainedBackup {

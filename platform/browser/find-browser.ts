@@ -8,7 +8,7 @@ const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-s
 /** While one has our window open, a click on its icon shows that. Most operators use Chrome themselves. */
 const MAC_APPLICATIONS = ['Chromium', 'Google Chrome']
 
-/** The program named in ORLEND_CHROMIUM, or else the first Chromium or Chrome of this machine, from a snap only if there is no other. */
+/** The program named in ORLEND_CHROMIUM, or else this machine's first Chromium or Chrome; one from a snap comes last. */
 export function findBrowser(env = process.env, os = process.platform): string | undefined {
   if (env.ORLEND_CHROMIUM) return isProgram(env.ORLEND_CHROMIUM) ? env.ORLEND_CHROMIUM : undefined
   const folders = (env.PATH ?? '').split(delimiter).filter((folder) => folder !== '')

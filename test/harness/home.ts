@@ -7,7 +7,8 @@ import { afterAll } from 'vitest'
 process.env.npm_config_userconfig ??= join(homedir(), '.npmrc')
 
 // Shells, agents and browsers read and write where their user lives. The tests of each file have a place of their own:
-// what somebody's shell does at its start neither changes nor delays them, and nothing of them stays behind. On a Mac /tmp is a link, and programs name the real place.
+// what somebody's shell does at its start neither changes nor delays them, and nothing of them stays behind. On a Mac /tmp
+// is a link, and programs name the real place.
 const home = mkdtempSync(join(realpathSync('/tmp'), 'home-'))
 process.env.HOME = home
 process.env.TMPDIR = home

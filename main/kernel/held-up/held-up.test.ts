@@ -70,9 +70,8 @@ function open(
           return typeof seat === 'object' ? seat : undefined
         },
       },
-      failures: {
-        outageOf: (id) =>
-          reasons[id] === SERVICE_FAILED ? { of: 'service', triesAt: Date.UTC(2030) } : undefined,
+      outages: {
+        of: (id) => (reasons[id] === SERVICE_FAILED ? { of: 'service', triesAt: Date.UTC(2030) } : undefined),
       },
       remotes: {
         isLive: (hostId) => live.includes(hostId),

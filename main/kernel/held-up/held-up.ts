@@ -6,7 +6,7 @@ import { unreadCanvases } from './canvases.ts'
 import type { Known } from './known.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
-import { tasksLeftAlone, tasksWithoutService } from './tasks-in-work.ts'
+import { tasksLeftAlone, tasksInOutages } from './tasks-in-work.ts'
 import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
 
 interface Reason {
@@ -21,7 +21,7 @@ const REASONS: readonly Reason[] = [
   { find: agentsInTrouble, patienceMs: 0 },
   { find: unreadCanvases, patienceMs: 0 },
   { find: missingBackups, patienceMs: 0 },
-  { find: tasksWithoutService, patienceMs: 0 },
+  { find: tasksInOutages, patienceMs: 0 },
   // It may be about to get its next task.
   { find: agentsCutOff, patienceMs: 10_000 },
   // While the end of a task is being reported, its agent is idle as well.

@@ -29,16 +29,16 @@ const OUTAGES = {
 }
 
 /** Tasks whose agent waits for the service of its model, or for room on the disk. It is told them again until it can go on. */
-export const tasksWithoutService = (known: Known): readonly HeldUp[] =>
+export const tasksInOutages = (known: Known): readonly HeldUp[] =>
   tasksInWork(known).flatMap(({ canvasName, task, agent }) => {
-    const { factory, failures, seats } = known
+    const { factory, outages, seats } = known
     const surface = agent && actorDeliverySurfaceOf(agent)
     if (!surface || factory.isPaused(canvasName, agent.id) || seats.troubleOf(surface.bindingId)) return []
-    const outage = failures.outageOf(surface.bindingId)
+    const outage = outages.of(surface.bindingId)
     if (outage === undefined) return []
     const { triesAt } = outage
     return {
-      id: `service:${task.id}`,
+      id: `outage:${task.id}`,
       kind: 'waits',
       canvasName,
       nodeId: agent.id,
@@ -76,7 +76,7 @@ function tasksInWork({ factory }: Known): readonly TaskInWork[] {
 }
 
 function whyAlone(
-  { factory, failures, seats }: Known,
+  { factory, outages, seats }: Known,
   { canvasName, doc, sink, task, agent }: TaskInWork,
 ): HeldUp | undefined {
   const brief = `“${oneLine(taskBrief(task))}”`
@@ -105,7 +105,7 @@ function whyAlone(
   // A program that comes up and ends, over and over, is idle in between. Of another machine its agents are named.
   const isFar = surface.hostId !== factory.station.hostId
   if (state === 'working' || (state !== 'idle' && isFar) || seats.troubleOf(bindingId)) return undefined
-  if (failures.outageOf(bindingId)) return undefined
+  if (outages.of(bindingId)) return undefined
   if (seats.reasonOf(bindingId) === AWAITS_COMMAND) {
     const what = `waits for a command in the background, with ${brief} in work`
     const todo = 'It goes on by itself when that ends.'

@@ -35,7 +35,7 @@ export interface Outage {
  * Agents whose last turn has ended because the service of their model failed, or because nothing could be stored for them,
  * and when each is tried again.
  */
-export class ServiceFailures {
+export class Outages {
   readonly #failures = new Map<string, Failure>()
   /** Whose last change was refused because it could not be stored. */
   readonly #unstored = new Set<string>()
@@ -94,7 +94,7 @@ export class ServiceFailures {
   }
 
   /** What the agent waits for; nothing for one that can work. */
-  outageOf(bindingId: string): Outage | undefined {
+  of(bindingId: string): Outage | undefined {
     const failure = this.#failures.get(bindingId)
     if (!failure || failure.isOver) return undefined
     const { turnAt, tryAt } = failure
