@@ -20,7 +20,7 @@ afterEach(() => {
 })
 
 test.each([
-  { kind: 'cannot-start', why: 'working directory does not exist: /work/shop' },
+  { kind: 'cannot-start', why: 'working directory does not exist: /home/ada/shop' },
   { kind: 'ends-at-start', lastLine: 'error: 2 faults', runs: 2 },
 ] as const)('a Ruvoded Center hears why an agent elsewhere does not come up: $kind', (trouble) => {
   if (trouble.kind === 'cannot-start') seatTroubles.couldNotStart('b', trouble.why)

@@ -98,8 +98,8 @@ it('says what is lost with the cards, and which of several that are called alike
     '2 waiting tasks will be deleted: “Fix the login”, “Write docs”.',
     '1 open question will be deleted: “Deploy?”.',
     '2 results will be deleted.',
-    '1 herdr pane will be closed, with all that runs there.',
     '1 chat at work will be stopped.',
+    '1 herdr pane will be closed, with all that runs there.',
   ])
   await page.deleteNodesInternal(alike.map(({ id }) => id))
   expect(page.confirm.mock.lastCall![0]).toMatch(

@@ -7,7 +7,7 @@ import { chatSurfaceId, closeWorkbenchSurface } from '../dock.ts'
 import { state$ } from '../state.ts'
 import { canvasEditsRefused, canvasMutationsQuiesced, runCanvasAuthoringOperation } from './admission.ts'
 import { commitDoc } from './document.ts'
-import { lossesWith } from './losses.ts'
+import { closedPanes, lossesWith } from './losses.ts'
 import { sameAuthoredDoc } from './merge.ts'
 import { nodeOwner } from '../subsystem-parts.ts'
 import type { NodeOwners } from './node-owners.ts'
@@ -39,10 +39,11 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   const { canvasName, doc: shown } = state$.getState()
   const meant = shown.nodes.filter((node) => wanted.has(node.id))
   const queues = queuesIn(canvasName, meant)
-  const losses = await lossesWith(canvasName, meant)
+  const { lost, staying } = await lossesWith(canvasName, meant)
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
   const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))
+  const losses = { lost: [...lost, ...closedPanes(nodes)], staying }
   if (nodes.length === 0 || !confirmDeletion(doc, nodes, losses)) return
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))

@@ -33,9 +33,6 @@ export async function lossesWith(canvas: string, nodes: readonly CanvasNode[]): 
   const tasks = nodes.flatMap(({ devev }) => devev?.tasks?.items ?? [])
   const requests = nodes.flatMap(({ devev }) => devev?.requests?.items ?? [])
   const results = nodes.flatMap(({ devev }) => devev?.artifacts?.items ?? [])
-  const panes = nodes.filter(
-    ({ devev }) => herdrDeleteAction({ ...devev?.herdr, explicitKill: false }) === 'kill-pane',
-  )
   const waiting = tasks.filter(({ state }) => state === 'submitted').map(taskBrief)
   const open = requests.filter(({ state }) => isAttentionState(state)).map(taskBrief)
   const lost = [
@@ -44,7 +41,6 @@ export async function lossesWith(canvas: string, nodes: readonly CanvasNode[]): 
     fate(open.length, ['open question', 'open questions'], 'will be deleted', open),
     fate(results.length, ['result', 'results'], 'will be deleted'),
     fate(programs.ending, ['running program', 'running programs'], 'will be stopped'),
-    fate(panes.length, ['herdr pane', 'herdr panes'], 'will be closed, with all that runs there'),
     fate(chatsAtWork(nodes), ['chat at work', 'chats at work'], 'will be stopped'),
     ...fateOfAgentsTasks(nodes),
   ]
@@ -52,6 +48,14 @@ export async function lossesWith(canvas: string, nodes: readonly CanvasNode[]): 
     lost: lost.flat(),
     staying: fate(programs.staying, ['program keeps', 'programs keep'], 'running'),
   }
+}
+
+/** Only the deletion of their cards closes panes. They stay when a canvas goes or a step is taken back. */
+export function closedPanes(nodes: readonly CanvasNode[]): readonly string[] {
+  const closing = nodes.filter(
+    ({ devev }) => herdrDeleteAction({ ...devev?.herdr, explicitKill: false }) === 'kill-pane',
+  )
+  return fate(closing.length, ['herdr pane', 'herdr panes'], 'will be closed, with all that runs there')
 }
 
 function fate(

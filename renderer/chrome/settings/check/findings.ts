@@ -95,7 +95,7 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
         'The disk has no room for a backup.',
         'Make room. It is tried again every hour.',
       ],
-      [/is damaged/, 'The database is damaged.', '"Notify" in the command bar says what can be done.'],
+      [/is damaged/, 'The database is damaged.', 'The command bar says what can be done, under "notify".'],
       [/./, 'No backup could be made.', 'It is tried again every hour. The log says what went wrong.'],
     ],
   },
