@@ -70,7 +70,7 @@ async function measure() {
       const request = await click('[role=dialog] section button', 'aside [role=listitem]', 'May I change')
       await closeAll()
       await open('[data-id=results]', 'aside', 'What was found')
-      const artifact = await click('[role=dialog] section button:nth-of-type(2)', 'aside', 'case 10.')
+      const artifact = await click('[role=dialog] section button:nth-of-type(2)', 'aside', 'case 2480.')
       await closeAll()
 
       const inspector = await click('[data-id=n60]', '[data-about-selection]', 'Note 60')
@@ -115,9 +115,12 @@ async function timeOf(
   await page.evaluate(({ event, selector, text }) => {
     const isThere = () =>
       Array.from(document.querySelectorAll(selector)).some((one) => one.textContent.includes(text))
-    shown = new Promise((resolve) => {
+    shown = new Promise((resolve, reject) => {
       const listen = async ({ timeStamp }: Event) => {
-        while (!isThere()) await new Promise((next) => setTimeout(next))
+        while (!isThere()) {
+          if (performance.now() - timeStamp > 30_000) return reject(new Error(`"${text}" never came`))
+          await new Promise((next) => setTimeout(next))
+        }
         requestAnimationFrame(() => resolve(performance.now() - timeStamp))
       }
       addEventListener(event, listen, { capture: true, once: true })
