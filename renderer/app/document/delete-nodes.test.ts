@@ -103,7 +103,7 @@ it('says what is lost with the cards, and which of several that are called alike
   ])
   await page.deleteNodesInternal(alike.map(({ id }) => id))
   expect(page.confirm.mock.lastCall![0]).toMatch(
-    /^Delete 45 nodes\? “plan of the week of the week…[a-z ]+ · Shop” \(5\), “5”, “6”, .*“23” and 21 more\.$/,
+    /^Delete 45 nodes\? “plan of the week of the week…[a-z ]+ · Shop” \(5\), “5”, “6”, .*“15” and 29 more\.$/,
   )
 })
 

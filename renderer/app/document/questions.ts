@@ -13,7 +13,7 @@ export function confirmDestructive(message: string): boolean {
 }
 
 /** More would push what is lost with them out of sight. */
-const MOST_CARDS = 20
+const MOST_CARDS = 12
 
 export function confirmDeletion(
   doc: CanvasDoc,
