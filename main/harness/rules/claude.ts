@@ -123,6 +123,15 @@ export const claudeRules: ScreenRulePack = {
       matchers: { regex: [pattern`(?i)not logged in · (?:please )?run /login`] },
     },
     {
+      id: 'signed_out_in_turn',
+      seen: ['∷ Please run /login · API Error: 401 Invalid bearer token'],
+      state: 'attention',
+      means: SIGNED_OUT,
+      priority: 1125,
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`^∷ Please run /login`] },
+    },
+    {
       // No credit, a wrong key, a request that it refuses or that has grown too long.
       id: 'failed_for_good',
       seen: [
@@ -204,6 +213,16 @@ export const claudeRules: ScreenRulePack = {
         any: [{ lineRegex: ['^∷ '] }, ...texts("⎿  You've hit your ")],
         not: [{ lineRegex: ['^∷ (?:Unknown command|Conversation compacted)'] }],
       },
+    },
+    {
+      // Earlier versions say it as the agent says its own words: so it is never more than a service that failed.
+      id: 'service_failed_earlier',
+      seen: ['● API Error: 408 Slow', '', '✻ Cooked for 0s'],
+      state: 'idle',
+      means: SERVICE_FAILED,
+      priority: 954,
+      region: 'above_prompt_box',
+      matchers: { regex: [pattern`(?:^|\n)● (?:.* · )?API Error: .*(?:\n {2}.*)*\s*(?:\n✻ .*\s*)?$`] },
     },
     {
       // It goes on by itself when that ends.

@@ -123,7 +123,7 @@ export const codexRules: ScreenRulePack = {
       region: 'bottom_non_empty_lines',
       regionN: 7,
       matchers: {
-        lineRegex: [pattern`^\s*[•◦]\s+Working \([^)]*esc to interrupt\)(?: · .*)?$`],
+        lineRegex: [pattern`^[•◦]\s+Working \([^)]*esc to interrupt\)(?: · .*)?$`],
         not: texts('■ conversation interrupted'),
       },
     },

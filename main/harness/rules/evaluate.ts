@@ -14,7 +14,7 @@ export interface SeatEvaluation {
   /** `unknown`: it says nothing. */
   readonly state: ScreenState
   readonly reason: string
-  /** Of an idle agent: what stands in the field for its next prompt, mostly nothing. */
+  /** What stands in the field for the next prompt, mostly nothing. Only while the agent may wait there. */
   readonly field?: string
 }
 
@@ -41,11 +41,13 @@ const MENU_ROW = /^[❯›>]\s+\d+\.\s/
 /** An agent counts as idle only while its input line shows. */
 export function evaluate(snapshot: ScreenSnapshot, harness: string): SeatEvaluation {
   if (!isHarnessId(harness)) return { state: 'unknown', reason: UNKNOWN_HARNESS_REASON }
-  const field = fieldOn(snapshot, PACKS[harness])
+  const pack = PACKS[harness]
+  const field = fieldOn(snapshot, pack)
   const showsField = field !== undefined && !MENU_ROW.test(field)
   const rule = ORDERED[harness]!.find(
     (candidate) => !(candidate.inPlaceOfField && showsField) && ruleMatches(candidate, snapshot),
   )
+  if (!rule && showsField && !pack.field.isGuess) return { state: 'unknown', reason: UNREAD_SCREEN, field }
   if (!rule || rule.state === 'unknown' || (rule.state === 'idle' && field === undefined)) {
     return { state: 'unknown', reason: UNREAD_SCREEN }
   }

@@ -32,6 +32,7 @@ export const grokRules: ScreenRulePack = {
       state: 'attention',
       priority: 1250,
       region: 'whole_recent',
+      inPlaceOfField: true,
       matchers: {
         lineRegex: [pattern`^\s+(?:Do you trust the contents of this directory\?|Login with Grok\s+l)\s*$`],
       },
@@ -43,6 +44,7 @@ export const grokRules: ScreenRulePack = {
       state: 'attention',
       priority: 1200,
       region: 'whole_recent',
+      inPlaceOfField: true,
       matchers: { lineRegex: [pattern`^\s*┃\s+[0-9a-z]+\s+\([●○]\)\s`] },
     },
     {

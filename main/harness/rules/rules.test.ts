@@ -137,6 +137,18 @@ describe('a screen reads as', () => {
     ],
     [
       'claude',
+      'a failure, earlier',
+      screen(['● API Error: 402 Pay', '  first', '', '✻ Cooked for 0s', '', ...claudeField()]),
+      'idle service_failed ""',
+    ],
+    [
+      'claude',
+      'an answer after such a failure',
+      screen(['● API Error: 408 Slow', '', '● Done.', '', '✻ Cooked for 0s', ...claudeField()]),
+      'idle live_prompt_box ""',
+    ],
+    [
+      'claude',
       'the turn after that',
       screen([...claudeLimit, '', '❯ go on', '', '✻ Thinking…', ...claudeWorks]),
       'working interrupt_hint_working',
@@ -157,7 +169,7 @@ describe('a screen reads as', () => {
     ['claude', 'anything else', screen(['x'], '✳ A title', '4;0'), 'unknown unread_screen'],
 
     ['codex', 'its empty field', screen(codexField(), 'project'), 'idle osc_title_idle ""'],
-    ['codex', 'its field before it has come up', screen(codexField()), 'unknown unread_screen'],
+    ['codex', 'its field before it has come up', screen(codexField()), 'unknown unread_screen ""'],
     [
       'codex',
       'a line that came back',
@@ -177,6 +189,12 @@ describe('a screen reads as', () => {
       `idle osc_title_idle "›\\n\\n  now"`,
     ],
     ['codex', 'the title of a turn', screen(codexField(), '⠙ project'), 'working osc_title_working'],
+    [
+      'codex',
+      'a turn that an agent shows',
+      screen(['• It says:', '', '  ◦ Working (1s • esc to interrupt)', ...codexField()], 'project'),
+      'idle osc_title_idle ""',
+    ],
     ['codex', 'its update', screen(codexMenu('Update available')), 'attention startup_menu'],
     ['codex', 'a call in the title', screen([''], '[ . ] Action Required'), 'attention osc_title_attention'],
     [
@@ -266,6 +284,21 @@ describe('a screen reads as', () => {
       'a session whose name calls',
       screen(grokField(), 'Action required: x - grok'),
       'idle prompt_hints_idle ""',
+    ],
+    [
+      'grok',
+      'its questions, as an agent shows them',
+      screen(
+        ['    ┃  1 (○) red   hot', '', 'Do you trust the contents of this directory?', ...grokField()],
+        'grok',
+      ),
+      'idle prompt_hints_idle ""',
+    ],
+    [
+      'grok',
+      'its question',
+      screen(['  ┃  1 (○) red   hot', '  ┃'], waiting),
+      'attention option_dialog_attention',
     ],
     ['grok', 'a table', screen(['  files: 3 │ x', ...grokField()], 'grok'), 'idle prompt_hints_idle ""'],
     [

@@ -89,6 +89,20 @@ describe('a screen that cannot be read', () => {
   })
 })
 
+it('a tool that stands still at its empty field waits there, also when nothing else says so', () => {
+  runtime.bindHarness('b', 'codex', 'e1')
+  look({ text: '› ' })
+  expect(runtime.getState('b')).toBe('unknown')
+  expect(during(() => vi.advanceTimersByTime(STANDS_STILL_MS))).toEqual(['idle unread_screen'])
+  expect(runtime.fieldOf('b')).toBe('')
+  look({ text: '› [task] x' })
+  expect(runtime.fieldOf('b')).toBe('› [task] x')
+  look({ text: '› 1. Yes\n  2. No' })
+  expect(runtime.fieldOf('b')).toBeUndefined()
+  look({ text: '› ' }, 'e2')
+  expect(runtime.fieldOf('b')).toBeUndefined()
+})
+
 it('text that somebody has left in the field needs the operator, and nobody types behind it', () => {
   look(atPrompt)
   expect(runtime.fieldOf('b')).toBe('')

@@ -41,6 +41,8 @@ interface SeatSlot {
   lastPublishedAt: number
   /** Since then its screen says nothing. */
   unreadSince?: number
+  /** Its tool has stood still at an empty field although no rule says that it waits there. It does. */
+  waitsUnread?: boolean
   /** What stands there although it should not for long. */
   standing?: { readonly text: string; readonly timer?: NodeJS.Timeout }
 }
@@ -69,7 +71,7 @@ export class SeatStateMachine {
     this.#slots.set(bindingId, slot)
     this.#publish(bindingId, slot, slot.found)
     // The program may never draw anything.
-    this.#watch(bindingId, slot, '', 'stands_still', STANDS_STILL_MS)
+    this.#watch(slot, '', STANDS_STILL_MS, this.#callFor(bindingId, slot, 'stands_still'))
   }
 
   /** Does nothing for a run that another one has replaced. */
@@ -96,16 +98,22 @@ export class SeatStateMachine {
     }
     slot.epoch ||= epoch
     slot.harness = harness ?? slot.harness
-    const { state, reason, field } = evaluate(snapshot, slot.harness)
+    const { state: read, reason, field } = evaluate(snapshot, slot.harness)
+    const state = read === 'unknown' && field !== undefined && slot.waitsUnread ? 'idle' : read
     if (state === 'attention' || state === 'unknown') slot.question = questionOn(snapshot.lines)
     if (state === 'unknown') {
       slot.unreadSince ??= this.#now()
-      return this.#watch(bindingId, slot, text, 'stands_still', STANDS_STILL_MS)
+      const waits = () => {
+        slot.waitsUnread = true
+        this.feed(snapshot)
+      }
+      const end = field === '' ? waits : this.#callFor(bindingId, slot, 'stands_still')
+      return this.#watch(slot, `${field === ''} ${text}`, STANDS_STILL_MS, end)
     }
     // While a screen is half drawn, its field may be missing beside what an agent wrote.
     if (state === 'attention' && slot.found.state !== 'attention') {
       slot.unreadSince ??= this.#now()
-      return this.#watch(bindingId, slot, reason, reason, HALF_DRAWN_MS)
+      return this.#watch(slot, reason, HALF_DRAWN_MS, this.#callFor(bindingId, slot, reason))
     }
     // A screen that was only half drawn is nothing to tell of.
     const unreadMs = slot.unreadSince === undefined ? 0 : this.#now() - slot.unreadSince
@@ -113,19 +121,19 @@ export class SeatStateMachine {
     slot.unreadSince = undefined
     if (field && slot.standing?.text === field) return
     this.#publishChange(bindingId, slot, { state, reason, confidence: 'high', field }, wasCovered)
-    if (field) return this.#watch(bindingId, slot, field, UNSENT_TEXT, LEFT_TEXT_MS)
+    if (field) return this.#watch(slot, field, LEFT_TEXT_MS, this.#callFor(bindingId, slot, UNSENT_TEXT))
     clearTimeout(slot.standing?.timer)
     slot.standing = undefined
   }
 
-  #watch(bindingId: string, slot: SeatSlot, text: string, reason: string, ms: number): void {
+  #watch(slot: SeatSlot, text: string, ms: number, end: () => void): void {
     if (slot.standing?.text === text) return
     clearTimeout(slot.standing?.timer)
-    const timer = setTimeout(
-      () => this.#publish(bindingId, slot, { state: 'attention', reason, confidence: 'high' }),
-      ms,
-    ).unref()
-    slot.standing = { text, timer }
+    slot.standing = { text, timer: setTimeout(end, ms).unref() }
+  }
+
+  #callFor(bindingId: string, slot: SeatSlot, reason: string) {
+    return () => void this.#publish(bindingId, slot, { state: 'attention', reason, confidence: 'high' })
   }
 
   /** Stands until the screen says something else. */
