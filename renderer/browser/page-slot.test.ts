@@ -76,9 +76,13 @@ test('a page stays in its box that moves while the window is busy', async () => 
 })
 
 test('a page that was refused says why, and Enter closes it', async () => {
-  await page.evaluate(`openPage('orlend://canvas/factory?node=refused', 'focus')`)
-  const slot = page.getByRole('region', { name: 'Web page' }).filter({ hasText: 'No page can be there.' })
+  // The card had another address before.
+  const refused = 'orlend://canvas/factory?node=refused'
+  await page.evaluate(`goElsewhere('${refused}', 'former')`)
+  await page.evaluate(`openPage('${refused}', 'focus')`)
+  const slot = page.getByRole('region', { name: 'Web page' }).filter({ hasText: 'the public web only' })
   await slot.getByRole('button', { name: 'Try again' }).waitFor()
+  await expect.poll(placeOf('former')).toBe(NOWHERE)
   await slot.getByRole('button', { name: 'Close' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
   await slot.waitFor({ state: 'detached' })

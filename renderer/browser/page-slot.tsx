@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { KeyboardEvent } from 'react'
 import { useStore } from 'zustand'
 import { getOrlendApi } from '../app/bridge.ts'
+import { whyAddressIsRefused } from '../../shared/browser/refused-address.ts'
 import { openOutside } from '../app/open-address.ts'
 import { dock$, pinWorkbenchSurface, unpinWorkbenchSurface } from '../app/dock.ts'
 import type { BrowserSurfacePayload } from '../app/dock.ts'
@@ -35,21 +36,23 @@ function BoundSlot({
   const ref = surface.id
   const box = useRef<HTMLDivElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
-  const session = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
+  const lastSession = useStore(browser$, ({ sessionByRef }) => sessionByRef[ref])
   const stopError = useStore(dock$, ({ stopErrorByRef }) => stopErrorByRef[ref])
   const isInFront = useStore(dock$, ({ registry }) => visiblePanes(registry, zone).pane0 === ref)
   const isUsedByAgents = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(ref))
+  /** It was never opened. What was open before the card got this address has no more to do with it. */
+  const isRefused =
+    stopError !== undefined && (lastSession === undefined || whyAddressIsRefused(stopError) !== undefined)
+  const session = isRefused ? undefined : lastSession
   const { sessionId, state, lastError } = session ?? {}
   const hasEnded = state === 'destroyed'
-  /** It was never opened. */
-  const isRefused = session === undefined && stopError !== undefined
   const isMissing = isRefused || (session !== undefined && isWithoutPage(session))
 
   useEffect(() => {
     if (!visible || !sessionId || hasEnded) return undefined
     return followPlace(box.current!, (place) => void setBounds(sessionId, place))
   }, [visible, sessionId, hasEnded])
-  useEffect(() => (visible ? () => void park(ref) : undefined), [visible, ref])
+  useEffect(() => (visible && !isRefused ? () => void park(ref) : undefined), [visible, isRefused, ref])
   useEffect(() => {
     if (!isInFront || hasEnded || isTyping()) return
     // A page can be typed in as soon as it opens. Without one the keys are for the buttons.

@@ -1,5 +1,6 @@
 import '../ui/theme.css'
 import { createRoot } from 'react-dom/client'
+import { addressNotAllowed } from '../../shared/browser/refused-address.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
 import type { BrowserSessionInfo } from '../../shared/ipc/records/browser.ts'
@@ -94,7 +95,7 @@ const webPage = (ref: string, sessionId = `${ref}-1`): BrowserSessionInfo => ({
 const pageApi: Partial<OrlendRendererApi> = {
   browserOpen: async ({ ref }) =>
     ref.endsWith('refused')
-      ? { ok: false, code: 'forbidden', message: 'No page can be there.' }
+      ? { ok: false, code: 'forbidden', message: addressNotAllowed('http://localhost:3000/') }
       : { ok: true, data: webPage(ref) },
   browserSetBounds: async (sessionId, { x, y, width, height }) => {
     shownPages[sessionId] = [x, y, width, height].join(' ')
