@@ -5,7 +5,7 @@ import { PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
 import { edge, queue } from '../../shared/canvas/fixtures.ts'
 import type { SessionStatus } from '../../shared/ipc/records/terminal.ts'
 import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
-import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
+import { SERVICE_FAILED, SIGNED_OUT, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
 import type { Task } from '../../shared/work/types.ts'
 import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { SeatNow, SeatState } from '../../shared/ipc/records/terminal.ts'
@@ -501,6 +501,22 @@ describe('a service that fails', () => {
     await done(plant.work.workTaskTransition('factory', 'todo', id, 'completed'))
     await pass(1000)
     expect(plant.prompts()).toHaveLength(3)
+  })
+
+  test('that has refused an agent has it told the task again once the operator has mended that, once', async () => {
+    await plant.add('paint the door')
+    await plant.play()
+    await work()
+    await plant.turn('b-w1', 'attention', SIGNED_OUT)
+    await pass(2000)
+    expect(plant.prompts()).toHaveLength(1)
+    await plant.turn('b-w1', 'idle')
+    await pass(30)
+    expect(plant.prompts()).toHaveLength(2)
+    await work()
+    await plant.turn('b-w1', 'idle')
+    await pass(2000)
+    expect(plant.prompts()).toHaveLength(2)
   })
 
   test('is tried as planned although the operator has typed something, and taken it away again', async () => {

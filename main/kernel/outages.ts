@@ -1,4 +1,9 @@
-import { SERVICE_FAILED, UNSENT_TEXT } from '../../shared/harness/seat-reasons.ts'
+import {
+  FAILED_FOR_GOOD,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+  UNSENT_TEXT,
+} from '../../shared/harness/seat-reasons.ts'
 import type { SeatNow } from '../../shared/ipc/records/terminal.ts'
 
 const FIRST_WAIT_MS = 30_000
@@ -39,6 +44,8 @@ export class Outages {
   readonly #failures = new Map<string, Failure>()
   /** Whose last change was refused because it could not be stored. */
   readonly #unstored = new Set<string>()
+  /** Whose last turn has failed for a reason that only the operator can mend. */
+  readonly #refused = new Set<string>()
   readonly #onDue: () => void
 
   constructor(onDue: () => void) {
@@ -48,8 +55,13 @@ export class Outages {
   hear({ bindingId, state, reason }: Pick<SeatNow, 'bindingId' | 'state' | 'reason'>): void {
     // Text in the field covers the failure.
     if (reason === UNSENT_TEXT) return
+    if (reason === SIGNED_OUT || reason === FAILED_FOR_GOOD) this.#refused.add(bindingId)
     const last = this.#failures.get(bindingId)
-    if (state === 'idle' && (reason === SERVICE_FAILED || this.#unstored.has(bindingId))) {
+    const wasRefused = state === 'idle' && this.#refused.delete(bindingId)
+    if (wasRefused && reason !== SERVICE_FAILED) {
+      // The operator has mended it. First he may tell the agent himself how to go on.
+      this.#add(bindingId, undefined)
+    } else if (state === 'idle' && (reason === SERVICE_FAILED || this.#unstored.has(bindingId))) {
       // It is a new one only after another turn.
       if (!last || last.turnAt !== undefined) this.#add(bindingId, last)
     } else if (state === 'idle') {
@@ -66,7 +78,10 @@ export class Outages {
       // The next run of a program hears of its task in any case.
       if (last.isOver || state === 'gone') this.#failures.delete(bindingId)
     }
-    if (state === 'gone') this.#unstored.delete(bindingId)
+    if (state === 'gone') {
+      this.#unstored.delete(bindingId)
+      this.#refused.delete(bindingId)
+    }
   }
 
   /** An agent has asked for a change, and it could be stored or not. */
