@@ -81,14 +81,23 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') browser.frameClosed(frameId)
     })
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      this.#prepare(browser.sessionOf(sessionId), browser).catch(() => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const attached = browser.sessionOf(sessionId)
+      // Workers have the name of their page. They too wait until they are let go.
+      if (targetInfo.type !== 'iframe') return attached.post('Runtime.runIfWaitingForDebugger')
+      this.#prepare(attached, browser).catch(() => {
         // The frame has gone again.
       })
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => browser.sessionOf(sessionId).end())
     await Promise.all([
-      browser.name.then((name) => session.send('Emulation.setUserAgentOverride', name)),
+      browser.name.then((name) =>
+        Promise.all([
+          session.send('Emulation.setUserAgentOverride', name),
+          // A frame waits for its name: its site may ask at once.
+          session.send('Runtime.runIfWaitingForDebugger'),
+        ]),
+      ),
       session.send('Page.enable'),
       // The chooser of a hidden browser is in no picture.
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
@@ -101,9 +110,8 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
       }),
       session.send('Target.setAutoAttach', {
         autoAttach: true,
-        waitForDebuggerOnStart: false,
+        waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
       }),
     ])
   }

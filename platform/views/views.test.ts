@@ -253,9 +253,19 @@ test('a page reaches nothing but what its partition allows', async () => {
 test('sites see the browser that the machine has, also from frames and workers', async () => {
   const { port } = site.address() as AddressInfo
   pages['name.js'] = 'postMessage(navigator.userAgent)'
-  pages.names = `<!doctype html><iframe src="http://localhost:${port}/frame"></iframe><script>
-    const told = (target) => new Promise((resolve) => (target.onmessage = ({ data }) => resolve(data)))
-    Promise.all([told(new Worker('/name.js')), told(window)]).then((names) => (document.title = names.join()))
+  // Each frame is of a site of its own, and asks as soon as it is there.
+  pages.names = `<!doctype html><script>
+    const names = []
+    const add = ({ data }) => {
+      names.push(data)
+      if (names.length === 13) document.title = [...new Set(names)].join()
+    }
+    addEventListener('message', add)
+    new Worker('/name.js').onmessage = add
+    for (let i = 0; i < 12; i++) {
+      document.documentElement.append(document.createElement('iframe'))
+      document.querySelector('iframe:last-child').src = 'http://127.0.0.' + (i + 2) + ':${port}/frame'
+    }
   </script>`
   pages.frame = `<script>parent.postMessage(navigator.userAgent, '*')</script>`
   const partition = views.fromPartition('named')
@@ -263,7 +273,8 @@ test('sites see the browser that the machine has, also from frames and workers',
   const view = views.open(partition)
   open.push(view)
   await view.loadUrl(`http://127.0.0.1:${port}/names`)
-  await expect.poll(() => view.evaluate(1, 'document.title')).toMatch(/ Chrome\/\d.*,.* Chrome\/\d/)
+  await expect.poll(() => view.evaluate(1, 'document.title')).toContain(' Chrome/')
+  expect(await view.evaluate(1, 'document.title')).not.toContain('Headless')
   const details = await view.evaluate(1, 'navigator.userAgentData.getHighEntropyValues(["fullVersionList"])')
   const { fullVersionList } = details as { fullVersionList: { readonly brand: string }[] }
   expect(fullVersionList.map(({ brand }) => brand)).toContain('Chromium')
