@@ -127,7 +127,8 @@ export const grokRules: ScreenRulePack = {
       },
     },
     {
-      // It has tried for up to 20 minutes. Whatever it says with this bar: the words change with each version.
+      // It has tried for up to 20 minutes. Whatever it says with this bar: the words change with each version. Behind a
+      // mark it tells what it has done, as after a while of rest.
       id: 'service_failed',
       seen: [
         '  ┃  Retry failed: rate_limit_error: This request would exceed your account’s rate limit.',
@@ -138,7 +139,7 @@ export const grokRules: ScreenRulePack = {
       means: SERVICE_FAILED,
       priority: 1175,
       region: 'last_words',
-      matchers: { lineRegex: [pattern`^\s*┃\s+\S`] },
+      matchers: { lineRegex: [pattern`^\s*┃\s+[^\s◆]`] },
     },
     {
       // It goes on by itself when that ends.
