@@ -240,7 +240,8 @@ export const claudeRules: ScreenRulePack = {
       state: 'idle',
       means: 'done',
       priority: 950,
-      region: 'prompt_box_body',
+      // Its upper edge may be out of sight. That the cursor is there is looked at for each tool.
+      region: 'whole_recent',
       matchers: { lineRegex: [pattern`^❯`] },
     },
   ],

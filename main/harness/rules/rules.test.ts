@@ -65,6 +65,12 @@ describe('a screen reads as', () => {
       { ...screen(claudeField(), '✳ A title'), cursorLine: '❯\n  hm' },
       'idle live_prompt_box "❯\\n  hm"',
     ],
+    [
+      'claude',
+      'its field on a tiny screen',
+      screen(['❯ [Pasted text', '  +4 lines]', rule, '  ⏸ manual'], '✳ A title'),
+      'idle live_prompt_box "❯ [Pasted text"',
+    ],
     ['claude', 'the title of a turn', screen(claudeField(), '◑ A title'), 'working osc_title_working'],
     [
       'claude',
@@ -328,6 +334,12 @@ describe('a screen reads as', () => {
       'a failure in words that nobody knows',
       screen(['  ┃  Request failed (418): teapot', '', ...grokField()], waiting),
       'idle service_failed ""',
+    ],
+    [
+      'grok',
+      'what it recalls after a while of rest',
+      screen(['  ┃  ◆ Recap', '  ┃', '  ┃  All done.', '', ...grokField()], 'notes - grok'),
+      'idle prompt_hints_idle ""',
     ],
     [
       'grok',
