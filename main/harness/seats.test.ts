@@ -227,10 +227,12 @@ describe('a seat whose tool refuses to resume a session that it never saw', () =
     writeFileSync(script, `#!/bin/sh\necho "$@" >> ${home}/starts; exit 1\n`)
     chmodSync(script, 0o755)
     const { bindingId } = await startSeat('grok', {}, [script, '-r', 'x'])
-    const starts = () => (existsSync(`${home}/starts`) ? readFileSync(`${home}/starts`, 'utf8') : '')
-    await expect.poll(starts).toBe('-r x\n--session-id x\n')
+    // With a Grok on this machine that knows them, further options stand before these.
+    const starts = () =>
+      existsSync(`${home}/starts`) && readFileSync(`${home}/starts`, 'utf8').match(/\S+ x$/gm)
+    await expect.poll(starts).toEqual(['-r x', '--session-id x'])
     await sleep(300)
-    expect(starts()).toBe('-r x\n--session-id x\n')
+    expect(starts()).toEqual(['-r x', '--session-id x'])
     expect(host.get(bindingId)).toMatchObject({ status: 'exited' })
   })
 })
