@@ -92,7 +92,11 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
     todo: `${LOOK} Its key or credit may be gone, or its session too long.`,
   },
   [UNSENT_TEXT]: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
-  stands_still: { what: 'shows something that only you can read', todo: LOOK },
+  stands_still: {
+    what: 'shows something that only you can read',
+    // Of tools that are a year old not even the field for prompts is known.
+    todo: `${LOOK} If it only waits there for a prompt, update its tool.`,
+  },
   'prompt-stalled': { what: 'did not take what it was told', todo: LOOK },
   'write-failed': { what: 'did not take what it was told', todo: LOOK },
   'clipboard-unsafe': {
