@@ -101,6 +101,8 @@ it('says what is lost with the cards, and which of several that are called alike
     '1 chat at work will be stopped.',
     '1 herdr pane will be closed, with all that runs there.',
   ])
+  await page.deleteNodesInternal(['shop'])
+  expect(page.confirm.mock.lastCall![0]).toBe('Delete this node? “Shop”. The cards inside stay.')
   await page.deleteNodesInternal(alike.map(({ id }) => id))
   expect(page.confirm.mock.lastCall![0]).toMatch(
     /^Delete 45 nodes\? “plan of the week of the week…[a-z ]+ · Shop” \(5\), “5”, “6”, .*“15” and 29 more\.$/,

@@ -1,3 +1,4 @@
+import { groupMembers } from '../../../shared/canvas/regions.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
 import { canvasMutationsQuiesced } from './admission.ts'
 import type { Losses } from './losses.ts'
@@ -22,12 +23,15 @@ export function confirmDeletion(
 ): boolean {
   const ids = new Set(nodes.map(({ id }) => id))
   const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode)).length
+  const members = groupMembers(doc)
+  const leavesCards = nodes.some(({ id }) => members.get(id)?.some((member) => !ids.has(member)))
   const names = titlesToPick(doc.nodes, doc).filter((_, index) => ids.has(doc.nodes[index]!.id))
   const question = [
     nodes.length === 1 ? 'Delete this node?' : `Delete ${nodes.length} nodes?`,
     `${listed(names, MOST_CARDS)}.`,
     ...lost,
     ...staying,
+    ...(leavesCards ? ['The cards inside stay.'] : []),
     ...(edges > 0 ? [`Connected edges (${edges}) will also be removed.`] : []),
   ]
   return confirmDestructive(question.join(lost.length > 0 ? '\n' : ' '))
