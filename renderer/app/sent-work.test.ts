@@ -33,6 +33,12 @@ const change = (of: Partial<SentWork>): SentWork => ({
   ...of,
 })
 
+const refusedAt = (time: Date) => ({
+  at: time.toISOString(),
+  title: 'Paint the door',
+  why: 'it had changed there in the meantime',
+})
+
 test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
   ['a decision', { state: 'canceled' }, 'decision on', false],
   ['an answer', { state: 'working', message }, 'answer to', true],
@@ -42,15 +48,27 @@ test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
   sent = [change(given)]
   await lookForSentWork()
   expect(isOnItsWay('door')).toBe(given.state !== undefined)
-  const refusal = { title: 'Paint the door', why: 'it had changed there in the meantime' }
+  const refusal = refusedAt(new Date())
   sent = [change({ ...given, refusal })]
   await lookForSentWork()
   expect(isOnItsWay('door')).toBe(false)
   const text = `Box did not take your ${what} “Paint the door”: it had changed there in the meantime.`
   expect(state$.getState().error).toContain(text)
   expect(stored.get('drafts')?.includes('Oak.') ?? false).toBe(isPutBack)
+  // An earlier version that is installed again would tell it, too, and put the answer back a second time.
+  expect(stored.get('refusals told until')! >= refusal.at).toBe(true)
 
   state$.setState({ error: '' })
   await lookForSentWork()
   expect(state$.getState().error).toBe('')
+})
+
+test.each([
+  ['told by the earlier version', '2027-01-02T10:00:00Z', false],
+  ['refused as this one started', '2027-01-02T12:00:00Z', true],
+])('at the first start after an update, what was %s', async (_, time, isTold) => {
+  stored.set('refusals told until', '2027-01-02T11:00:00.000Z')
+  sent = [change({ state: 'canceled', refusal: refusedAt(new Date(time)) })]
+  await lookForSentWork()
+  expect(state$.getState().error !== '').toBe(isTold)
 })

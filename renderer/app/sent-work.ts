@@ -51,6 +51,8 @@ async function look(): Promise<void> {
 
 /** Each refusal is told once, whenever the operator is there again. */
 const TOLD = 'refusals told'
+/** All that an earlier version remembers, which may have run before this one or run again. */
+const TOLD_UNTIL = 'refusals told until'
 
 function toldRefusals(): readonly string[] | undefined {
   const known = globalThis.localStorage?.getItem(TOLD)
@@ -63,9 +65,12 @@ function tellRefusals(sent: readonly SentWork[], known: readonly string[] | unde
   const refused = sent.filter(({ refusal }) => refusal)
   if (refused.length === 0 && known) return
   globalThis.localStorage?.setItem(TOLD, JSON.stringify([...(known ?? []), ...refused.map(({ id }) => id)]))
+  const toldUntil = globalThis.localStorage?.getItem(TOLD_UNTIL)
+  globalThis.localStorage?.setItem(TOLD_UNTIL, new Date().toISOString())
   // What was refused before this page remembers anything is long known.
-  if (!known) return
-  const told = refused.map(({ refusal, ...one }) => {
+  const news = known ? refused : refused.filter(({ refusal }) => toldUntil && refusal!.at > toldUntil)
+  if (news.length === 0) return
+  const told = news.map(({ refusal, ...one }) => {
     const [what, isAnswer] = nameOf(one)
     if (isAnswer) unsentWork.putBack(`answer to ${one.itemId}`, textOf(one.message!.parts))
     const machine = machineName(state$.getState(), one.hostId)
