@@ -174,6 +174,28 @@ describe('the Return after a prompt', () => {
     expect([seat.written.length, seat.calls]).toEqual([isHis ? 1 : 2, ['prompt-stalled']])
   })
 
+  it.each([
+    ['while the dialog is still waited for', 1000],
+    ['later', 60_000],
+  ])('is not pressed behind a line of the operator after a dialog took the prompt: %s', async (_, ms) => {
+    const seat = makeSeat()
+    const again = () => seat.drive.writePrompt('b', 'x', { queueIfBusy: false })
+    seat.isCovered = true
+    const first = again()
+    await vi.advanceTimersByTimeAsync(ms)
+    seat.isCovered = false
+    seat.field = ''
+    for (const line of ['h', 'hm']) {
+      seat.drive.onOperatorInput('b')
+      seat.field = line
+      await vi.advanceTimersByTimeAsync(100)
+    }
+    expect([await first, seat.written.length]).toEqual([false, 1])
+    seat.drive.onTurnStart('b')
+    seat.field = ''
+    expect([await again(), seat.written.length]).toEqual([true, 3])
+  })
+
   it('follows a second paste where the first was lost', async () => {
     const seat = makeSeat()
     seat.loses = 1

@@ -69,6 +69,8 @@ export class ManagedTerminalDrive {
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
   readonly #left = new Map<string, LeftPrompt>()
+  /** Where the operator has begun a line while a prompt was being typed: what shows there is not the prompt. */
+  readonly #isHisLine = new Set<string>()
   #suspended = false
 
   constructor(options: ManagedTerminalDriveOptions) {
@@ -158,6 +160,7 @@ export class ManagedTerminalDrive {
       this.#lastIdleInterruptAt,
       this.#stallWatches,
       this.#left,
+      this.#isHisLine,
     ])
       state.clear()
   }
@@ -212,6 +215,7 @@ export class ManagedTerminalDrive {
     const [paste] = buildPromptWriteSequence(text)
     this.#writing.add(bindingId)
     this.#left.delete(bindingId)
+    this.#isHisLine.delete(bindingId)
     try {
       const isBlind = !this.#options.showsText(bindingId)
       let shown: string | undefined
@@ -220,9 +224,9 @@ export class ManagedTerminalDrive {
         if (!(await this.#write(bindingId, paste))) return this.#fail(bindingId, 'write-failed')
         if (isBlind) break
         shown = await this.#echo(bindingId)
-        if (shown === undefined) break
+        if (shown === undefined || this.#isHisLine.has(bindingId)) break
       }
-      if (this.#suspended) return false
+      if (this.#suspended || this.#isHisLine.has(bindingId)) return false
       // Whoever wants to tell it something tries again. The operator would find nothing there.
       if (shown === '') return false
       if (!shown && !isBlind) {
@@ -249,7 +253,7 @@ export class ManagedTerminalDrive {
     let lastDrawn: number | undefined
     let standsStill = true
     let shown = fieldOf(bindingId)
-    while (!shown && !this.#suspended && now() < end) {
+    while (!shown && !this.#suspended && !this.#isHisLine.has(bindingId) && now() < end) {
       if (now() < start + ON_ITS_WAY_MS) lastDrawn = drawnBy(bindingId)
       else if (standsStill && drawnBy(bindingId) !== lastDrawn) {
         standsStill = false
@@ -269,10 +273,15 @@ export class ManagedTerminalDrive {
     }
   }
 
-  /** From now on what stands in the field is the operator's. */
+  /** From now on what stands in the field is the operator's. Where it is still empty, a prompt of ours was lost. */
   onOperatorInput(bindingId: string): void {
     const left = this.#left.get(bindingId)
-    if (left && this.#options.fieldOf(bindingId)) left.isHis = true
+    const field = left || this.#writing.has(bindingId) ? this.#options.fieldOf(bindingId) : undefined
+    if (left && field) left.isHis = true
+    if (field === '') {
+      this.#isHisLine.add(bindingId)
+      if (!left?.isHis) this.#left.delete(bindingId)
+    }
     if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
   }
 
