@@ -89,6 +89,7 @@ export interface SentCommand {
 }
 
 export interface Refusal {
+  readonly at: string
   readonly reason: WorkRejectionReason
   readonly message: string
 }
@@ -100,8 +101,8 @@ export const sentCommands = (db: StateReader, toldRefusals?: readonly string[]):
   return rows.flatMap((row) => {
     const command = loadRecord(db, idFromRow('', row))
     if (command?.recordType !== 'command') return []
-    const { key, reason, message } = row as StateRow & { readonly key: string }
-    return { key, command, ...(reason !== undefined && { refusal: { reason, message } as Refusal }) }
+    const { key, at, reason, message } = row as StateRow & { readonly key: string }
+    return { key, command, ...(reason !== undefined && { refusal: { at, reason, message } as Refusal }) }
   })
 }
 
@@ -174,7 +175,7 @@ const SELECT_UNANSWERED = `SELECT event_home, entity_home, seq, entity_home || '
   ORDER BY created_at, length(seq), seq`
 const SELECT_DECIDED = `SELECT item_id AS id FROM work_pending_commands
   WHERE resolution_event_home IS NULL AND operation IN ('task.transition', 'request.resolve')`
-const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq,
+const SELECT_REFUSED = `SELECT sent.event_home, sent.entity_home, sent.seq, resolved_at AS at,
     sent.entity_home || ' ' || sent.seq AS key, rejection_reason AS reason, rejection_message AS message
   FROM work_pending_commands AS sent JOIN work_dispositions AS answer
     ON answer.event_home = resolution_event_home AND answer.entity_home = resolution_entity_home

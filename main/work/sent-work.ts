@@ -67,7 +67,8 @@ function sentWork({ key, command: { item, body }, refusal }: SentCommand, known:
   }
 }
 
-const refusalOf = ({ reason }: Refusal, item: Task | undefined): SentWorkRefusal => ({
+const refusalOf = ({ at, reason }: Refusal, item: Task | undefined): SentWorkRefusal => ({
+  at,
   title: item ? oneLine(taskBrief(item)) : 'a task',
   why: WHY[reason] ?? 'it has no place there any more',
 })

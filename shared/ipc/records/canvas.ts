@@ -90,6 +90,7 @@ export interface SentWork {
 }
 
 export interface SentWorkRefusal {
+  readonly at: string
   /** What the item is called. */
   readonly title: string
   /** As the end of a sentence. */
