@@ -36,6 +36,12 @@ export function SoftwareUpdate({ probe, deploy }: { probe: FleetProbe | undefine
       {updateStatus === 'update-available' && (
         <DetailNote>{nextStep(deploy, walks, remoteManagedInstalls)}</DetailNote>
       )}
+      {updateStatus === 'update-available' && !deploy.isEnabled && (
+        <DetailNote>
+          Once it is installed there, <code>systemctl --user restart orlend-remote</code> starts the new
+          version.
+        </DetailNote>
+      )}
     </DetailSection>
   )
 }
