@@ -17,9 +17,9 @@ import type { View } from './view.ts'
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 })
 
 const PUBLIC = '93.184.216.34'
+const FRAMES = Array.from({ length: 12 }, (_, index) => `frame${index}.test`)
 process.env.ORLEND_E2E_HOSTS = [
-  `site.test=${PUBLIC}>127.0.0.1`,
-  `other.test=${PUBLIC}>127.0.0.1`,
+  ...['site.test', 'other.test', ...FRAMES].map((name) => `${name}=${PUBLIC}>127.0.0.1`),
   'inside.test=10.0.0.1>127.0.0.1',
 ].join()
 
@@ -258,18 +258,15 @@ test('sites see the browser that the machine has, also from frames and workers',
     const names = []
     const add = ({ data }) => {
       names.push(data)
-      if (names.length === 13) document.title = [...new Set(names)].join()
+      if (names.length === ${FRAMES.length + 1}) document.title = [...new Set(names)].join()
     }
     addEventListener('message', add)
     new Worker('/name.js').onmessage = add
-    for (let i = 0; i < 12; i++) {
-      document.documentElement.append(document.createElement('iframe'))
-      document.querySelector('iframe:last-child').src = 'http://127.0.0.' + (i + 2) + ':${port}/frame'
-    }
-  </script>`
+  </script>${FRAMES.map((name) => `<iframe src="http://${name}:${port}/frame"></iframe>`).join('')}`
   pages.frame = `<script>parent.postMessage(navigator.userAgent, '*')</script>`
   const partition = views.fromPartition('named')
-  partition.setNetworkPolicy({ networkDecision: () => 'allow', allowsAddress: () => false })
+  const networkDecision = (url: string) => (new URL(url).hostname.endsWith('.test') ? 'resolve' : 'allow')
+  partition.setNetworkPolicy({ ...policy, networkDecision })
   const view = views.open(partition)
   open.push(view)
   await view.loadUrl(`http://127.0.0.1:${port}/names`)
