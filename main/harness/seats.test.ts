@@ -237,6 +237,19 @@ describe('a seat whose tool refuses to resume a session that it never saw', () =
   })
 })
 
+it('what nobody has typed is wiped from the field, and the agent goes on', async () => {
+  const script = join(home, 'codex')
+  const draw = (text: string) => `printf '\\033]0;x\\007\\033[2J\\033[H› ${text}'`
+  writeFileSync(
+    script,
+    `#!/bin/sh\ntrap "${draw('')}" WINCH\n${draw('half')}\nwhile :; do sleep 0.05; done\n`,
+  )
+  chmodSync(script, 0o755)
+  const { bindingId } = await startSeat('codex', {}, [script])
+  await expect.poll(() => stateOf(bindingId)?.field, PATIENCE).toBe('› half')
+  await expect.poll(() => stateOf(bindingId)?.field, PATIENCE).toBe('')
+})
+
 it('an agent that ends at each start is named with its last words, until it comes up', async () => {
   const script = join(home, 'codex')
   writeFileSync(script, `#!/bin/sh\nprintf '\\033[31mNo network\\033[0m\\r\\n\\n'; exit 1\n`)

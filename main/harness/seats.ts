@@ -33,7 +33,19 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const touchedAt = new Map<string, number>()
   /** The seats to which work is offered in a moment. */
   const offers = new Map<string, NodeJS.Timeout>()
+  /** Where somebody has typed what stands in the field, or the tool has drawn it once more. */
+  const isRealText = new Set<string>()
   let suspended = false
+
+  /**
+   * Of an emoji that is made of several, tools and terminals count different widths: half of it may stay in a field that
+   * is empty for its tool.
+   */
+  const wipe = (bindingId: string) => {
+    if (!seatStateRuntime.fieldOf(bindingId) || isRealText.has(bindingId)) return
+    isRealText.add(bindingId)
+    void host.redraw(bindingId)
+  }
 
   const isFree = (bindingId: string): boolean =>
     seatStateRuntime.fieldOf(bindingId) === '' &&
@@ -90,6 +102,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     const offer = async () => {
       offers.delete(bindingId)
       if (suspended) return
+      wipe(bindingId)
       // Before anybody else speaks to it.
       await offerFirstMessage(bindingId).catch((error: unknown) =>
         console.error('[seats] first message:', error),
@@ -111,6 +124,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   plane.bindProductAutomationSuspension({ suspend })
   host.onInput = (bindingId) => {
     touchedAt.set(bindingId, performance.now())
+    isRealText.add(bindingId)
     drive.onOperatorInput(bindingId)
   }
   messages.on(IPC_CHANNELS.rendererSurfaceReady, () => {
@@ -121,6 +135,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     latest.set(event.bindingId, event)
     touchedAt.set(event.bindingId, performance.now())
     push('agentSeatStateChanged', event)
+    if (event.state === 'working') isRealText.delete(event.bindingId)
     if (event.state === 'idle') offerWork(event.bindingId)
     else if (event.state === 'working') drive.onTurnStart(event.bindingId)
     else if (event.state === 'gone') drive.onSeatGone(event.bindingId)

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { DevevTerminalLaunch, HarnessId } from '../../shared/canvas/types.ts'
 import type {
   JournalEntry,
@@ -27,6 +28,7 @@ import type { TerminalEventListener } from './subscriptions.ts'
 export const KILL_GRACE_MS = 400
 export const SHUTDOWN_GRACE_MS = 1500
 export const LATE_EXIT_GRACE_MS = 1500
+const REDRAW_MS = 200
 
 export interface SessionOpenInput extends Omit<TerminalCreateInput, 'harness' | 'agentKey'> {
   /** To be typed once the program listens. */
@@ -230,6 +232,16 @@ export class LocalSessionHost {
 
   resize(lease: TerminalLease, cols: number, rows: number): boolean {
     return this.#controlledBy(lease)?.resize(cols, rows) ?? false
+  }
+
+  /** A program draws its whole screen anew when its size changes. Of two changes at once it may see none. */
+  async redraw(bindingId: string): Promise<void> {
+    const run = this.#sessions.get(bindingId)
+    if (!run?.isWritable) return
+    const { cols, rows } = run
+    run.resize(cols, rows - 1)
+    await sleep(REDRAW_MS, undefined, { ref: false })
+    if (run.isWritable && run.cols === cols && run.rows === rows - 1) run.resize(cols, rows)
   }
 
   #controlledBy({ bindingId, epoch, leaseId, mode }: TerminalLease): SessionRun | undefined {
