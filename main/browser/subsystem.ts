@@ -29,6 +29,8 @@ export const webPages = {
       createHiddenWindow: () => views.openHiddenHost(),
       views: attachments,
     })
+    const isReviewed = releasePolicyHealth(app)
+    installedBrowserProbe.isReviewed = isReviewed
     const started = Promise.withResolvers<BrowserComposition>()
     let composition: BrowserComposition | undefined
     const resolveTarget: PageTargetResolver = async (ref) =>
@@ -45,7 +47,7 @@ export const webPages = {
         readStation: readStationOf(await run(StationRepository)),
         findHost: findHostById,
         subscribeHosts: subscribeHostsSnapshot,
-        isRuntimeHealthy: releasePolicyHealth(app),
+        isRuntimeHealthy: isReviewed,
         controlHome: usableControlHome(process.env.ORLEND_BROWSER_HOME) ?? controlHome,
         viewAdapter: attachments.adapter,
         storagePlatform: views,
@@ -109,7 +111,10 @@ export const webPages = {
       end: [{ name: 'web pages', beginShutdown: () => composition?.beginShutdown(), drain }],
       checks: [
         { name: 'browser-profiles', run: async () => (await started.promise).profiles.doctor() },
-        { name: 'browser-readiness', run: async () => readinessRow(await (await readiness).probe()) },
+        {
+          name: 'browser-readiness',
+          run: async () => readinessRow(await (await readiness).probe(), isReviewed()),
+        },
       ],
       browserHost: {
         bindVisibleWindow: async (window) => host.bindVisibleWindow(window),

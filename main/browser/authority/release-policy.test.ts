@@ -108,11 +108,13 @@ test.each<[string, boolean, Json, { highWater?: Json; now?: number; policyText?:
   },
 )
 
-test('the policy of these sources lets agents work today, and can be packaged', () => {
+test('the policy of these sources lets agents work, today and in a lifetime, and can be packaged', () => {
   const appPath = join(import.meta.dirname, '..', '..', '..')
   const { exactVersion } = JSON.parse(readFileSync(join(appPath, 'scripts', POLICY_FILE), 'utf8')).shell
   const app = { isPackaged: false, appPath, resourcesPath: undefined, runtimeVersion: exactVersion }
   expect(releasePolicyHealth(app)()).toBe(true)
+  const inALifetime = { policyPath: join(appPath, 'scripts', POLICY_FILE), now: new Date('2100-01-01') }
+  expect(shellSecurityPolicyHealthy({ ...inALifetime, runtimeVersion: exactVersion })).toBe(true)
   expect(() => observeRelease(JSON.stringify({ ...policy, expiresAt: at(-1) }), new Date(NOW))).toThrow(
     'in force',
   )

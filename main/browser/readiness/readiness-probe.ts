@@ -72,8 +72,19 @@ export function makeBrowserProductPathProbe({ readFacts, adapter, timeoutMs = LO
 }
 
 /** For the doctor report. */
-export function readinessRow({ hostId, ...components }: BrowserReadinessReceipt): DoctorResult {
+export function readinessRow(
+  { hostId, ...components }: BrowserReadinessReceipt,
+  isReviewed: boolean,
+): DoctorResult {
   const about = { id: 'browser-readiness', label: 'Web Pages for Agents', metadata: components }
+  if (!isReviewed) {
+    return {
+      ...about,
+      status: 'warning',
+      detail:
+        'agents cannot use web pages: the review that came with this version is not in force; install the newest version, and see whether the date of this machine is right',
+    }
+  }
   const failed = Object.entries(components).filter(([, state]) => state === 'failed')
   if (failed.length > 0) {
     const parts = failed.map(([name]) => name).join(', ')

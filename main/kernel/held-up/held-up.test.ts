@@ -1,10 +1,21 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../../shared/canvas/factory-pause.ts'
-import { agent, canvas, edge, inbox, queue, region, seatOf, task } from '../../../shared/canvas/fixtures.ts'
+import {
+  agent,
+  canvas,
+  edge,
+  inbox,
+  note,
+  queue,
+  region,
+  seatOf,
+  task,
+} from '../../../shared/canvas/fixtures.ts'
 import type { CanvasDoc, DevevNodeExtension, TextNode } from '../../../shared/canvas/types.ts'
 import type { PauseState } from '../../../shared/ipc/records/factory.ts'
 import { AWAITS_COMMAND, SERVICE_FAILED } from '../../../shared/harness/seat-reasons.ts'
 import type { SeatState } from '../../../shared/ipc/records/terminal.ts'
+import { installedBrowserProbe } from '../../browser/index.ts'
 import { setHostsSnapshot } from '../../hosts/routing-snapshot.ts'
 import { ActiveActorRegistry } from '../active-actor-registry.ts'
 import { Factory } from '../factory.ts'
@@ -370,4 +381,19 @@ test('an agent whose command has just ended has not stopped yet', () => {
   reasons.Scout = ''
   expect(kinds(1)).toEqual([])
   expect(kinds(60)).toEqual(['stands'])
+})
+
+test('agents whose web pages are refused are told of, and nobody else is', () => {
+  const page = note('page', { entity: { kind: 'page' } })
+  const withPage = canvas([seat('Scout'), page], [edge('Scout', 'page')])
+  const told = (doc: CanvasDoc, isReviewed: boolean) => {
+    installedBrowserProbe.isReviewed = () => isReviewed
+    const work = open({ docs: { factory: doc } })
+    work.look()
+    return work.list!.map(({ nodeId }) => nodeId)
+  }
+  expect(told(withPage, false)).toEqual(['page'])
+  expect(told(withPage, true)).toEqual([])
+  expect(told({ ...withPage, edges: [] }, false)).toEqual([])
+  delete installedBrowserProbe.isReviewed
 })

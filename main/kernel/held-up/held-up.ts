@@ -7,6 +7,7 @@ import type { Known } from './known.ts'
 import { silentMachines } from './machines.ts'
 import { questions } from './questions.ts'
 import { tasksLeftAlone, tasksInOutages } from './tasks-in-work.ts'
+import { pagesRefused } from './web-pages.ts'
 import { restingTasks, tasksNobodyTakes, tasksWithoutAgents } from './queues.ts'
 
 interface Reason {
@@ -21,6 +22,7 @@ const REASONS: readonly Reason[] = [
   { find: agentsInTrouble, patienceMs: 0 },
   { find: unreadCanvases, patienceMs: 0 },
   { find: missingBackups, patienceMs: 0 },
+  { find: pagesRefused, patienceMs: 0 },
   { find: tasksInOutages, patienceMs: 0 },
   // It may be about to get its next task.
   { find: agentsCutOff, patienceMs: 10_000 },
