@@ -1,5 +1,6 @@
-import { resolveSpec } from './kinds.ts'
+import { KindSpecs, resolveSpec } from './kinds.ts'
 import type { SinkKind } from './kinds.ts'
+import type { PortSet } from './ports.ts'
 import type { Port } from './types.ts'
 
 interface WorkOperation {
@@ -36,16 +37,22 @@ export type ChangingWorkOp = {
 
 export const WORK_OP_NAMES = Object.keys(WORK_OPERATIONS) as WorkOpName[]
 
-export const OPS_BY_SINK: { readonly [kind in SinkKind]: readonly TargetWorkOp[] } = {
-  task: ['tasks.list', 'tasks.claim', 'tasks.update', 'msg.list', 'msg.send'],
-  requests: ['request.create', 'request.escalate', 'msg.list', 'msg.send'],
-  artifacts: ['artifact.publish'],
-  page: [],
-}
-
 export const portForWorkOp = (op: TargetWorkOp): Port => WORK_OPERATIONS[op].port
 export const isTargetWorkOp = (op: WorkOpName): op is TargetWorkOp => WORK_OPERATIONS[op].port !== null
 export const changesWork = (op: WorkOpName): boolean => WORK_OPERATIONS[op].changesWork
+
+const opsForPorts = (ports: PortSet): readonly TargetWorkOp[] =>
+  [...ports].flatMap((port) =>
+    WORK_OP_NAMES.filter(isTargetWorkOp).filter((op) => portForWorkOp(op) === port),
+  )
+
+const { task, requests, artifacts, page } = KindSpecs
+export const OPS_BY_SINK: { readonly [kind in SinkKind]: readonly TargetWorkOp[] } = {
+  task: opsForPorts(task.offers),
+  requests: opsForPorts(requests.offers),
+  artifacts: opsForPorts(artifacts.offers),
+  page: opsForPorts(page.offers),
+}
 export const opsForSink = (kind: SinkKind): readonly TargetWorkOp[] => OPS_BY_SINK[kind]
 
 /** Operations without a target need none. No caller yet: for help that says what an agent can do before it is connected. */
@@ -53,7 +60,5 @@ export const requiresConnection = (op: WorkOpName): boolean => isTargetWorkOp(op
 
 /** What a node of this kind can be asked to do. */
 export function opsForKind(kind: string | undefined): readonly TargetWorkOp[] {
-  const spec = resolveSpec({ isGroup: false, kind })
-  if (spec._tag === 'Actor') return ['msg.list', 'msg.send']
-  return spec._tag === 'Sink' ? opsForSink(spec.kind) : []
+  return opsForPorts(resolveSpec({ isGroup: false, kind }).offers)
 }
