@@ -28,6 +28,7 @@ test('the addresses that a machine gives out', async () => {
     resolveHostBase: () => 'box',
   })
   expect(catalog.preferredUrl('local', [3000])).toBeUndefined()
+  expect(catalog.peekOrEmpty('local')).toEqual({ hostId: 'local', entries: [] })
   const { entries, services, error } = await catalog.refresh('local')
   expect(error).toBeUndefined()
   expect(entries.map(({ label, publicUrl, localPort }) => [label, publicUrl, localPort])).toEqual([
@@ -39,12 +40,14 @@ test('the addresses that a machine gives out', async () => {
     [':5432→:5432', 'http://box:5432', 5432],
   ])
   expect(services.map(({ label }) => label)).toEqual(['bare', 'shop'])
+  expect([catalog.listServices('local'), catalog.listServices('box')]).toEqual([services, []])
   expect(catalog.preferredUrl('local', [5432, 3000])?.url).toBe('https://shop.net.example')
 
   answer = { ok: true, stdout: 'no json' }
   expect(await catalog.refresh('local')).toEqual(
     expect.objectContaining({ entries, error: expect.stringContaining('JSON') }),
   )
+  expect(catalog.peekOrEmpty('local')).toMatchObject({ entries, error: expect.stringContaining('JSON') })
 })
 
 test.each([

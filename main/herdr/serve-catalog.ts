@@ -37,19 +37,29 @@ export class HostServeCatalog implements HerdrComponent {
     )
   }
 
+  /** What was told last, without asking the machine. */
+  peekOrEmpty(hostId: string): Pick<Catalog, 'hostId' | 'entries'> & Partial<Catalog> {
+    return this.#known.get(hostId) ?? { hostId, entries: [] }
+  }
+
+  /** Its named services, as they were told last. */
+  listServices(hostId: string): readonly HerdrServeEntry[] {
+    return listNamedServices(this.peekOrEmpty(hostId).entries)
+  }
+
   /** Answers at once from what is known, and has it looked up anew when that is old. */
   preferredUrl(
     hostId: string,
     localPorts: readonly number[],
   ): { readonly url: string; readonly entry: HerdrServeEntry } | undefined {
-    const known = this.#known.get(hostId)
-    if (!this.#isShutDown && !(known && Date.now() - known.fetchedAt <= TTL_MS)) void this.refresh(hostId)
-    return preferredPublicUrlForLocalPorts(known?.entries ?? [], localPorts)
+    const { entries, fetchedAt = -Infinity } = this.peekOrEmpty(hostId)
+    if (!this.#isShutDown && Date.now() - fetchedAt > TTL_MS) void this.refresh(hostId)
+    return preferredPublicUrlForLocalPorts(entries, localPorts)
   }
 
   async refresh(hostId: string): Promise<HerdrServeCatalog> {
     const catalog = await this.#load(hostId)
-    return { ...catalog, services: listNamedServices(catalog.entries) }
+    return { ...catalog, services: this.listServices(hostId) }
   }
 
   beginShutdown(): void {
@@ -79,7 +89,7 @@ export class HostServeCatalog implements HerdrComponent {
   /** After a failure the last entries stay. */
   async #loadNow(hostId: string): Promise<Catalog> {
     const { runServeStatus, resolveHostBase } = this.#options
-    let entries = this.#known.get(hostId)?.entries ?? []
+    let { entries } = this.peekOrEmpty(hostId)
     let failure: string | undefined
     try {
       const { ok, stdout, error } = await runServeStatus(hostId)

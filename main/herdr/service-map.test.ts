@@ -77,6 +77,25 @@ test('what the operator asks for comes first, the rest a few at a time', async (
   expect(map.requestProbe(pane('late')).error).toBe('Herdr service map is shutting down')
 })
 
+test('the panes of one machine are looked at before their time, a few at once', async () => {
+  const { map, state, pane } = openMap()
+  for (const paneId of ['a', 'b', 'c']) map.observeProcesses(pane(paneId), [vite])
+  map.observeProcesses({ hostId: 'box', paneId: 'far' }, [vite])
+  const health = () => map.listForHost('local').map((record) => [record.paneId, record.health])
+  await Promise.all([map.drainHostNow('local'), map.drainHostNow('local')])
+  expect(health()).toEqual([
+    ['a', 'live'],
+    ['b', 'live'],
+    ['c', 'unknown'],
+  ])
+  const draining = map.drainHostNow('local')
+  expect((await map.drainOnQuit()).clean).toBe(true)
+  await draining
+  await map.drainHostNow('box')
+  expect(state.probed).toEqual(['a', 'b', 'c'])
+  expect(map.listForHost('box')).toMatchObject([{ paneId: 'far', health: 'unknown' }])
+})
+
 test('a server may have been started just before the operator asks', async () => {
   const { map, state, pane, health } = openMap({ ok: true, stdout: '' })
   state.processes = [{ name: 'node', cmdline: 'node server', pid: 7 }]

@@ -95,6 +95,11 @@ export class HerdrServiceMap implements HerdrComponent {
     return this.#records.get(keyOf({ hostId, session, paneId }))
   }
 
+  /** All panes of a machine that are known, in the order in which they were seen first. */
+  listForHost(hostId: string): readonly HerdrServiceProjection[] {
+    return [...this.#records.values()].filter((record) => record.hostId === hostId)
+  }
+
   /** Takes what somebody else has just seen in the pane. Nothing is looked up at once. */
   observeProcesses(pane: Pane, processes?: readonly HerdrForegroundProcess[]): void {
     if (this.#isStopped || !pane.paneId || !processes) return
@@ -127,6 +132,11 @@ export class HerdrServiceMap implements HerdrComponent {
     })
     this.#enqueue(pane, 'intent')
     return record
+  }
+
+  /** Looks at the next panes of a machine without waiting for their time. */
+  drainHostNow(hostId: string): Promise<void> {
+    return this.#drains.track(this.#probeHost(hostId, this.#hostOf(hostId)))
   }
 
   beginShutdown(): void {
@@ -175,7 +185,7 @@ export class HerdrServiceMap implements HerdrComponent {
     clearTimeout(host.timer)
     host.timer = setTimeout(() => {
       host.timer = undefined
-      void this.#drains.track(this.#probeHost(hostId, host))
+      void this.drainHostNow(hostId)
     }, delayMs).unref()
   }
 

@@ -7,7 +7,7 @@ interface Options {
   readonly app: Pick<Application, 'requestSingleInstanceLock' | 'releaseSingleInstanceLock' | 'quit'>
   readonly station: () => Promise<Pick<StationSettings, 'role' | 'supervisedPreferred'>>
   readonly exit: (reason: string) => Promise<void>
-  readonly supervisor?: StationSupervisor | undefined
+  readonly supervisor?: StationSupervisor
 }
 
 /** Leaves the run to the service of the system, where there is one that waits for it. Answers whether to go on here. */
@@ -17,20 +17,21 @@ export async function ensureSupervised({
   exit,
   supervisor = loadStationSupervisor(),
 }: Options): Promise<boolean> {
-  if (supervisor === undefined) return true
-  if (supervisor.name === 'systemd-user' && !(await isWantedService(station))) return true
+  const { provider, recovery } = supervisor.metadata
+  if (provider === 'systemd-user' && !(await isWantedService(station))) return true
   const state = await supervisor.observe()
   if (state !== 'stopped' && state !== 'other') return true
   app.releaseSingleInstanceLock()
   if (await supervisor.requestHandoff()) {
-    await exit(`${supervisor.name}-handoff`)
+    await exit(`${provider}-handoff`)
     return false
   }
   if (!app.requestSingleInstanceLock()) {
     app.quit()
     return false
   }
-  console.error(`[${supervisor.name}] handoff failed — running unsupervised this session`)
+  console.error(`[${provider}] handoff failed — running unsupervised this session`)
+  console.error(`${recovery.title}: ${recovery.detail}`)
   return true
 }
 

@@ -8,7 +8,15 @@ const NO_SUCH_SERVICE = 113
 export function createDarwinStationSupervisor(run = runTool, uid = process.getuid!()): StationSupervisor {
   const target = `gui/${uid}/${BUNDLE_LABEL}`
   return {
-    name: 'launchd',
+    metadata: {
+      provider: 'launchd',
+      displayName: 'LaunchAgent',
+      serviceLabel: BUNDLE_LABEL,
+      recovery: {
+        title: 'Repair Orlend LaunchAgent supervision',
+        detail: 'Reinstall Orlend with supervised startup enabled.',
+      },
+    },
     observe: async () => {
       try {
         const { code, stdout } = await run(LAUNCHCTL, ['print', target])

@@ -1,8 +1,9 @@
 import { createDarwinStationSupervisor } from './launchd.ts'
+import { createStandaloneStationSupervisor } from './standalone.ts'
 import type { StationSupervisor } from './supervisor.ts'
 import { createSystemdUserStationSupervisor } from './systemd-user.ts'
 
-export function loadStationSupervisor(): StationSupervisor | undefined {
-  if (process.platform === 'darwin') return createDarwinStationSupervisor()
-  return process.platform === 'linux' ? createSystemdUserStationSupervisor() : undefined
+export function loadStationSupervisor(platform = process.platform): StationSupervisor {
+  if (platform === 'darwin') return createDarwinStationSupervisor()
+  return platform === 'linux' ? createSystemdUserStationSupervisor() : createStandaloneStationSupervisor()
 }

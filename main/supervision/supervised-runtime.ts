@@ -16,9 +16,9 @@ export const supervisedRuntime: SupervisedRuntime = {
 }
 
 export async function probeSupervisedRuntime(
-  supervisor: Pick<StationSupervisor, 'observe'> | undefined = loadStationSupervisor(),
+  supervisor: Pick<StationSupervisor, 'observe'> = loadStationSupervisor(),
 ): Promise<SupervisedInstallState> {
-  const state = (await supervisor?.observe()) ?? 'absent'
+  const state = await supervisor.observe()
   if (state === 'unknown') return 'unknown'
   return state === 'current' || state === 'other' ? 'installed' : 'absent'
 }

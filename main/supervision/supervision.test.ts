@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ensureSupervised } from './ensure-supervised.ts'
 import { launchAgentState, createDarwinStationSupervisor } from './launchd.ts'
 import { assessSupervisedRuntime, probeSupervisedRuntime } from './supervised-runtime.ts'
+import { loadStationSupervisor } from './load-supervisor.ts'
 import type { StationSupervisorObservation } from './supervisor.ts'
 import { createSystemdUserStationSupervisor, classifySystemdShow, isInGroup } from './systemd-user.ts'
 
@@ -91,6 +92,15 @@ test('a tool that is missing or refuses tells nothing; only launchd has a status
 })
 
 test.each([
+  ['darwin', 'LaunchAgent', 'brannoc.orlendcommand'],
+  ['linux', 'systemd user service', 'orlend-remote.service'],
+  ['freebsd', 'Standalone', undefined],
+] as const)('on %s the application is known to the system as "%s", %s', (platform, displayName, label) => {
+  const { metadata } = loadStationSupervisor(platform)
+  expect([metadata.displayName, metadata.serviceLabel]).toEqual([displayName, label])
+})
+
+test.each([
   { state: 'absent', goesOn: true, asked: [] },
   { state: 'unknown', goesOn: true, asked: [] },
   { state: 'current', goesOn: true, asked: [] },
@@ -98,7 +108,10 @@ test.each([
   { state: 'other', starts: false, goesOn: true, asked: ['unlock', 'start', 'lock'] },
   { state: 'other', starts: false, isTaken: true, goesOn: false, asked: ['unlock', 'start', 'lock', 'quit'] },
 ] as const)('a start with the service $state', async (given) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const said = vi
+    .spyOn(console, 'error')
+    .mockReset()
+    .mockImplementation(() => {})
   const asked: string[] = []
   const log = (what: string) => void asked.push(what)
   const goesOn = await ensureSupervised({
@@ -113,7 +126,7 @@ test.each([
     station: () => Promise.reject(new Error('not asked for on macOS')),
     exit: async (reason) => log(`exit ${reason}`),
     supervisor: {
-      name: 'launchd',
+      metadata: loadStationSupervisor('darwin').metadata,
       observe: async () => given.state,
       requestHandoff: async () => {
         log('start')
@@ -122,6 +135,8 @@ test.each([
     },
   })
   expect({ goesOn, asked }).toEqual({ goesOn: given.goesOn, asked: given.asked })
+  const advice = 'Repair Orlend LaunchAgent supervision: Reinstall Orlend with supervised startup enabled.'
+  expect(said.mock.calls.flat().includes(advice)).toBe(asked.at(-1) === 'lock')
 })
 
 test.each([

@@ -16,7 +16,15 @@ const PROPERTIES = [
 const PASSED_ON = ['HOME', 'USER', 'LOGNAME', 'XDG_RUNTIME_DIR', 'DBUS_SESSION_BUS_ADDRESS']
 
 export const createSystemdUserStationSupervisor = (run = runTool): StationSupervisor => ({
-  name: 'systemd-user',
+  metadata: {
+    provider: 'systemd-user',
+    displayName: 'systemd user service',
+    serviceLabel: UNIT,
+    recovery: {
+      title: 'Repair Orlend Remote supervision',
+      detail: 'Install or repair the Orlend Remote user service on this host.',
+    },
+  },
   observe: async () => {
     try {
       const asked = PROPERTIES.map((name) => `--property=${name}`)

@@ -10,6 +10,7 @@ import * as dock from '../app/dock.ts'
 import { editText } from '../app/document/setters.ts'
 import type { Zone } from '../app/workbench.ts'
 import { cacheBrowserSession, openDockBrowser } from '../browser/index.ts'
+import { openHerdrTerminal } from '../herdr/index.ts'
 import { openTerminal, terminal$ } from '../work/terminal/index.ts'
 import { makeFakeBridge, makeFakeStation } from './fake-bridge.ts'
 import { floodBareWidget, floodSurface } from './flood.ts'
@@ -112,6 +113,7 @@ Object.assign(window, {
   terminal$,
   terminals,
   openTerminal,
+  openHerdrTerminal,
   editText,
   nodes,
   floodSurface,

@@ -22,6 +22,7 @@ import {
   discoveryLayout,
   discoveryStart,
   firstOfEachName,
+  orbitOf,
   orbitPositions,
 } from './map/layout.ts'
 import type { Point } from './map/layout.ts'
@@ -103,6 +104,31 @@ test('no two cards overlap, whatever the number of machines', () => {
       ({ x, y }) => x < CENTER_WIDTH && x + CARD_WIDTH > 0 && Math.abs(y) < CARD_HEIGHT,
     )
     expect([count, crowded, onCenter]).toEqual([count, [], []])
+  }
+})
+
+test('rings of 6, 12 and 18 machines go around the Ruvoded Center, each filled before the next', () => {
+  expect([0, 5, 6, 17, 18, 35, 36].map(orbitOf)).toEqual([
+    { orbit: 0, slot: 0 },
+    { orbit: 0, slot: 5 },
+    { orbit: 1, slot: 0 },
+    { orbit: 1, slot: 11 },
+    { orbit: 2, slot: 0 },
+    { orbit: 2, slot: 17 },
+    { orbit: 3, slot: 0 },
+  ])
+  const ids = Array.from({ length: 36 }, (_, i) => `host-${String(i).padStart(2, '0')}`)
+  const middle = (CENTER_WIDTH - CARD_WIDTH) / 2
+  const far = [...orbitPositions(ids.toReversed()).values()].map(({ x, y }) => Math.hypot(x - middle, y))
+  // A ring has sides, so what stands between its corners is a little nearer.
+  for (const [ring, first, end] of [
+    [1, 0, 6],
+    [2, 6, 18],
+    [3, 18, 36],
+  ] as const) {
+    const distances = far.slice(first, end)
+    expect(Math.min(...distances)).toBeGreaterThan(300 * ring * 0.86)
+    expect(Math.max(...distances)).toBeCloseTo(300 * ring)
   }
 })
 

@@ -10,6 +10,7 @@ import { followPanes } from './follow-panes.ts'
 import { HerdrCard } from './herdr-card.tsx'
 import { herdrFacts$ } from './herdr-facts.ts'
 import { herdr$ } from './herdr-store.ts'
+import { HerdrTerminalModal } from './herdr-terminal-modal.tsx'
 import { HerdrToast } from './herdr-toast.tsx'
 import { HerdrToolbarActions } from './herdr-toolbar.tsx'
 import { handleHerdrNodeDelete } from './pane-actions.ts'
@@ -41,6 +42,7 @@ function OverStage() {
   const epoch = useStore(herdr$, ({ wizardOpen, wizardEpoch }) => wizardOpen && wizardEpoch)
   return (
     <>
+      <HerdrTerminalModal />
       <HerdrToast />
       {epoch !== false && <HerdrWizard key={epoch} />}
     </>

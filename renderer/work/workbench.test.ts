@@ -227,3 +227,21 @@ test('the focus shell keeps the size the operator gave it and closes by its back
   await open('tui')
   expect(await size()).toEqual(resized)
 })
+
+test('a pane of another program without a place in the workbench stands over the window', async () => {
+  await page.evaluate(`openHerdrTerminal('pane', { host: 'local', paneId: 'p' }, 'api')`)
+  await shell().getByRole('region', { name: 'Herdr terminal' }).waitFor()
+  const over = page.getByRole('dialog', { name: 'Herdr terminal' })
+  expect(await over.count()).toBe(0)
+
+  await page.evaluate(`
+    const { registry } = dock$.getState()
+    dock$.setState({ registry: { ...registry, surfaces: [], focusMru: [] } })
+  `)
+  await over.getByText('api', { exact: true }).waitFor()
+  expect(await shell().count()).toBe(0)
+  await page.keyboard.press('Escape')
+  expect(await over.count()).toBe(1)
+  await page.mouse.click(4, 500)
+  await expect.poll(() => over.count()).toBe(0)
+})

@@ -7,6 +7,8 @@ export class BrowserProfileError extends Data.TaggedError('BrowserProfileError')
   readonly cause?: unknown
 }> {}
 
+export const invalidError = (message: string) => new BrowserProfileError({ code: 'invalid', message })
+
 export const profileNotFound = () =>
   new BrowserProfileError({ code: 'not_found', message: 'profile not found' })
 

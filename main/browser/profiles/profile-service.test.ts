@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { write } from '../../state/home.fixture.ts'
-import { openInstallation, startProfiles } from './profiles.fixture.ts'
+import { openInstallation, startProfiles, wipeIncompletely } from './profiles.fixture.ts'
 
 test('a new installation has two profiles, each with a folder for its operator alone', async () => {
   const installation = openInstallation()
@@ -18,6 +18,43 @@ test('a new installation has two profiles, each with a folder for its operator a
   await profiles.touchProfile('work')
   expect((await profiles.readState()).profiles[1]!.lastUsedAt).toEqual(expect.any(String))
   expect(statSync(installation.own).mode & 0o777).toBe(0o700)
+})
+
+test('a profile can be made before a page names it', async () => {
+  const installation = openInstallation()
+  const { profiles, profileGate } = startProfiles(installation)
+  const made = await profiles.createProfile('team', '  Team ')
+  expect(made).toEqual({ id: 'team', label: 'Team', createdAt: expect.any(String) })
+  expect(statSync(join(installation.root, 'profiles', 'team')).mode & 0o777).toBe(0o700)
+  expect(profileGate.snapshot('team')).toBeDefined()
+  expect(await profiles.createProfile('plain', ' ')).not.toHaveProperty('label')
+  expect((await profiles.readState()).profiles.slice(2)).toMatchObject([made, { id: 'plain' }])
+
+  for (const [id, label, message] of [
+    ['team', undefined, 'profile already exists'],
+    ['Team', undefined, 'invalid profile id'],
+    ['other', 'two\nlines', 'invalid profile label'],
+    ['other', 'é'.repeat(65), 'invalid profile label'],
+  ] as const) {
+    await expect(profiles.createProfile(id, label)).rejects.toMatchObject({ code: 'invalid', message })
+  }
+  expect((await profiles.readState()).profiles).toHaveLength(4)
+})
+
+test('a canvas may have a default profile of its own, until that is wiped', async () => {
+  const installation = openInstallation()
+  const { profiles } = startProfiles(installation)
+  await profiles.createProfile('team')
+  write(installation.engine, "INSERT INTO browser_profile_canvas_defaults VALUES ('shop', 'team')")
+  const defaults = () => Promise.all([undefined, 'shop', 'my_canvas'].map(profiles.resolveDefaultProfile))
+  expect(await defaults()).toEqual(['personal', 'team', 'personal'])
+  const refusal = { code: 'invalid', message: 'invalid canvas name' }
+  await expect(profiles.resolveDefaultProfile('')).rejects.toMatchObject(refusal)
+
+  const run = await wipeIncompletely(installation, 'team')
+  expect(await run.profiles.resolveDefaultProfile('shop')).toBe('personal')
+  const pending = { code: 'pending_wipe' }
+  await expect(run.profiles.createProfile('another')).rejects.toMatchObject(pending)
 })
 
 test.each(['', 'Work', '-work', 'my_work', '../work', 'work/', 'w'.repeat(64)])(
@@ -37,6 +74,7 @@ test('there are at most 64 profiles, and always one', async () => {
   for (let count = 3; count <= 64; count++) await profiles.partitionName(`p${count}`)
   const full = { code: 'forbidden', message: 'profile limit reached' }
   await expect(profiles.partitionName('one-more')).rejects.toMatchObject(full)
+  await expect(profiles.createProfile('one-more')).rejects.toMatchObject(full)
   expect(await profiles.partitionName('p64')).toBe('persist:orlend-profile-p64')
 
   write(installation.engine, "DELETE FROM browser_profiles WHERE id <> 'personal'")

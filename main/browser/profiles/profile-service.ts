@@ -1,22 +1,36 @@
 import { randomUUID } from 'node:crypto'
 import { Effect } from 'effect'
+import { isCanonicalCanvasName } from '../../../shared/canvas/canvas-name.ts'
 import type { DoctorResult } from '../../../shared/ipc/records/application.ts'
 import type { StateEngineError, StateEngineShape, StateWriter } from '../../state/index.ts'
 import { isValidProfileId, partitionNameForProfile } from '../rules.ts'
-import { BrowserProfileError, profileNotFound, publicIoError, pendingError } from './profile-error.ts'
+import {
+  BrowserProfileError,
+  invalidError,
+  profileNotFound,
+  publicIoError,
+  pendingError,
+} from './profile-error.ts'
 import { browserRootDir, prepareProfileDirectories, removeEmptyProfileDirectory } from './profile-folders.ts'
 import {
   deleteWipedProfile,
   insertPendingWipe,
   insertProfile,
+  isCanonicalLabel,
   markCleared,
   type BrowserProfilePendingWipe,
   type BrowserProfileRegistryState,
   readOrCreateRegistry,
   readStoredState,
+  selectCanvasDefault,
 } from './profile-tables.ts'
 import type { BrowserProfileStorageLifecycle } from './storage-lifecycle.ts'
-import type { BrowserProfileGate, BrowserProfileService, BrowserProfileOperationalState } from './types.ts'
+import type {
+  BrowserProfileGate,
+  BrowserProfileOperationalState,
+  BrowserProfileRecord,
+  BrowserProfileService,
+} from './types.ts'
 
 interface Options {
   readonly state: StateEngineShape
@@ -26,6 +40,10 @@ interface Options {
 }
 
 export interface BrowserProfileRegistry extends BrowserProfileService {
+  /** Makes one before any page names it. */
+  readonly createProfile: (profileId: string, label?: string) => Promise<BrowserProfileRecord>
+  /** The profile of a canvas's new pages; without a canvas, or where it has none of its own, that of all. */
+  readonly resolveDefaultProfile: (canvasName?: string) => Promise<string>
   /**
    * Finishes a wipe that an earlier run has begun. To be called before any page is opened. Never fails: a profile whose
    * wipe cannot be finished stays closed, and the next start tries again.
@@ -125,6 +143,35 @@ export function makeBrowserProfileService({
       return partitionNameForProfile(profileId)
     },
 
+    createProfile: async (profileId, label = '') => {
+      requireId(profileId)
+      const name = label.trim()
+      if (!isCanonicalLabel(name)) throw invalidError('invalid profile label')
+      const createdAt = new Date().toISOString()
+      await transact('create', (db, registry) => {
+        if (registry.pendingWipe) throw pendingError()
+        insertProfile(db, profileId, createdAt, name || null)
+      })
+      await load()
+      if (!profileGate.markCreated(profileId).ok) {
+        const message = 'browser profile admission unavailable'
+        throw new BrowserProfileError({ code: 'pending_wipe', message })
+      }
+      return { id: profileId, createdAt, ...(name && { label: name }) }
+    },
+
+    resolveDefaultProfile: async (canvasName) => {
+      if (canvasName !== undefined && !isCanonicalCanvasName(canvasName)) {
+        throw invalidError('invalid canvas name')
+      }
+      const registry = usable(await load())
+      if (canvasName === undefined) return registry.defaultProfile
+      const ofCanvas = await answerOf(
+        state.read('browser-profiles.canvas-default', (db) => selectCanvasDefault(db, canvasName)),
+      )
+      return ofCanvas !== undefined && has(registry, ofCanvas) ? ofCanvas : registry.defaultProfile
+    },
+
     touchProfile: async (profileId) => {
       requireId(profileId)
       await transact('touch', (db, registry) => {
@@ -175,13 +222,11 @@ function usable({ pendingWipe, ...registry }: BrowserProfileRegistryState): Brow
   return { ...registry, profiles, ...(isDefaultGone && { defaultProfile: profiles[0]!.id }) }
 }
 
-const has = ({ profiles }: BrowserProfileRegistryState, profileId: string) =>
+const has = ({ profiles }: BrowserProfileOperationalState, profileId: string) =>
   profiles.some(({ id }) => id === profileId)
 
 function requireId(profileId: string): void {
-  if (!isValidProfileId(profileId)) {
-    throw new BrowserProfileError({ code: 'invalid', message: 'invalid profile id' })
-  }
+  if (!isValidProfileId(profileId)) throw invalidError('invalid profile id')
 }
 
 function requireWipeable(registry: BrowserProfileRegistryState, profileId: string): void {

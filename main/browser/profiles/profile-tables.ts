@@ -1,11 +1,13 @@
 import type { StateReader, StateWriter } from '../../state/index.ts'
 import { partitionNameForProfile } from '../rules.ts'
-import { BrowserProfileError, corruptError } from './profile-error.ts'
+import { isUtf8WithinLimit } from '../utf8.ts'
+import { BrowserProfileError, corruptError, invalidError } from './profile-error.ts'
 import { areWipePathsValid, type ProfileStoragePaths } from './storage-paths.ts'
 import type { BrowserProfileRecord, BrowserProfileOperationalState } from './types.ts'
 
 const CONFIG_VERSION = 1
 const MAX_PROFILES = 64
+const MAX_LABEL_BYTES = 128
 const FIRST_PROFILES = { personal: 'Personal', work: 'Work' }
 /** For columns that must be filled. How many pages there may be stands in the operator's settings. */
 const MAX_WARM_SESSIONS = 3
@@ -64,8 +66,12 @@ export function readStoredState(db: StateReader): BrowserProfileRegistryState | 
   return { ...settings, profiles, ...(pendingWipe && { pendingWipe }) }
 }
 
+/** A label as it is stored. An empty one is none. */
+export const isCanonicalLabel = (label: string): boolean =>
+  label.trim() === label && isUtf8WithinLimit(label, MAX_LABEL_BYTES) && !/[\u0000-\u001f\u007f]/.test(label)
+
 const isSound = ({ label, createdAt, lastUsedAt }: BrowserProfileRecord) =>
-  (label === undefined || (label.trim() === label && !/[\u0000-\u001f\u007f]/.test(label))) &&
+  (label === undefined || isCanonicalLabel(label)) &&
   isTimestamp(createdAt) &&
   (lastUsedAt === undefined || isTimestamp(lastUsedAt))
 
@@ -80,18 +86,33 @@ function isTimestamp(text: string): boolean {
   return !Number.isNaN(time.getTime()) && time.toISOString() === text
 }
 
-export function insertProfile(db: StateWriter, profileId: string, now: string): void {
-  const { count } = db.get<{ count: number }>('SELECT count(*) AS count FROM browser_profiles')!
-  if (count >= MAX_PROFILES) {
+export function insertProfile(
+  db: StateWriter,
+  profileId: string,
+  now: string,
+  label: string | null = firstLabelOf(profileId),
+): void {
+  const stored = db.all<{ id: string }>('SELECT id FROM browser_profiles')
+  if (stored.length >= MAX_PROFILES) {
     throw new BrowserProfileError({ code: 'forbidden', message: 'profile limit reached' })
   }
-  const label = Object.entries(FIRST_PROFILES).find(([id]) => id === profileId)?.[1] ?? null
+  if (stored.some(({ id }) => id === profileId)) throw invalidError('profile already exists')
   db.run(
     `INSERT INTO browser_profiles (id, label, created_at, sort_order)
      SELECT ?, ?, ?, coalesce(max(sort_order) + 1, 0) FROM browser_profiles`,
     [profileId, label, now],
   )
 }
+
+const firstLabelOf = (profileId: string) =>
+  Object.entries(FIRST_PROFILES).find(([id]) => id === profileId)?.[1] ?? null
+
+/** The profile for new pages of one canvas, where it has one. */
+export const selectCanvasDefault = (db: StateReader, canvasName: string): string | undefined =>
+  db.get<{ profileId: string }>(
+    'SELECT profile_id AS profileId FROM browser_profile_canvas_defaults WHERE canvas_name = ?',
+    [canvasName],
+  )?.profileId
 
 export function insertPendingWipe(
   db: StateWriter,

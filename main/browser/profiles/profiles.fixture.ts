@@ -67,11 +67,11 @@ export function startProfiles(
 }
 
 /** A run that ends before it has removed the folder of the profile, which it has emptied. */
-export async function wipeIncompletely(installation: Installation) {
+export async function wipeIncompletely(installation: Installation, profileId = 'work') {
   const rename = async () => Promise.reject(new Error('something still uses it'))
   const run = startProfiles(installation, { files: { ...DEFAULT_FILE_SYSTEM, rename } })
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  expect(await run.profiles.wipeProfile('work')).toEqual({ status: 'restart_required' })
+  expect(await run.profiles.wipeProfile(profileId)).toEqual({ status: 'restart_required' })
   log.mockClear()
   return run
 }

@@ -70,6 +70,32 @@ test.each([
   expect(await open(openCalls().calls, nodeId)).toEqual({ ok: false, code, message })
 })
 
+test('a call with an argument too many or too few goes no further', async () => {
+  const { calls, service, messageBox } = openCalls()
+  const listProfiles = vi.spyOn(service, 'listProfiles')
+  const refusal = { ok: false, code: 'invalid', message: 'unexpected arguments' }
+  const { ref } = pageTarget('shop')
+  const raw = calls as unknown as Record<string, (...args: unknown[]) => unknown>
+  for (const [key, ...args] of [
+    ['browserProfiles', 1],
+    ['browserSurfaceConfig', undefined],
+    ['browserOpen', { ref }, {}],
+    ['browserClose'],
+    ['browserStop', 'a', 'b'],
+    ['browserSessionState'],
+    ['browserSessionList', 'a'],
+    ['browserSetBounds', 'a'],
+  ] as const) {
+    expect([key, await raw[key]!(from, ...args)]).toEqual([key, refusal])
+  }
+  expect(listProfiles).not.toHaveBeenCalled()
+  const typed = { profileId: 'work', confirmation: 'work' }
+  expect(await raw.browserWipeProfile!(from, typed, typed)).toMatchObject({
+    message: 'exact profile confirmation required',
+  })
+  expect(messageBox).not.toHaveBeenCalled()
+})
+
 test('a profile is wiped only after its name was typed and the question answered', async () => {
   const { calls, wipeProfile, messageBox, service } = openCalls()
   const wipe = (confirmation: string) => calls.browserWipeProfile(from, { profileId: 'work', confirmation })

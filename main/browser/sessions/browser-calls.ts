@@ -1,11 +1,16 @@
-import type { Dialogs, DesktopWindow } from '../../../platform/index.ts'
+import type { Dialogs, DesktopWindow, PageContents } from '../../../platform/index.ts'
 import { exactRecord } from '../../../shared/ipc/exact-record.ts'
 import type { BrowserApi } from '../../../shared/ipc/page-api.ts'
 import type { CallsOf } from '../../ipc/calls.ts'
 import { BROWSER_MAX_REF_BYTES } from '../limits.ts'
 import { isValidProfileId, parseBrowserSessionId } from '../rules.ts'
 import { parseBrowserSurfaceBounds } from '../surface-bounds.ts'
-import { BROWSER_UI_SESSION_OWNER, type BrowserBounds, type BrowserResult } from '../types.ts'
+import {
+  BROWSER_UI_SESSION_OWNER,
+  type BrowserBounds,
+  type BrowserFailure,
+  type BrowserResult,
+} from '../types.ts'
 import { isUtf8WithinLimit } from '../utf8.ts'
 import { isPrivateAddress } from '../open-link.ts'
 import type { BrowserSessionService } from './browser-session-service.ts'
@@ -34,10 +39,10 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
   }
 
   return {
-    browserProfiles: async () => (await sessions).listProfiles(),
-    browserSurfaceConfig: async () => (await sessions).surfaceConfig(),
+    browserProfiles: exactly(async () => (await sessions).listProfiles()),
+    browserSurfaceConfig: exactly(async () => (await sessions).surfaceConfig()),
 
-    browserOpen: async (_page, input) => {
+    browserOpen: exactly(async (_page, input) => {
       const ref = exactRecord(input, 'ref')?.ref
       if (typeof ref !== 'string' || ref === '' || !isUtf8WithinLimit(ref, BROWSER_MAX_REF_BYTES)) {
         return refuse('invalid', 'canonical bounded page ref required')
@@ -48,29 +53,34 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
       const target = await service.retainUiIngress('page-resolve', resolve)
       if (!service.isUiAdmissionOpen) return SHUTTING_DOWN
       return target.ok ? service.openForOwner(own, target.data, undefined, resolve) : target
-    },
+    }),
 
-    browserClose: (_page, sessionId) =>
+    browserClose: exactly((_page, sessionId) =>
       withSession(sessionId, (service, id) => service.closeForOwner(own, id)),
-    browserStop: (_page, sessionId) => withSession(sessionId, (service, id) => service.stopForOwner(own, id)),
-    browserSessionState: (_page, sessionId) =>
+    ),
+    browserStop: exactly((_page, sessionId) =>
+      withSession(sessionId, (service, id) => service.stopForOwner(own, id)),
+    ),
+    browserSessionState: exactly((_page, sessionId) =>
       withSession(sessionId, (service, id) => service.stateForOwner(own, id)),
-    browserSessionList: async () => (await sessions).listForOwner(own),
+    ),
+    browserSessionList: exactly(async () => (await sessions).listForOwner(own)),
 
     browserOverview: async () => (await sessions).overview(),
     browserIsPrivate: async (_page, url) => typeof url === 'string' && isPrivateAddress(url),
     browserPicture: async (_page, url) => (await fetchWebPicture(url)) ?? null,
 
-    browserSetBounds: (_page, sessionId, input) =>
+    browserSetBounds: exactly((_page, sessionId, input) =>
       withSession(sessionId, (service, id) => {
         if (isParked(input)) return service.closeForOwner(own, id)
         const bounds = parseBrowserSurfaceBounds(input)
         return bounds.ok ? service.setBounds(id, bounds.value) : bounds
       }),
+    ),
 
-    browserWipeProfile: async ({ window }, input) => {
+    browserWipeProfile: async ({ window }, input, ...more: readonly unknown[]) => {
       const { profileId, confirmation } = exactRecord(input, 'profileId', 'confirmation') ?? {}
-      if (!isValidProfileId(profileId) || confirmation !== profileId) {
+      if (!isValidProfileId(profileId) || confirmation !== profileId || more.length > 0) {
         return refuse('invalid', 'exact profile confirmation required')
       }
       const service = await sessions
@@ -85,6 +95,14 @@ export function browserCalls({ sessions, resolveTarget, dialogs }: Options): Cal
     },
   }
 }
+
+/** Refuses a call with more or fewer arguments than its handler names. */
+const exactly =
+  <Args extends readonly unknown[], Answer>(handler: (from: PageContents, ...args: Args) => Answer) =>
+  (from: PageContents, ...args: Args): Answer | BrowserFailure =>
+    args.length === Math.max(0, handler.length - 1)
+      ? handler(from, ...args)
+      : refuse('invalid', 'unexpected arguments')
 
 const SHUTTING_DOWN = refuse('cancelled', 'browser UI is shutting down')
 

@@ -52,7 +52,7 @@ const candidate = record<ReleaseCandidate>({
   inventorySha256: sha256,
 })
 
-const stageRequest = record<StageRequest>(
+export const decodeLinuxReleaseBridgeStageRequest = record<StageRequest>(
   {
     schema: oneOf(LINUX_RELEASE_BRIDGE_STAGE_PROTOCOL),
     kind: oneOf('stage'),
@@ -94,7 +94,9 @@ export const decodeLinuxReleaseBridgeStageCleared = record<StageCleared>({
   cleanup: record<StageCleared['cleanup']>({ files: oneOf('cleared'), directory: oneOf('removed') }),
 })
 
-export const encodeLinuxReleaseBridgeStageRequest = encoder(stageRequest)
+export const encodeLinuxReleaseBridgeStageRequest = encoder(decodeLinuxReleaseBridgeStageRequest)
+export const encodeLinuxReleaseBridgeAuthArmed = encoder(decodeLinuxReleaseBridgeAuthArmed)
+export const encodeLinuxReleaseBridgeStageCleared = encoder(decodeLinuxReleaseBridgeStageCleared)
 
 interface Inventory {
   readonly version: string
@@ -104,8 +106,8 @@ interface Inventory {
   readonly files: readonly ReleaseFile[]
 }
 
-/** One digest for the exact files of a release. */
-export function inventoryDigest({
+/** The exact files of a release, in one text. */
+export function encodeLinuxReleaseBridgeInventory({
   version,
   manifestSha256,
   debSha256,
@@ -113,6 +115,8 @@ export function inventoryDigest({
   files,
 }: Inventory): string {
   const listed = files.map(({ name, bytes, sha256 }) => ({ name, bytes, sha256 }))
-  const line = JSON.stringify({ version, manifestSha256, debSha256, totalBytes, files: listed })
-  return createHash('sha256').update(`${line}\n`).digest('hex')
+  return `${JSON.stringify({ version, manifestSha256, debSha256, totalBytes, files: listed })}\n`
 }
+
+export const inventoryDigest = (inventory: Inventory): string =>
+  createHash('sha256').update(encodeLinuxReleaseBridgeInventory(inventory)).digest('hex')

@@ -187,35 +187,34 @@ const fence: Decoder<LinuxReleaseFence> = (value) => {
   return decoded
 }
 
-export const encodeLinuxReleaseInstallerRequest = encoder(
-  choice<Prepare | Commit, 'kind'>('kind', {
-    prepare: record<Prepare>(
-      {
-        schema: requestSchema,
-        kind: oneOf('prepare'),
-        transactionId: hex32,
-        providerNonce: hex32,
-        bridgeNonce: hex32,
-        helperChallenge: hex32,
-        target,
-        candidate,
-        totalBytes,
-        files,
-      },
-      (request) => checkFiles(request.files, request.totalBytes),
-    ),
-    commit: record<Commit>({
+export const decodeLinuxReleaseInstallerRequest = choice<Prepare | Commit, 'kind'>('kind', {
+  prepare: record<Prepare>(
+    {
       schema: requestSchema,
-      kind: oneOf('commit'),
+      kind: oneOf('prepare'),
       transactionId: hex32,
       providerNonce: hex32,
       bridgeNonce: hex32,
       helperChallenge: hex32,
-      fenceId: hex32,
-      inventorySha256: sha256,
-    }),
+      target,
+      candidate,
+      totalBytes,
+      files,
+    },
+    (request) => checkFiles(request.files, request.totalBytes),
+  ),
+  commit: record<Commit>({
+    schema: requestSchema,
+    kind: oneOf('commit'),
+    transactionId: hex32,
+    providerNonce: hex32,
+    bridgeNonce: hex32,
+    helperChallenge: hex32,
+    fenceId: hex32,
+    inventorySha256: sha256,
   }),
-)
+})
+export const encodeLinuxReleaseInstallerRequest = encoder(decodeLinuxReleaseInstallerRequest)
 
 export const decodeLinuxReleaseInstallerReceipt = choice<InstallerReceipt, 'state'>('state', {
   'root-armed': record<RootArmed>({
@@ -312,6 +311,8 @@ export const decodeLinuxReleaseInstallerReceipt = choice<InstallerReceipt, 'stat
     ),
   }),
 })
+
+export const encodeLinuxReleaseInstallerReceipt = encoder(decodeLinuxReleaseInstallerReceipt)
 
 function fenceIsOf(receipt: RootReady): boolean {
   const { fence, target, candidate, transactionId, operation, machineIdSha256, bootId } = receipt

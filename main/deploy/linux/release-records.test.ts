@@ -1,11 +1,21 @@
 import { Readable } from 'node:stream'
 import { expect, it } from 'vitest'
+import type { Decoder } from '../../../shared/work/strict-decoder.ts'
 import {
-  encodeLinuxReleaseBridgeStageRequest,
+  decodeLinuxReleaseBridgeAuthArmed,
   decodeLinuxReleaseBridgeStageCleared,
+  decodeLinuxReleaseBridgeStageRequest,
+  encodeLinuxReleaseBridgeAuthArmed,
+  encodeLinuxReleaseBridgeStageCleared,
+  encodeLinuxReleaseBridgeStageRequest,
 } from './bridge-records.ts'
 import type { StageRequest } from './bridge-records.ts'
-import { decodeLinuxReleaseInstallerReceipt } from './installer-records.ts'
+import {
+  decodeLinuxReleaseInstallerReceipt,
+  decodeLinuxReleaseInstallerRequest,
+  encodeLinuxReleaseInstallerReceipt,
+  encodeLinuxReleaseInstallerRequest,
+} from './installer-records.ts'
 import { readRecord } from './release-records.ts'
 import type { ReleaseFile } from './release-records.ts'
 import { linesOf, ReleaseTranscript } from './release-transcript.ts'
@@ -48,20 +58,60 @@ it('announces files that fit, each once and in order', () => {
   }
 })
 
-it('believes only the one text of a record', () => {
-  const { transactionId, providerNonce, target } = stage()
-  const cleared = {
-    schema: 'orlend/linux-release-bridge-clean/v1',
-    kind: 'STAGE_CLEARED',
-    transactionId,
-    providerNonce,
-    bridgeNonce: hex('3', 32),
+const { transactionId, providerNonce, target } = stage()
+const bound = { transactionId, providerNonce, bridgeNonce: hex('3', 32) }
+const cleared = {
+  schema: 'orlend/linux-release-bridge-clean/v1',
+  kind: 'STAGE_CLEARED',
+  ...bound,
+  target,
+  candidate,
+  totalBytes: 5,
+  reason: 'interrupted',
+  cleanup: { files: 'cleared', directory: 'removed' },
+} as const
+const refused = {
+  schema: 'orlend/linux-release-installer-receipt/v3',
+  ok: false,
+  state: 'refused',
+  code: 'busy',
+  transactionId: null,
+  action: 'retry-after-current-installer',
+} as const
+
+it('reads on either side what the other one writes', () => {
+  const armed = {
+    schema: 'orlend/linux-release-bridge-auth/v1',
+    kind: 'AUTH_ARMED',
+    ...bound,
     target,
     candidate,
     totalBytes: 5,
-    reason: 'interrupted',
-    cleanup: { files: 'cleared', directory: 'removed' },
+  } as const
+  const commit = {
+    schema: 'orlend/linux-release-installer/v3',
+    kind: 'commit',
+    ...bound,
+    helperChallenge: hex('4', 32),
+    fenceId: hex('5', 32),
+    inventorySha256: hex('d'),
+  } as const
+  const isHeard = <T extends object>(encode: (record: T) => string, decoder: Decoder<T>, record: T) => {
+    const turned = Object.fromEntries(Object.entries(record).toReversed()) as unknown as T
+    const line = encode(turned)
+    expect(line).toBe(`${JSON.stringify(record)}\n`)
+    expect(readRecord(decoder, line.trimEnd())).toEqual(record)
   }
+  isHeard(encodeLinuxReleaseBridgeStageRequest, decodeLinuxReleaseBridgeStageRequest, stage(file('a.deb')))
+  isHeard(encodeLinuxReleaseBridgeAuthArmed, decodeLinuxReleaseBridgeAuthArmed, armed)
+  isHeard(encodeLinuxReleaseBridgeStageCleared, decodeLinuxReleaseBridgeStageCleared, cleared)
+  isHeard(encodeLinuxReleaseInstallerRequest, decodeLinuxReleaseInstallerRequest, commit)
+  isHeard(encodeLinuxReleaseInstallerReceipt, decodeLinuxReleaseInstallerReceipt, refused)
+  const unknown = { ...cleared, reason: 'tired' } as unknown as typeof cleared
+  expect(() => encodeLinuxReleaseBridgeStageCleared(unknown)).toThrow()
+})
+
+it('believes only the one text of a record', () => {
   const { version, debSha256, ...digests } = candidate
   expect(readRecord(decodeLinuxReleaseBridgeStageCleared, JSON.stringify(cleared))).toEqual(cleared)
   for (const line of [
@@ -73,8 +123,7 @@ it('believes only the one text of a record', () => {
   ]) {
     expect(readRecord(decodeLinuxReleaseBridgeStageCleared, line)).toBeUndefined()
   }
-  const refusal = (code: string) =>
-    `{"schema":"orlend/linux-release-installer-receipt/v3","ok":false,"state":"refused","code":"${code}","transactionId":null,"action":"retry-after-current-installer"}`
+  const refusal = (code: string) => JSON.stringify({ ...refused, code })
   expect(readRecord(decodeLinuxReleaseInstallerReceipt, refusal('busy'))).toMatchObject({ code: 'busy' })
   expect(readRecord(decodeLinuxReleaseInstallerReceipt, refusal('tired'))).toBeUndefined()
 })

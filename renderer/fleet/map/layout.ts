@@ -21,6 +21,19 @@ export const MODEL_HEIGHT = 142
 
 export const ORBIT_BASE_RADIUS = 300
 
+/** So many stand on the inner ring, twice as many on the next, and so on. */
+const ORBIT_BASE_CAPACITY = 6
+
+/** The ring of a machine, counted from the inner one, and its place there. */
+export function orbitOf(sortedIndex: number): { readonly orbit: number; readonly slot: number } {
+  let [orbit, slot] = [0, sortedIndex]
+  while (slot >= ORBIT_BASE_CAPACITY * (orbit + 1)) {
+    orbit++
+    slot -= ORBIT_BASE_CAPACITY * orbit
+  }
+  return { orbit, slot }
+}
+
 /** Few machines stand in balance around the Ruvoded Center: their angles on its ring, clockwise from the top. */
 const FEW: readonly (readonly number[])[] = [
   [],
@@ -31,18 +44,24 @@ const FEW: readonly (readonly number[])[] = [
   [270, 330, 30, 90, 180],
 ]
 
-/** Neighbours on the inner ring are as far from each other as from its middle, and all others continue that. */
-const ROW_HEIGHT = ORBIT_BASE_RADIUS * Math.sin(Math.PI / 3)
-/** The outer rings are wider than high, as windows are. */
-const FLATNESS = 1.6
-
 /** Where the cards of enrolled machines stand, by host id. */
 export function orbitPositions(hostIds: readonly string[]): ReadonlyMap<string, Point> {
   const sorted = [...new Set(hostIds)].toSorted()
-  const around = FEW[sorted.length]?.map(onInnerRing) ?? honeycomb(sorted.length)
-  // The ring goes around the middle of the Ruvoded Center's card, which is the widest.
+  const few = FEW[sorted.length]?.map(onInnerRing)
+  const rings: (readonly Point[])[] = []
+  const placeOf = (index: number) => {
+    const { orbit, slot } = orbitOf(index)
+    rings[orbit] ??= placesOn(orbit)
+    return rings[orbit][slot]!
+  }
+  // The rings go around the middle of the Ruvoded Center's card, which is the widest.
   const toCorner = (CENTER_WIDTH - CARD_WIDTH) / 2
-  return new Map(sorted.map((id, i) => [id, { x: around[i]!.x + toCorner, y: around[i]!.y }]))
+  return new Map(
+    sorted.map((id, i) => {
+      const { x, y } = few?.[i] ?? placeOf(i)
+      return [id, { x: x + toCorner, y }]
+    }),
+  )
 }
 
 function onInnerRing(degrees: number): Point {
@@ -50,20 +69,24 @@ function onInnerRing(degrees: number): Point {
   return { x: ORBIT_BASE_RADIUS * Math.sin(angle), y: -ORBIT_BASE_RADIUS * Math.cos(angle) }
 }
 
-/** The places nearest to the middle, opposite ones one after the other. */
-function honeycomb(count: number): readonly Point[] {
-  const reach = Math.ceil(Math.sqrt(count)) + 1
-  const places: Point[] = []
-  for (let row = -reach; row <= reach; row++) {
-    for (let column = -2 * reach; column <= 2 * reach; column++) {
-      if (row === 0 && column === 0) continue
-      const shift = row % 2 === 0 ? 0 : 0.5
-      places.push({ x: (column + shift) * ORBIT_BASE_RADIUS, y: row * ROW_HEIGHT })
-    }
-  }
+/** A window is wider than high. */
+const FLATNESS = 1.6
+
+/**
+ * Each ring has six sides, so that neighbours are everywhere as far from each other as those on the inner ring. It
+ * fills from the left and the right, opposite places one after the other.
+ */
+function placesOn(orbit: number): readonly Point[] {
+  const onSide = orbit + 1
+  const places = Array.from({ length: ORBIT_BASE_CAPACITY * onSide }, (_, i): Point => {
+    const side = Math.floor(i / onSide)
+    const [from, to] = [onInnerRing(90 - 60 * side), onInnerRing(30 - 60 * side)]
+    const step = i % onSide
+    return { x: from.x * (onSide - step) + to.x * step, y: from.y * (onSide - step) + to.y * step }
+  })
   const distance = ({ x, y }: Point) => Math.round(Math.hypot(x / FLATNESS, y))
   const pair = ({ x, y }: Point) => Math.abs(Math.round(Math.atan2(y, x) * 1000)) % 3141
-  return places.toSorted((a, b) => distance(a) - distance(b) || pair(a) - pair(b)).slice(0, count)
+  return places.toSorted((a, b) => distance(a) - distance(b) || pair(a) - pair(b))
 }
 
 export const DISCOVERY_ROWS = 4
