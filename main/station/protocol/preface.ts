@@ -1,3 +1,4 @@
+import type { DevevNodeExtension } from '../../../shared/canvas/types.ts'
 import {
   boundedText,
   choice,
@@ -24,9 +25,31 @@ export interface StationProtocolSupport {
   readonly warnBelow: number
 }
 
+/**
+ * The version with which each kind of data that cards have came in. An older Remote refuses a canvas that holds what it
+ * does not know: what is new here needs a new version, and both ends have to speak it.
+ */
+const CARD_DATA_SINCE: { readonly [data in keyof DevevNodeExtension]-?: number } = {
+  entity: 2,
+  flags: 2,
+  view: 2,
+  region: 2,
+  watch: 2,
+  timer: 2,
+  tasks: 2,
+  requests: 2,
+  artifacts: 2,
+  messages: 2,
+  herdr: 2,
+  terminal: 2,
+  browser: 2,
+  host: 2,
+  workRole: 2,
+}
+
 export const CURRENT_STATION_PROTOCOL_SUPPORT: StationProtocolSupport = {
   preferred: 2,
-  compatibleFrom: 2,
+  compatibleFrom: Math.max(...Object.values(CARD_DATA_SINCE)),
   warnBelow: 2,
 }
 
