@@ -466,6 +466,7 @@ test('things are added where the operator points', async () => {
   await saved()
   const { nodes } = await app.canvas()
   const watcher = nodes.find(({ id }) => id === nodes.at(-1)!.id)!
+  expect(watcher.devev?.watch).toMatchObject({ stat: 'running', op: 'eq', value: 1 })
   expect(watcher.x).toBeGreaterThan(HOLDS.x)
   expect(watcher.x + watcher.width).toBeLessThan(HOLDS.x + HOLDS.width)
   expect(watcher.y).toBeGreaterThan(HOLDS.y)

@@ -19,6 +19,8 @@ const MIN_LIVE_PULSE_SPACING_MS = 5 * 60_000
 /** A timer of five minutes keeps its beat, but each of its pulses arrives a little late: it must not cost the next one. */
 const LATENESS_MS = 60_000
 const PULSE_LOG_DISPLAY_CAP = 200
+/** An agent hears it again with every pulse. */
+const MOST_PURPOSE_CHARS = 4000
 
 interface PulseSource {
   readonly canvasName: string
@@ -227,9 +229,11 @@ export class Pulses {
     return targets.filter((_, index) => isTyped[index])
   }
 
-  #textOf({ canvasName, regionId, summary }: PulseRequest, doc: CanvasDoc): string {
+  #textOf({ canvasName, sourceNodeId, regionId, summary }: PulseRequest, doc: CanvasDoc): string {
     const region = doc.nodes.find(({ id }) => id === regionId)
     const paragraphs = [`[pulse] ${summary}`]
+    const purpose = purposeOf(doc.nodes.find(({ id }) => id === sourceNodeId))
+    if (purpose) paragraphs.push(purpose)
     if (region && isGroup(region)) {
       const instruction = region.devev?.region?.instruction
       if (instruction) paragraphs.push(instruction)
@@ -359,6 +363,12 @@ const regionKeyOf = ({ canvasName, regionId = '' }: PulseRequest): string =>
 /** Manual pulses are never kept for later. */
 const keyOf = ({ canvasName, sourceNodeId, kind }: PulseRequest): string | undefined =>
   kind === 'manual' ? undefined : `${namespacedKey(canvasName, sourceNodeId)}::${kind}`
+
+/** What the operator has written on a timer or watcher: why it wakes anybody, and what is to be done then. */
+function purposeOf(source: CanvasNode | undefined): string {
+  const text = source?.type === 'text' ? source.text.trim() : ''
+  return text.length > MOST_PURPOSE_CHARS ? `${text.slice(0, MOST_PURPOSE_CHARS).toWellFormed()}…` : text
+}
 
 /** The smallest region around a node. */
 export function findContainingRegionId(doc: CanvasDoc, nodeId: string): string | undefined {

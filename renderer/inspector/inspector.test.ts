@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { findBrowser } from '../../platform/browser/find-browser.ts'
 import type { CanvasDoc, CanvasEdge } from '../../shared/canvas/types.ts'
+import type { SnapshotBundle } from '../../shared/ipc/records/factory.ts'
 import type { KernelState } from '../app/kernel.ts'
 import type { PageState } from '../app/state.ts'
 import { openDevPage } from '../dev/open-page.ts'
@@ -217,6 +218,30 @@ describe('the fields', () => {
     await page.keyboard.press('Escape')
   })
 
+  test('of a watcher offer what there is to watch, and say why there is nothing', async () => {
+    const look = (hermes: Partial<SnapshotBundle>) =>
+      page.evaluate((hermes) => {
+        const bundle = { source: 'hermes', fetchedAt: '', ok: true, entities: [], ...hermes } as const
+        state$.setState({ snapshots: { bundles: [bundle] } })
+      }, hermes)
+    const agent = {
+      source: 'hermes',
+      kind: 'agent',
+      stats: { model: 'x', running: 0 },
+      updatedAt: '',
+    } as const
+    await look({ entities: ['local:default', 'box:coder'].map((name) => ({ ...agent, key: name })) })
+    await select(['watch'])
+    await open()
+    await pick('Can be watched now', 'box:coder running is 0')
+    expect((await node('watch')).devev?.watch).toMatchObject({ key: 'box:coder', stat: 'running' })
+    await look({ ok: false })
+    await panel().getByText('does not answer. Is it installed?').waitFor()
+    await look({})
+    await panel().getByText('the agents of Hermes, and it has none').waitFor()
+    await page.keyboard.press('Escape')
+  })
+
   test('of a watcher offer nothing that never happens', async () => {
     await select(['watch'])
     await open()
@@ -228,6 +253,8 @@ describe('the fields', () => {
       'true',
       'true',
     ])
+    // The list, then the form.
+    for (let layers = 0; layers < 2; layers++) await page.keyboard.press('Escape')
   })
 
   test('a terminal is renamed although its card has no editor', async () => {
@@ -259,6 +286,45 @@ describe('the fields', () => {
       toNode: 'scout',
       devev: { criteria: { mode: 'tasks' } },
     })
+  })
+
+  test('of a relation show what that one grants, not what others between its ends do', async () => {
+    await page.evaluate(() => {
+      const { doc, docVersion, docEpoch } = state$.getState()
+      const between = { fromNode: 'queue', toNode: 'working' }
+      const edges = [
+        { id: 'narrow', ...between, devev: { ports: ['msg.send', 'browser.automate'] } },
+        { id: 'wide', ...between },
+      ] as const
+      state$.setState({ doc: { ...doc, edges }, docVersion: docVersion + 1, docEpoch: docEpoch + 1 })
+    })
+    const granted = page.getByRole('list', { name: 'Granted ports' }).getByRole('listitem')
+    for (const [id, ports] of [
+      ['narrow', ['msg.send']],
+      ['wide', ['tasks.list', 'tasks.claim', 'tasks.update', 'msg.list', 'msg.send']],
+    ] as const) {
+      await select([], id)
+      await open()
+      await expect.poll(() => granted.allTextContents()).toEqual(ports)
+      await page.keyboard.press('Escape')
+    }
+  })
+
+  test('a watcher is said to wake the agent, before it is joined to it and afterwards', async () => {
+    const said = () => page.getByText('its pulses wake the agent').filter({ visible: true })
+    await select(['watch'])
+    await key('Connect').click()
+    await page.keyboard.type('build queue')
+    await page.getByRole('button', { name: 'Connect to node' }).getByText('tasks').waitFor()
+    expect(await said().count()).toBe(0)
+    await field('Find a node').fill('scout')
+    await said().waitFor()
+    await page.keyboard.press('Enter')
+    await bar().getByText('command · relation').waitFor()
+    await bar().getByText('its pulses wake the agent').waitFor()
+    await key('Open fields').click()
+    await panel().getByText('its pulses wake the agent').waitFor()
+    await page.keyboard.press('Escape')
   })
 
   test('a name that only one node has is enough to connect it, and the keyboard goes on from the card', async () => {

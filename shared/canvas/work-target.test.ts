@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { WorkErrorBody } from '../work/types.ts'
 import { agent, canvas, edge, note, queue, region } from './fixtures.ts'
 import { admitWorkTarget, connectedCapabilities, containingRegion, regionVisibility } from './work-target.ts'
 import type { WorkOpName } from './work-operations.ts'
@@ -10,6 +11,8 @@ const doc = canvas(
     agent('agent', {}, { text: 'Builder' }),
     queue('queue', [], { text: 'Queue' }),
     agent('friend'),
+    agent('far', { host: 'r1' }, { x: 9000 }),
+    agent('farther', { host: 'r2' }, { x: 9000 }),
     note('inbox', { entity: { kind: 'requests' } }),
     note('note'),
     note('timer', { entity: { kind: 'timer' } }),
@@ -18,6 +21,7 @@ const doc = canvas(
   [
     edge('agent', 'queue', { ports: ['tasks.list'] }),
     edge('agent', 'friend'),
+    edge('far', 'farther', { ports: ['msg.send'] }),
     edge('inbox', 'agent'),
     edge('agent', 'note'),
     edge('timer', 'agent'),
@@ -58,6 +62,23 @@ describe('errors tell the agent what to do', () => {
         retryable: false,
         missing: 'compatible target kind',
       },
+    })
+  })
+
+  it.each([
+    ['agent', 'msg.send', 'agent', '"agent" cannot use msg.send on itself'],
+    ['agent', 'msg.send', 'friend', 'the edge between "agent" and "friend" does not grant msg.send'],
+    ['agent', 'tasks.claim', 'queue', 'the edge between "agent" and "queue" does not grant tasks.claim'],
+    ['far', 'msg.send', 'farther', '"far" and "farther" are on two machines'],
+  ] as const)('about what %s may not do: %s on %s', (caller, op, target, reason) => {
+    const { message, details } = admitWorkTarget(doc, caller, target, op) as WorkErrorBody
+    expect(message.slice(0, reason.length)).toBe(reason)
+    // An edge would not help, nor does the node lack the operation.
+    expect(details).toStrictEqual({
+      target,
+      caller,
+      next_step: 'do only what `orlend onboard` grants you',
+      retryable: false,
     })
   })
 

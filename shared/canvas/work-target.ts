@@ -52,8 +52,33 @@ interface ScopeErrorExtra {
   readonly op?: WorkOpName
 }
 
-export const scopeDenialToWorkError = (denial: ScopeDenial, extra: ScopeErrorExtra): WorkErrorBody =>
-  scopeError(denial.caller, denial.target, SCOPE_ERROR_FORMS[denial.reason], extra)
+export function scopeDenialToWorkError(denial: ScopeDenial, extra: ScopeErrorExtra): WorkErrorBody {
+  const { caller, target, reason } = denial
+  const form = SCOPE_ERROR_FORMS[reason]
+  const isRightKind = opsForKind(extra.kind).some((op) => op === extra.op)
+  return form === 'wrong_kind' && isRightKind
+    ? withheldError(denial)
+    : scopeError(caller, target, form, extra)
+}
+
+/** The target takes such operations, but not from this caller. */
+const withheldError = (denial: ScopeDenial): WorkErrorBody => ({
+  type: 'ScopeError',
+  message: whyWithheld(denial),
+  details: {
+    target: denial.target,
+    caller: denial.caller,
+    next_step: 'do only what `orlend onboard` grants you',
+    retryable: false,
+  },
+})
+
+function whyWithheld({ caller, target, reason, port }: ScopeDenial): string {
+  if (caller === target) return `"${caller}" cannot use ${port} on itself`
+  return reason === 'route'
+    ? `"${caller}" and "${target}" are on two machines that reach only the Ruvoded Center, not each other`
+    : `the edge between "${caller}" and "${target}" does not grant ${port} — only the operator can change that`
+}
 
 export function scopeError(
   callerId: string,

@@ -28,6 +28,12 @@ export function grantsBetween(
   return roleOfNode(from) === 'actor' ? [grant(from, to), grant(to, from)] : [grant(to, from)]
 }
 
+/** What an edge does besides: a watcher or timer wakes the agents that it is joined to. */
+export function wakeLabel(from: CanvasNode, to: CanvasNode): string | undefined {
+  const roles = [from, to].map(roleOfNode)
+  return roles.includes('scheduler') && roles.includes('actor') ? 'its pulses wake the agent' : undefined
+}
+
 export const GRANTLESS_LABEL = 'reach + phase only — no ports offered'
 
 export interface ConnectPreview {

@@ -113,7 +113,9 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
 export const stationHost = (): string => state$.getState().settings.station.hostId.trim() || 'local'
 
 function makeWatcherNode(x: number, y: number, host: string): TextNode {
-  const devev = { entity: { kind: 'watcher' }, host, watch: { kind: 'stat_threshold' } } as const
+  // All but the agent that is watched: the operator picks it.
+  const watch = { kind: 'stat_threshold', source: 'hermes', stat: 'running', op: 'eq', value: 1 } as const
+  const devev = { entity: { kind: 'watcher' }, host, watch }
   return { ...makeTextNode(x, y), ...SCHEDULER, text: 'watcher', devev }
 }
 

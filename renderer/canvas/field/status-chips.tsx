@@ -1,7 +1,7 @@
 import { Panel, useConnection } from '@xyflow/react'
 import { useStore } from 'zustand'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
-import { describeConnectPreview } from '../../app/document/edge-grants.ts'
+import { describeConnectPreview, wakeLabel } from '../../app/document/edge-grants.ts'
 import type { FlowNode } from '../../app/document/flow.ts'
 import type { Point } from '../../app/document/placement.ts'
 import { state$ } from '../../app/state.ts'
@@ -55,12 +55,14 @@ export function ConnectPreviewChip() {
   })
   if (!from || !to || from.id === to.id) return null
   const { fromRole, toRole, label } = describeConnectPreview(from, to)
+  const wakes = wakeLabel(from, to)
   return (
     <Panel position="top-center" role="status" aria-live="polite" className={`${css.chip} ${css.preview}`}>
       <Eyebrow tone="cyan">
         {fromRole} → {toRole}
       </Eyebrow>
       <span>{label}</span>
+      {wakes && <span>{wakes}</span>}
     </Panel>
   )
 }

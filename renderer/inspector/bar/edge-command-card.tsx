@@ -1,6 +1,9 @@
 import { ArrowLeftToLine, ArrowRightToLine, Trash2 } from 'lucide-react'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
+import { nodeById } from '../../app/document/edit.ts'
+import { wakeLabel } from '../../app/document/edge-grants.ts'
 import { deleteEdges, toggleEdgeArrow } from '../../app/document/edges.ts'
+import { usePageState } from '../../app/state.ts'
 import { useEdgeTitle } from '../edge-title.ts'
 import { KeyRow } from '../key-row.tsx'
 import { KeyRule, KindKey } from '../kind-key.tsx'
@@ -13,6 +16,10 @@ export function EdgeCommandCard({ edge }: { edge: CanvasEdge }) {
   const criteria = edge.devev?.criteria
   const { phase, detail } = useLivePhase(id) ?? {}
   const title = useEdgeTitle(edge)
+  const wakes = usePageState(({ doc }) => {
+    const [from, to] = [edge.fromNode, edge.toNode].map((end) => nodeById(doc, end))
+    return from && to && wakeLabel(from, to)
+  })
   const phaseText = phase || (criteria ? `criteria · ${criteria.mode}` : 'soft relates')
   return (
     <BarPanel
@@ -27,6 +34,7 @@ export function EdgeCommandCard({ edge }: { edge: CanvasEdge }) {
         {title}
       </strong>
       <p className={css.meta}>{detail || (criteria ? 'stops flow while unmet' : 'no stoppage')}</p>
+      {wakes && <p className={css.meta}>{wakes}</p>}
       <KeyRow aria-label="Relation actions" className={css.keys}>
         <KindKey
           label="Toggle arrow at source"

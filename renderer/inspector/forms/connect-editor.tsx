@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { FormEvent } from 'react'
 import { isWorkStoreKind, nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { CanvasDoc, CanvasNode } from '../../../shared/canvas/types.ts'
+import { wakeLabel } from '../../app/document/edge-grants.ts'
 import { addEdge } from '../../app/document/edges.ts'
 import { searchText, titlesToPick } from '../../app/document/node-text.ts'
 import { focusCardOnceLost } from '../../app/selection.ts'
@@ -31,6 +32,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
   const chosen =
     shown.find(({ id }) => id === target) ?? (wanted && shown.length === 1 ? shown[0] : undefined)
   const kind = nodeKind(node)
+  const wakes = chosen && wakeLabel(node, chosen)
   const create = (event: FormEvent) => {
     event.preventDefault()
     if (!chosen) return
@@ -78,6 +80,7 @@ export function ConnectEditor({ node, onDone }: ConnectEditorProps) {
           ? 'From a tasks/requests node: edge auto-binds tasks criteria (blocks while needs input).'
           : 'Soft relates by default. Attach tasks criteria on the edge after connect.'}
       </p>
+      {wakes && <p className={css.note}>{wakes}</p>}
       <Button type="submit" variant="primary" disabled={!chosen}>
         create edge
       </Button>

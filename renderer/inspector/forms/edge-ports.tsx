@@ -4,7 +4,7 @@ import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { ALL_PORTS, portSet } from '../../../shared/canvas/ports.ts'
 import type { CanvasEdge } from '../../../shared/canvas/types.ts'
 import { nodeById } from '../../app/document/edit.ts'
-import { grantsBetween } from '../../app/document/edge-grants.ts'
+import { grantsBetween, wakeLabel } from '../../app/document/edge-grants.ts'
 import { setEdgePorts } from '../../app/document/edges.ts'
 import { nodeTitle } from '../../app/document/node-text.ts'
 import { usePageState } from '../../app/state.ts'
@@ -14,15 +14,15 @@ import css from './form.module.css'
 import { Section } from './section.tsx'
 import { ToggleButton } from './toggle-button.tsx'
 
-/** What a relation lets its ends do, together with all others between the two. */
+/** What a relation lets its ends do. Others between the two may let them do more. */
 export function EdgeCapabilitySection({ edge }: { edge: CanvasEdge }) {
-  const edges = usePageState(({ doc }) => doc.edges)
   const from = usePageState(({ doc }) => nodeById(doc, edge.fromNode))
   const to = usePageState(({ doc }) => nodeById(doc, edge.toNode))
   if (!from || !to) return null
+  const wakes = wakeLabel(from, to)
   return (
     <Section label="reach">
-      {grantsBetween(from, to, edges).map(({ caller, target, ports }) => (
+      {grantsBetween(from, to, [edge]).map(({ caller, target, ports }) => (
         <Fragment key={caller.id}>
           <p>{[`${nodeTitle(caller)} can reach ${nodeTitle(target)}`, ...ports].join(' · ')}</p>
           {ports.length > 0 && (
@@ -38,6 +38,7 @@ export function EdgeCapabilitySection({ edge }: { edge: CanvasEdge }) {
           )}
         </Fragment>
       ))}
+      {wakes && <p>{wakes}</p>}
     </Section>
   )
 }

@@ -1,4 +1,6 @@
+import { buildConnectionIndex } from '../../../shared/canvas/snapshots.ts'
 import type { CanvasNode, DevevWatch } from '../../../shared/canvas/types.ts'
+import type { SnapshotState } from '../../../shared/ipc/records/factory.ts'
 
 /** The watch definition as its editor shows it: every field has a text, whatever the kind. */
 export interface WatchDraft {
@@ -52,4 +54,22 @@ export function watchOf({ kind, project, orbit, ...draft }: WatchDraft): DevevWa
       return { ...scope, source, key, stat, op, value, flagOnUnsatisfied }
     }
   }
+}
+
+export interface Watchable {
+  readonly key: string
+  readonly stat: string
+  readonly now: number
+}
+
+/** Every figure that is known to be true now. */
+export const watchablesOf = (snapshots: SnapshotState): readonly Watchable[] =>
+  [...buildConnectionIndex(snapshots).byKey.values()].flatMap(({ key, stats }) =>
+    Object.entries(stats).flatMap(([stat, now]) => (typeof now === 'number' ? { key, stat, now } : [])),
+  )
+
+export function whyNothingToWatch({ bundles: [hermes] }: SnapshotState): string {
+  const unanswered = hermes ? 'it does not answer. Is it installed?' : 'it has not answered yet.'
+  const why = hermes?.ok ? 'it has none.' : unanswered
+  return `There is nothing to watch now: a watcher looks at the agents of Hermes, and ${why}`
 }

@@ -1,14 +1,15 @@
 import { useState } from 'react'
 import type { CanvasNode } from '../../../shared/canvas/types.ts'
 import { setNodeWatch } from '../../app/document/setters.ts'
+import { usePageState } from '../../app/state.ts'
 import { FieldLabel } from '../../ui/fields.tsx'
 import { Select } from '../../ui/select.tsx'
 import { DraftInput } from './draft-field.tsx'
 import css from './form.module.css'
 import { Section } from './section.tsx'
 import { ToggleButton } from './toggle-button.tsx'
-import { projectKeyOf, watchDraftOf, watchOf } from './watch-draft.ts'
-import type { WatchDraft } from './watch-draft.ts'
+import { projectKeyOf, watchablesOf, watchDraftOf, watchOf, whyNothingToWatch } from './watch-draft.ts'
+import type { Watchable, WatchDraft } from './watch-draft.ts'
 
 /** Nothing in this system knows of glyphs yet. Watchers that were made for them stay as they are. */
 const WATCH_KIND_OPTIONS = [
@@ -72,13 +73,19 @@ export function WatcherEditor({ node }: { node: CanvasNode }) {
         </p>
       )}
       {kind === 'stat_threshold' ? (
-        <div className={css.pairs}>
-          {select('source', 'source', 'Watcher stat source', STAT_SOURCE_OPTIONS)}
-          {field('key', 'key', 'Watcher entity key', 'bound entity key')}
-          {field('stat', 'stat', 'Watcher stat name', 'e.g. glyphs_active')}
-          {select('op', 'op', 'Watcher comparison', STAT_OP_OPTIONS)}
-          {field('value', 'value', 'Watcher threshold value')}
-        </div>
+        <>
+          <p className={css.note}>
+            Wakes the agents that are joined to it each time this becomes true, and tells them its label.
+          </p>
+          <WatchablePicker draft={draft} onPick={commit} />
+          <div className={css.pairs}>
+            {select('source', 'source', 'Watcher stat source', STAT_SOURCE_OPTIONS)}
+            {field('key', 'key', 'Watcher entity key', 'bound entity key')}
+            {field('stat', 'stat', 'Watcher stat name', 'e.g. glyphs_active')}
+            {select('op', 'op', 'Watcher comparison', STAT_OP_OPTIONS)}
+            {field('value', 'value', 'Watcher threshold value')}
+          </div>
+        </>
       ) : (
         <>
           <div className={css.pairs}>
@@ -109,5 +116,37 @@ export function WatcherEditor({ node }: { node: CanvasNode }) {
         </div>
       )}
     </Section>
+  )
+}
+
+interface WatchablePickerProps {
+  draft: WatchDraft
+  onPick: (picked: Partial<WatchDraft>) => void
+}
+
+/** Nobody knows by heart what there is to watch. */
+function WatchablePicker({ draft, onPick }: WatchablePickerProps) {
+  const snapshots = usePageState((state) => state.snapshots)
+  const watchables = watchablesOf(snapshots)
+  if (watchables.length === 0) return <p className={css.amber}>{whyNothingToWatch(snapshots)}</p>
+  const nameOf = ({ key, stat }: Pick<Watchable, 'key' | 'stat'>) => `${key} ${stat}`
+  return (
+    <FieldLabel>
+      can be watched now
+      <Select
+        aria-label="Can be watched now"
+        placeholder="choose one"
+        value={nameOf(draft)}
+        options={watchables.map((one) => ({
+          value: nameOf(one),
+          label: one.key,
+          detail: `${one.stat} is ${one.now}`,
+        }))}
+        onChange={(name) => {
+          const picked = watchables.find((one) => nameOf(one) === name)
+          if (picked) onPick({ key: picked.key, stat: picked.stat })
+        }}
+      />
+    </FieldLabel>
   )
 }
