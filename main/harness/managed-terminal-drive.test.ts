@@ -135,7 +135,7 @@ describe('the Return after a prompt', () => {
     const seat = makeSeat()
     await seat.drive.writePrompt('b', 'x')
     seat.field = 'from the operator'
-    seat.drive.onOperatorInput('b')
+    seat.drive.onOperatorInput('b', 'h')
     await vi.advanceTimersByTimeAsync(60_000)
     expect([seat.typed(), seat.calls]).toEqual([['x'], []])
   })
@@ -164,7 +164,7 @@ describe('the Return after a prompt', () => {
     expect(await first).toBe(false)
     seat.field = 'x'
     if (isHis) {
-      seat.drive.onOperatorInput('b')
+      seat.drive.onOperatorInput('b', 'h')
       expect(await again()).toBe(false)
       seat.drive.onTurnStart('b')
       seat.field = ''
@@ -186,7 +186,7 @@ describe('the Return after a prompt', () => {
     seat.isCovered = false
     seat.field = ''
     for (const line of ['h', 'hm']) {
-      seat.drive.onOperatorInput('b')
+      seat.drive.onOperatorInput('b', 'h')
       seat.field = line
       await vi.advanceTimersByTimeAsync(100)
     }
@@ -195,6 +195,32 @@ describe('the Return after a prompt', () => {
     seat.field = ''
     expect([await again(), seat.written.length]).toEqual([true, 3])
   })
+
+  it.each([
+    ['the operator has sent it behind his answer', 'y\r', '', 1],
+    ['he has chosen his answer, and sent it', '\x1b[B\r\r', '', 1],
+    ['his answer has only uncovered it', 'y', 'x', 2],
+    ['the dialog has swallowed it', '\x1b[B\r', '', 3],
+    ['the dialog has swallowed it, and he has sent a line of his own', 'yhm\r', '', 3],
+  ])(
+    'follows once the turn behind a dialog is over, unless it was sent: %s',
+    async (_, keys, field, writes) => {
+      for (const ms of [1000, 130_000]) {
+        const seat = makeSeat()
+        const again = () => seat.drive.writePrompt('b', 'x', { queueIfBusy: false })
+        seat.isCovered = true
+        const first = again()
+        await vi.advanceTimersByTimeAsync(ms)
+        seat.drive.onTurnStart('b')
+        for (const key of keys.match(/\x1b\[B|[^]/g)!) seat.drive.onOperatorInput('b', key)
+        await vi.advanceTimersByTimeAsync(5000)
+        seat.isCovered = false
+        seat.field = field
+        await vi.advanceTimersByTimeAsync(11_000)
+        expect([(await first) || (await again()), seat.written.length]).toEqual([true, writes])
+      }
+    },
+  )
 
   it('follows a second paste where the first was lost', async () => {
     const seat = makeSeat()

@@ -51,12 +51,15 @@ interface QueuedPrompt {
   readonly timer: NodeJS.Timeout
 }
 
-/** A prompt that was pasted, but could not be sent since something covered the field. */
-interface LeftPrompt {
+interface PastedPrompt {
   readonly text: string
   /** The operator has typed behind it: what becomes of it is his affair. */
   isHis?: boolean
   isSent?: boolean
+  /** What he has typed while something covered the field. */
+  answer: string
+  /** A turn has begun since. */
+  hasTurn?: boolean
 }
 
 /** Types prompts into agents' seats as an operator would: one for each turn, and only while the agent waits. */
@@ -64,11 +67,12 @@ export class ManagedTerminalDrive {
   readonly #options: Required<Omit<ManagedTerminalDriveOptions, 'onAttention' | 'assertClipboardSafe'>> &
     ManagedTerminalDriveOptions
   readonly #queues = new Map<string, QueuedPrompt[]>()
-  readonly #writing = new Set<string>()
+  readonly #writing = new Map<string, PastedPrompt>()
   readonly #lastIdleInterruptAt = new Map<string, number>()
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
-  readonly #left = new Map<string, LeftPrompt>()
+  /** Prompts that could not be sent since something covered the field. */
+  readonly #left = new Map<string, PastedPrompt>()
   /** Where the operator has begun a line while a prompt was being typed: what shows there is not the prompt. */
   readonly #isHisLine = new Set<string>()
   #suspended = false
@@ -94,9 +98,11 @@ export class ManagedTerminalDrive {
     if (this.#suspended) return false
     const left = this.#left.get(bindingId)
     if (left?.text === text && !this.#writing.has(bindingId)) {
-      const isThere = !left.isHis && Boolean(this.#options.fieldOf(bindingId))
-      if (left.isSent || isThere) this.#left.delete(bindingId)
-      if (left.isSent) return true
+      const field = this.#options.fieldOf(bindingId)
+      const isThere = !left.isHis && Boolean(field)
+      const isSent = wasSent(left, field)
+      if (isSent || isThere) this.#left.delete(bindingId)
+      if (isSent) return true
       if (isThere) return this.#submit(bindingId)
     }
     if (!queueIfBusy && this.#isTaken(bindingId)) return false
@@ -132,8 +138,9 @@ export class ManagedTerminalDrive {
 
   onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
-    const left = this.#left.get(bindingId)
-    if (left?.isHis) left.isSent = true
+    const prompt = this.#writing.get(bindingId) ?? this.#left.get(bindingId)
+    if (prompt) prompt.hasTurn = true
+    if (prompt?.isHis) prompt.isSent = true
   }
 
   onQuestion(bindingId: string): void {
@@ -213,7 +220,8 @@ export class ManagedTerminalDrive {
   /** The Return follows only when the agent shows the text: a dialog that opens meanwhile must not get it. */
   async #type(bindingId: string, text: string): Promise<boolean> {
     const [paste] = buildPromptWriteSequence(text)
-    this.#writing.add(bindingId)
+    const prompt: PastedPrompt = { text, answer: '' }
+    this.#writing.set(bindingId, prompt)
     this.#left.delete(bindingId)
     this.#isHisLine.delete(bindingId)
     try {
@@ -223,14 +231,16 @@ export class ManagedTerminalDrive {
       for (let tries = 0; !shown && tries < 2; tries++) {
         if (!(await this.#write(bindingId, paste))) return this.#fail(bindingId, 'write-failed')
         if (isBlind) break
-        shown = await this.#echo(bindingId)
-        if (shown === undefined || this.#isHisLine.has(bindingId)) break
+        shown = await this.#echo(bindingId, prompt)
+        if (shown === undefined || wasSent(prompt, shown) || this.#isHisLine.has(bindingId)) break
       }
-      if (this.#suspended || this.#isHisLine.has(bindingId)) return false
+      if (this.#suspended) return false
+      if (wasSent(prompt, shown)) return true
+      if (this.#isHisLine.has(bindingId)) return false
       // Whoever wants to tell it something tries again. The operator would find nothing there.
       if (shown === '') return false
       if (!shown && !isBlind) {
-        this.#left.set(bindingId, { text })
+        this.#left.set(bindingId, prompt)
         return this.#fail(bindingId, 'prompt-stalled')
       }
       return await this.#submit(bindingId, isBlind)
@@ -246,14 +256,15 @@ export class ManagedTerminalDrive {
   }
 
   /** What the field shows, as soon as a text that was just typed is there. */
-  async #echo(bindingId: string): Promise<string | undefined> {
+  async #echo(bindingId: string, prompt: PastedPrompt): Promise<string | undefined> {
     const { now, fieldOf, drawnBy } = this.#options
     const start = now()
     let end = start + STANDSTILL_MS
     let lastDrawn: number | undefined
     let standsStill = true
     let shown = fieldOf(bindingId)
-    while (!shown && !this.#suspended && !this.#isHisLine.has(bindingId) && now() < end) {
+    const isOver = () => this.#suspended || this.#isHisLine.has(bindingId) || wasSent(prompt, shown)
+    while (!shown && !isOver() && now() < end) {
       if (now() < start + ON_ITS_WAY_MS) lastDrawn = drawnBy(bindingId)
       else if (standsStill && drawnBy(bindingId) !== lastDrawn) {
         standsStill = false
@@ -274,13 +285,15 @@ export class ManagedTerminalDrive {
   }
 
   /** From now on what stands in the field is the operator's. Where it is still empty, a prompt of ours was lost. */
-  onOperatorInput(bindingId: string): void {
+  onOperatorInput(bindingId: string, text: string): void {
     const left = this.#left.get(bindingId)
-    const field = left || this.#writing.has(bindingId) ? this.#options.fieldOf(bindingId) : undefined
+    const prompt = this.#writing.get(bindingId) ?? left
+    const field = prompt && this.#options.fieldOf(bindingId)
+    if (prompt && field === undefined) prompt.answer += text
     if (left && field) left.isHis = true
     if (field === '') {
       this.#isHisLine.add(bindingId)
-      if (!left?.isHis) this.#left.delete(bindingId)
+      if (left && !left.isHis && !wasSent(left, field)) this.#left.delete(bindingId)
     }
     if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
   }
@@ -303,6 +316,12 @@ export class ManagedTerminalDrive {
     this.#stallWatches.delete(bindingId)
   }
 }
+
+/** An answer to a dialog, perhaps chosen with the arrows, and a Return behind it: that sends what the field held below. */
+const SENDS_BEHIND = /^(?:\x1b[[O][A-Z])*[^]\r/
+
+const wasSent = ({ isSent, hasTurn, answer }: PastedPrompt, field: string | undefined): boolean =>
+  isSent === true || (field === '' && hasTurn === true && SENDS_BEHIND.test(answer))
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 

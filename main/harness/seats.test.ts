@@ -153,6 +153,16 @@ it('types nothing to an agent while the operator has a line there that he has no
   expect(prompts).toEqual(['half a line', 'one', 'two'])
 })
 
+it('is told its task while the operator clicks in and out of its window', async () => {
+  const seat = await startSeat('claude')
+  await seat.is('idle')
+  const clicks = setInterval(() => seat.typeByHand('\x1b[O\x1b[I'), 5)
+  const typed = seat.type('all the same').finally(() => clearInterval(clicks))
+  expect(await typed).toBe(true)
+  await expect.poll(seat.screen).toContain('Done: all the same')
+  expect(seat.calledFor()).toEqual([])
+})
+
 it('types nothing twice because no turn was seen', async () => {
   const seat = await startSeat('claude')
   await seat.comesUp()

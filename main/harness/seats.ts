@@ -9,6 +9,7 @@ import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { assertMacClipboardSafeForPaste } from './mac-clipboard.ts'
 import { isFieldGuessed } from './rules/evaluate.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
+import { typedInput } from './typed-input.ts'
 import type { Push } from '../ipc/calls.ts'
 import { terminalObserverPlane } from '../terminal/index.ts'
 import type { TermPlane } from '../terminal/index.ts'
@@ -122,11 +123,11 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
 
   seatStateRuntime.start()
   plane.bindProductAutomationSuspension({ suspend })
-  host.onInput = (bindingId) => {
+  host.onInput = typedInput((bindingId, text) => {
     touchedAt.set(bindingId, performance.now())
     isRealText.add(bindingId)
-    drive.onOperatorInput(bindingId)
-  }
+    drive.onOperatorInput(bindingId, text)
+  })
   messages.on(IPC_CHANNELS.rendererSurfaceReady, () => {
     for (const event of [...latest.values(), ...farSeats.latest()]) push('agentSeatStateChanged', event)
   })

@@ -137,6 +137,9 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     prompts: () => typed.filter(({ text }) => text.startsWith('[factory claim]')),
     close: async () => {
       await kernel.settled()
+      // Its clock would otherwise go on to ask a database that is closed.
+      kernel.end()
+      await kernel.settled()
       await runtime.dispose()
       await factory.close()
     },
@@ -417,15 +420,19 @@ describe('a service that fails', () => {
     await plant.add('paint the door')
     await plant.play()
     const waits: number[] = []
+    const advice: (string | undefined)[] = []
     for (let failure = 0; failure < 7; failure++) {
       await work()
       await fail()
+      advice.push(plant.kernel.getSnapshot().heldUp?.[0]?.todo)
       const told = plant.prompts().length
       let seconds = 0
       for (; plant.prompts().length === told; seconds += 10) await pass(10)
       waits.push(seconds)
     }
     expect(waits).toEqual([30, 60, 120, 240, 480, 900, 900])
+    const promise = 'It goes on by itself when that is back.'
+    expect(advice).toEqual([...Array(6).fill(promise), `${promise} If it lasts, look at its terminal.`])
     // It works for a while, and then the service fails anew.
     await work()
     await plant.turn('b-w1', 'idle')
@@ -696,7 +703,7 @@ describe('a region', () => {
     await pass(33)
     expect(plant.typed).toMatchObject([{ seat: 'b-w1' }])
     expect(plant.typed[0]!.text).toMatch(
-      /^\[pulse\] timer fired · every 10m · 2 missed interval\(s\) coalesced\n\nLook around\.\n\nexecution\n/,
+      /^\[pulse\] timer fired · every 10m · 2 missed interval\(s\) coalesced\n\nsource\n\nLook around\.\n\nexecution\n/,
     )
     await plant.kernel.pulseRegion('factory', 'yard')
     await pass(6)
@@ -739,6 +746,24 @@ describe('a region', () => {
     plant.busy.clear()
     await plant.cycle()
     expect(plant.typed).toHaveLength(1)
+  })
+
+  test.each([
+    ['two lines', 'Nightly is up\nRead its log.\n', 'Nightly is up\nRead its log.\n\n'],
+    ['nothing', ' \n', ''],
+    ['a whole log', '🌙'.repeat(3000), `${'🌙'.repeat(2000)}…\n\n`],
+  ])('tells a woken agent what is written on its timer by then: %s', async (_what, text, told) => {
+    await plant.draw(() => timer)
+    await plant.play()
+    await plant.kernel.armRegion('factory', 'yard', true)
+    plant.busy.add('b-w1')
+    await pass(10)
+    const written = (node: CanvasNode) => (node.id === 'source' ? ({ ...node, text } as CanvasNode) : node)
+    await plant.draw(({ nodes, edges }) => ({ nodes: nodes.map(written), edges }))
+    plant.busy.clear()
+    await plant.cycle()
+    const [first, rest] = [`[pulse] timer fired · every 10m\n\n`, 'Look around.\n\nexecution\n']
+    expect(plant.typed[0]!.text.slice(0, (first + told + rest).length)).toBe(first + told + rest)
   })
 
   const two = {

@@ -1,5 +1,8 @@
 import {
   FAILED_FOR_GOOD,
+  FLAGGED,
+  NO_MODEL,
+  NO_PLAN,
   SERVICE_FAILED,
   SIGNED_OUT,
   UNSENT_TEXT,
@@ -12,10 +15,17 @@ const LONGEST_WAIT_MS = 15 * 60_000
 const IN_A_ROW_MS = 30 * 60_000
 /** An agent that works for so long has its service back. Some tools try for three minutes before they give up. */
 const TRY_MS = 4 * 60_000
+/** What its tool says may then mean something that only its operator can mend: the words change with each version. */
+const LONG_MS = 30 * 60_000
+/** Its last turn has failed for one of these, which only the operator can mend. */
+const REFUSED: readonly string[] = [SIGNED_OUT, FAILED_FOR_GOOD, NO_PLAN, NO_MODEL, FLAGGED]
 
 interface Failure {
   /** How many there were in a row. */
   readonly count: number
+  /** When the first of them was. */
+  readonly since: number
+  readonly isLong: boolean
   /** When the agent is told its task again. */
   tryAt: number
   timer?: NodeJS.Timeout
@@ -34,6 +44,8 @@ export interface Outage {
   readonly of: 'service' | 'storage'
   /** When the agent is tried again; nothing during that. */
   readonly triesAt?: number
+  /** It was tried for long, in vain. */
+  readonly isLong: boolean
 }
 
 /**
@@ -55,7 +67,7 @@ export class Outages {
   hear({ bindingId, state, reason }: Pick<SeatNow, 'bindingId' | 'state' | 'reason'>): void {
     // Text in the field covers the failure.
     if (reason === UNSENT_TEXT) return
-    if (reason === SIGNED_OUT || reason === FAILED_FOR_GOOD) this.#refused.add(bindingId)
+    if (REFUSED.includes(reason)) this.#refused.add(bindingId)
     const last = this.#failures.get(bindingId)
     const wasRefused = state === 'idle' && this.#refused.delete(bindingId)
     if (wasRefused && reason !== SERVICE_FAILED) {
@@ -112,16 +124,16 @@ export class Outages {
   of(bindingId: string): Outage | undefined {
     const failure = this.#failures.get(bindingId)
     if (!failure || failure.isOver) return undefined
-    const { turnAt, tryAt } = failure
-    const outage = { of: this.#unstored.has(bindingId) ? 'storage' : 'service' } as const
+    const { isLong, turnAt, tryAt } = failure
+    const outage = { of: this.#unstored.has(bindingId) ? 'storage' : 'service', isLong } as const
     if (turnAt !== undefined) return Date.now() - turnAt < TRY_MS ? outage : undefined
     return tryAt > Date.now() ? { ...outage, triesAt: tryAt } : outage
   }
 
   #add(bindingId: string, last: Failure | undefined): void {
     const isNext = last !== undefined && Date.now() - last.turnAt! < IN_A_ROW_MS
-    const count = isNext ? last.count + 1 : 1
-    const failure = { count, tryAt: 0 }
+    const { count, since } = isNext ? last : { count: 0, since: Date.now() }
+    const failure = { count: count + 1, since, isLong: Date.now() - since >= LONG_MS, tryAt: 0 }
     this.#failures.set(bindingId, failure)
     this.#wait(failure)
   }

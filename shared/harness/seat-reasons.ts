@@ -14,4 +14,8 @@ export const UNSENT_TEXT = 'unsent_text'
 export const SIGNED_OUT = 'rule:signed_out'
 /** Its last turn failed, and would fail again: credit is gone, or the service refuses what it is sent. */
 export const FAILED_FOR_GOOD = 'rule:failed_for_good'
+/** What its last turn has told of the account, the model, or what was said: it would fail again, too. */
+export const NO_PLAN = 'rule:no_plan'
+export const NO_MODEL = 'rule:no_model'
+export const FLAGGED = 'rule:flagged'
 export const ASKS_ABOUT_HOME = 'rule:home_folder_trust'

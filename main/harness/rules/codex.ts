@@ -1,4 +1,11 @@
-import { FAILED_FOR_GOOD, SERVICE_FAILED, SIGNED_OUT } from '../../../shared/harness/seat-reasons.ts'
+import {
+  FAILED_FOR_GOOD,
+  FLAGGED,
+  NO_MODEL,
+  NO_PLAN,
+  SERVICE_FAILED,
+  SIGNED_OUT,
+} from '../../../shared/harness/seat-reasons.ts'
 import { RULES_VERSION, texts } from './screen-rule.ts'
 import type { ScreenRulePack } from './screen-rule.ts'
 
@@ -80,6 +87,47 @@ export const codexRules: ScreenRulePack = {
       priority: 850,
       region: 'last_words',
       matchers: { lineRegex: [pattern`^■ .*\b401 Unauthorized\b`] },
+    },
+    {
+      id: 'without_plan',
+      seen: ['■ To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus.'],
+      state: 'attention',
+      means: NO_PLAN,
+      priority: 848,
+      region: 'last_words',
+      matchers: { lineRegex: ['^■ To use Codex with your ChatGPT plan'] },
+    },
+    {
+      id: 'without_model',
+      seen: [
+        '■ The model `gpt-9` does not exist or you do not have access to it.',
+        `■ {"detail":"The 'gpt-9' model is not supported when using Codex with a ChatGPT account."}`,
+      ],
+      state: 'attention',
+      means: NO_MODEL,
+      priority: 846,
+      region: 'last_words',
+      matchers: { lineRegex: [pattern`(?i)^■ .*\bmodel\b.* (?:does not exist|is not supported)\b`] },
+    },
+    {
+      // What was said to it, or what it was about to answer.
+      id: 'flagged_by_service',
+      seen: [
+        '■ Invalid prompt: your prompt was flagged as potentially violating our usage policy.',
+        '■ This request has been flagged for possible cybersecurity risk.',
+        '■ The input was rejected by the content policy.',
+        'ⓘ This content can’t be shown',
+        '■ stream disconnected before completion: Incomplete response returned, reason: content_filter',
+      ],
+      state: 'attention',
+      means: FLAGGED,
+      priority: 844,
+      region: 'last_words',
+      matchers: {
+        lineRegex: [
+          pattern`^(?:ⓘ This content can.t be shown|■ (?:Invalid prompt\b|.*\b(?:flagged|content.policy|content_filter)\b))`,
+        ],
+      },
     },
     {
       // No credit, a request that it refuses or that has grown too long.

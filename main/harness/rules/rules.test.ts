@@ -235,6 +235,19 @@ describe('a screen reads as', () => {
     ],
     [
       'codex',
+      'an answer that was held back, although it reads like a lost connection',
+      screen(
+        [
+          '■ stream disconnected before completion: Incomplete',
+          'response, reason: content_filter',
+          ...codexField(),
+        ],
+        'project',
+      ),
+      'attention flagged',
+    ],
+    [
+      'codex',
       'a turn that was interrupted',
       screen(['■ Conversation interrupted - tell the model what to do', ...codexField()], 'project'),
       'idle osc_title_idle ""',

@@ -3,6 +3,9 @@ import type {
   ASKS_ABOUT_HOME,
   AWAITS_COMMAND,
   FAILED_FOR_GOOD,
+  FLAGGED,
+  NO_MODEL,
+  NO_PLAN,
   SERVICE_FAILED,
   SIGNED_OUT,
 } from '../../../shared/harness/seat-reasons.ts'
@@ -44,7 +47,13 @@ interface IdleRule {
 interface AttentionRule {
   readonly state: 'attention'
   /** What the operator is told, where the tool does not just ask him something. */
-  readonly means?: typeof SIGNED_OUT | typeof FAILED_FOR_GOOD | typeof ASKS_ABOUT_HOME
+  readonly means?:
+    | typeof SIGNED_OUT
+    | typeof FAILED_FOR_GOOD
+    | typeof NO_PLAN
+    | typeof NO_MODEL
+    | typeof FLAGGED
+    | typeof ASKS_ABOUT_HOME
 }
 
 interface ScreenSign {

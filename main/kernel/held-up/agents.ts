@@ -2,6 +2,9 @@ import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
 import {
   ASKS_ABOUT_HOME,
   FAILED_FOR_GOOD,
+  FLAGGED,
+  NO_MODEL,
+  NO_PLAN,
   SERVICE_FAILED,
   SIGNED_OUT,
   UNSENT_TEXT,
@@ -90,6 +93,18 @@ const NEEDS: { readonly [reason: string]: Sentences } = {
   [FAILED_FOR_GOOD]: {
     what: 'gets no answer from its service',
     todo: `${LOOK} Its key or credit may be gone, or its session too long.`,
+  },
+  [NO_PLAN]: {
+    what: 'has no plan for its service',
+    todo: 'Upgrade its plan, or sign it in with another account, in its terminal.',
+  },
+  [NO_MODEL]: {
+    what: 'cannot use its model, which does not exist or is closed to you',
+    todo: 'Choose another one in its terminal.',
+  },
+  [FLAGGED]: {
+    what: 'was refused by its service, which has flagged what was said',
+    todo: 'Tell it in other words, in its terminal.',
   },
   [UNSENT_TEXT]: { what: 'has unsent text in its line', todo: 'Send it or clear it, in its terminal.' },
   stands_still: {

@@ -82,7 +82,10 @@ function open(
         },
       },
       outages: {
-        of: (id) => (reasons[id] === SERVICE_FAILED ? { of: 'service', triesAt: Date.UTC(2030) } : undefined),
+        of: (id) =>
+          reasons[id] === SERVICE_FAILED
+            ? { of: 'service', triesAt: Date.UTC(2030), isLong: false }
+            : undefined,
       },
       remotes: {
         isLive: (hostId) => live.includes(hostId),

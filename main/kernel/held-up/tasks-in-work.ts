@@ -36,7 +36,8 @@ export const tasksInOutages = (known: Known): readonly HeldUp[] =>
     if (!surface || factory.isPaused(canvasName, agent.id) || seats.troubleOf(surface.bindingId)) return []
     const outage = outages.of(surface.bindingId)
     if (outage === undefined) return []
-    const { triesAt } = outage
+    const { triesAt, isLong } = outage
+    const sentences = OUTAGES[outage.of]
     return {
       id: `outage:${task.id}`,
       kind: 'waits',
@@ -44,7 +45,9 @@ export const tasksInOutages = (known: Known): readonly HeldUp[] =>
       nodeId: agent.id,
       agentId: agent.id,
       who: cardTitle(agent),
-      ...OUTAGES[outage.of],
+      ...sentences,
+      ...(isLong &&
+        outage.of === 'service' && { todo: `${sentences.todo} If it lasts, look at its terminal.` }),
       // When another machine tries again, only that one knows.
       ...(triesAt !== undefined && surface.hostId === factory.station.hostId && { triesAt }),
     }
