@@ -160,14 +160,15 @@ app.on('activate', () => {
 void app
   .whenReady()
   .then(startMainProcess)
-  .catch((error: unknown) => {
+  .catch(async (error: unknown) => {
     // A quit has taken away what the start stands on.
-    if (teardown.detached()) return undefined
+    if (teardown.detached()) return
     console.error('[startup] initialization failed:', inPlainWords(error))
     // Of our own failures only those of the state come here.
-    const advice = error instanceof Error && '_tag' in error ? adviceAtStart(error) : ''
+    const advice = error instanceof Error && '_tag' in error ? await adviceAtStart(error) : ''
+    if (teardown.detached()) return
     if (advice) console.error(advice)
-    return exitFailedStart(1, 'startup-failure', error, advice)
+    await exitFailedStart(1, 'startup-failure', error, advice)
   })
 
 app.on('window-all-closed', windows.quitWhenNoOperatorWindow)

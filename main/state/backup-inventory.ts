@@ -25,7 +25,7 @@ import {
 } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 import { STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
-import { foreignKeyViolations, openConnection, passesQuickCheck, readValue } from './connection.ts'
+import { foreignKeyViolations, isSound, openConnection, readValue } from './connection.ts'
 import { STATE_SCHEMA_MIGRATION_PLAN } from './migration.ts'
 import type { StateSchemaMigrationPlan } from './migration.ts'
 import {
@@ -78,9 +78,9 @@ export function exportBackup(
 }
 
 function verifyContents(path: string, file: string): void {
-  const database = openConnection(path, { readOnly: true })
+  const database = openConnection(path)
   try {
-    if (!passesQuickCheck(database)) throw new Error(`state backup quick_check failed: ${file}`)
+    if (!isSound(database)) throw new Error(`state backup quick_check failed: ${file}`)
     if (foreignKeyViolations(database) > 0) throw new Error(`state backup foreign-key check failed: ${file}`)
   } finally {
     database.close()

@@ -3,11 +3,11 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { exportBackup, listBackups } from './backup-inventory.ts'
 import { createVerifiedStateBackup } from './backup.ts'
 import type { StateBackup } from './backup.ts'
-import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
-import { removeOldBackups } from './retained-backups.ts'
+import { isSound, openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { newestSoundBackup, removeOldBackups } from './retained-backups.ts'
 import { inOperatorsWords } from './trouble.ts'
 
-const jobs = { createBackup, removeOldBackups, listBackups, exportBackup }
+const jobs = { createBackup, removeOldBackups, newestSoundBackup, isWhole, listBackups, exportBackup }
 
 export type BackupJobs = typeof jobs
 export type BackupJob = {
@@ -23,6 +23,11 @@ function createBackup(databasePath: string): StateBackup {
   } finally {
     database.close()
   }
+}
+
+function isWhole(databasePath: string): boolean {
+  using database = openConnection(databasePath, { readOnly: true, timeout: STATE_BUSY_TIMEOUT_MS })
+  return isSound(database)
 }
 
 const [name, ...args] = workerData as BackupJob

@@ -1,11 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { describe, expect, test } from 'vitest'
 import { createVerifiedStateBackup, readBackupWitness } from './backup.ts'
-import { openConnection, passesQuickCheck } from './connection.ts'
-import { failure, openTemporaryState, tamper, temporaryHome, write } from './home.fixture.ts'
+import { isSound, openConnection } from './connection.ts'
+import { failure, openTemporaryState, spoilPage, tamper, temporaryHome, write } from './home.fixture.ts'
 
 const uuid = (version: 1 | 4) => `6f9619ff-8b86-${version}011-b42d-00c04fc964ff`
 
@@ -27,7 +35,7 @@ test('copies the live database, private and verified', async () => {
   expect(statSync(backup.path).mode & 0o777).toBe(0o600)
   const [live, copy] = [path, backup.path].map((file) => openConnection(file, { readOnly: true }))
   expect(readBackupWitness(copy!)).toEqual(readBackupWitness(live!))
-  expect(passesQuickCheck(copy!)).toBe(true)
+  expect(isSound(copy!)).toBe(true)
   live!.close()
   copy!.close()
   expect(readdirSync(directory)).toHaveLength(1)
@@ -52,6 +60,58 @@ test('holds one moment of a database that is written to meanwhile', async () => 
   const torn = `SELECT canvas_name FROM factory_pause_canvases EXCEPT ${regions}`
   expect(copy.prepare(torn).all()).toEqual([])
   copy.close()
+})
+
+describe('of a damaged database', () => {
+  const TIMERS = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300)
+    INSERT INTO scheduler_interval_state
+    SELECT 'home', printf('%s-%04d', ?, i), 'schedule', 1, 'coalesce-latest', i, '1', NULL, 'now' FROM n`
+  const TEXT = `INSERT INTO usage_state VALUES (1, '["${'long '.repeat(5000)}"]', 'now', 'now')`
+  type Spoil = (before: Buffer) => Parameters<typeof spoilPage>[3]
+  const emptied: Spoil = () => undefined
+  const flipped: Spoil = () => (page) =>
+    Buffer.from(page.toString('latin1').replace('timers-', 'uimers-'), 'latin1')
+  const neverWritten: Spoil = (before) => (page, start) => before.subarray(start, start + page.length)
+
+  function openDamaged(name: string, kind: Parameters<typeof spoilPage>[2], spoil: Spoil) {
+    const { path, engine, close } = openTemporaryState()
+    write(engine, TIMERS, ['timers'])
+    write(engine, TEXT)
+    close()
+    const before = readFileSync(path)
+    tamper(path, (database) =>
+      database.exec(`INSERT INTO scheduler_interval_state
+        SELECT home_station, 'timers-last', schedule_id, 1, catch_up_policy, 999, '1', NULL, 'now'
+        FROM scheduler_interval_state LIMIT 1`),
+    )
+    spoilPage(path, name, kind, spoil(before))
+    return openTemporaryState(path).engine
+  }
+
+  test.for<[string, string, Parameters<typeof spoilPage>[2], Spoil]>([
+    ['an emptied page of an index', 'scheduler_interval_due', 'leaf', emptied],
+    ['the emptied root of an index', 'scheduler_interval_due', 'internal', emptied],
+    ['a flipped bit in an index', 'scheduler_interval_due', 'leaf', flipped],
+    ['a page of an index that was never written', 'scheduler_interval_due', 'leaf', neverWritten],
+  ])('%s: has all rows, and sound indexes', async ([, name, kind, spoil]) => {
+    const engine = openDamaged(name, kind, spoil)
+    const backup = await Effect.runPromise(engine.backup())
+    expect(backup.isRescue).toBe(true)
+    using copy = openConnection(backup.path)
+    expect(isSound(copy)).toBe(true)
+    const all = 'SELECT count(*) AS count FROM scheduler_interval_state WHERE next_due_at_epoch_ms > 0'
+    expect(copy.prepare(all).get()).toEqual({ count: 301 })
+  })
+
+  test.for<[string, string, Parameters<typeof spoilPage>[2], Spoil]>([
+    ['an emptied page of rows', 'scheduler_interval_state', 'leaf', emptied],
+    ['rows on a page that was never written', 'scheduler_interval_state', 'leaf', neverWritten],
+    ['a long text that lost a page', 'usage_state', 'overflow', emptied],
+  ])('%s: there is none', async ([, name, kind, spoil]) => {
+    const engine = openDamaged(name, kind, spoil)
+    expect(await failure(engine.backup())).toBe(`state database is damaged: ${engine.info.path}`)
+    expect(readdirSync(join(dirname(engine.info.path), 'backups'))).toEqual([])
+  })
 })
 
 test('canvases of long ago that are missing stop neither a backup nor a start', async () => {

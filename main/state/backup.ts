@@ -16,12 +16,16 @@ import {
   unlinkKnownBackup,
 } from './backup-files.ts'
 import {
+  DamagedSource,
   foreignKeyViolations,
+  hasSoundPages,
+  isDamage,
+  isSound,
   openConnection,
-  passesQuickCheck,
   readValue,
   STATE_BUSY_TIMEOUT_MS,
 } from './connection.ts'
+import { assertSoundRows, copyRows } from './copy-rows.ts'
 import { readUserVersion } from './migration.ts'
 import { storedSchemaObjects } from './schema-identity.ts'
 import type { SchemaIdentity, SchemaObject } from './schema-identity.ts'
@@ -37,6 +41,8 @@ const STATE_BACKUP_PENDING_FILE =
 
 export interface StateBackup {
   readonly path: string
+  /** The database itself is damaged, and all of its rows are here. */
+  readonly isRescue?: true
   readonly schemaSha256: string
   readonly schemaVersion: number
 }
@@ -63,23 +69,41 @@ export function createVerifiedStateBackup(
   reconcilePendingStateBackups(ownDirectory)
   const directory = assertPrivateBackupDirectory(stateDirectory)
   const pendingDirectory = assertPrivateBackupDirectory(ownDirectory)
+  const copied = (copy: typeof copyWhole) =>
+    withoutWrites(() => createBackup(database, copy, directory, pendingDirectory))
+  try {
+    // The copy would not show rows that are left out since a page is damaged.
+    if (!hasSoundPages(database)) throw new DamagedSource('state database quick_check failed')
+    return copied(copyWhole)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    assertSoundRows(database)
+    // It may also have been the disk below the copy.
+    const isRescue = !isSound(database)
+    return { ...copied(copyRows), ...(isRescue && { isRescue }) }
+  }
+}
+
+function withoutWrites<A>(copy: () => A): A {
   for (let attempt = 1; ; attempt++) {
     try {
-      return createBackup(database, directory, pendingDirectory)
+      return copy()
     } catch (error) {
       if (!(error instanceof WitnessMismatch) || attempt === MAX_ATTEMPTS) throw error
     }
   }
 }
 
-/** What the copy shows of the database itself. */
-export class DamagedSource extends Error {}
-
 /** A write can slip in between the beginnings of the copy and of the snapshot that it is compared with. */
 class WitnessMismatch extends Error {}
 const MAX_ATTEMPTS = 5
 
-function createBackup(database: DatabaseSync, directory: string, pendingDirectory: string): StateBackup {
+function createBackup(
+  database: DatabaseSync,
+  copy: typeof copyWhole,
+  directory: string,
+  pendingDirectory: string,
+): StateBackup {
   const path = join(directory, `${STATE_BACKUP_FILE_PREFIX}${randomUUID()}.db`)
   const pending = join(pendingDirectory, basename(path) + STATE_BACKUP_PENDING_SUFFIX)
   assertFree(path)
@@ -89,7 +113,7 @@ function createBackup(database: DatabaseSync, directory: string, pendingDirector
     // From its first read on it goes on seeing the database as it is now.
     snapshot.exec('BEGIN')
     readIdentity(snapshot)
-    copyInto(database, pending)
+    copyInto(pending, () => copy(database, pending))
     const source = readBackupWitness(snapshot)
     publish(pending, path, source)
     fsyncDirectory(directory)
@@ -164,7 +188,9 @@ export function readBackupWitness(database: DatabaseSync): BackupWitness {
       .filter(({ type }) => type === 'table')
       .map(({ name }) => ({
         tableName: name,
-        count: Number(readValue(database, `SELECT count(*) AS count FROM "${name.replaceAll('"', '""')}"`)),
+        count: Number(
+          readValue(database, `SELECT count(*) AS count FROM "${name.replaceAll('"', '""')}" NOT INDEXED`),
+        ),
       })),
   }
 }
@@ -183,9 +209,14 @@ export function readIdentity(database: DatabaseSync): SchemaIdentity {
   return { actualSchemaSha256: String(row.actual), sourceSchemaSha256: String(row.source) }
 }
 
-function copyInto(database: DatabaseSync, pending: string): void {
+/** Takes over each index as it is. */
+function copyWhole(database: DatabaseSync, pending: string): void {
+  database.prepare('VACUUM INTO ?').run(pending)
+}
+
+function copyInto(pending: string, copy: () => void): void {
   try {
-    database.prepare('VACUUM INTO ?').run(pending)
+    copy()
   } catch (error) {
     // On a full disk the library leaves its journal as well.
     for (const partial of [pending, `${pending}-journal`]) {
@@ -198,9 +229,9 @@ function copyInto(database: DatabaseSync, pending: string): void {
 }
 
 function verifyCopy(path: string, source: BackupWitness): void {
-  const copy = openConnection(path, { readOnly: true })
+  const copy = openConnection(path)
   try {
-    if (!passesQuickCheck(copy)) throw new DamagedSource('state backup quick_check failed')
+    if (!isSound(copy)) throw new DamagedSource('state backup quick_check failed')
     const violations = foreignKeyViolations(copy)
     if (violations > 0) throw new DamagedSource(`state backup has ${violations} foreign-key violation(s)`)
     if (JSON.stringify(readBackupWitness(copy)) !== JSON.stringify(source)) {

@@ -79,7 +79,31 @@ const SELECT_REFERENCES = `SELECT child.name AS "table", reference."table" AS pa
   FROM pragma_table_list AS child, pragma_foreign_key_list(child.name) AS reference
   WHERE child.schema = 'main' GROUP BY child.name, id`
 
-export function passesQuickCheck(database: DatabaseSync): boolean {
-  const rows = database.prepare('PRAGMA quick_check').all()
-  return rows.length === 1 && Object.values(rows[0]!)[0] === 'ok'
+/** What a look through a database, or through its copy, shows of the database itself. */
+export class DamagedSource extends Error {}
+
+/** The lowest byte of the library's number says what happened, the others say more about it. */
+export const errorCodeOf = (error: unknown): number =>
+  ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256
+
+/** It is damaged, or no database at all. */
+export const isDamage = (error: unknown): boolean =>
+  error instanceof DamagedSource || [11, 26].includes(errorCodeOf(error))
+
+/**
+ * Every page, row and index. Over a connection that may not write, the library leaves out what the tables ask of their
+ * rows.
+ */
+export const isSound = (database: DatabaseSync): boolean => passes(database, 'integrity_check')
+
+/** Whether nothing is left out when the rows are read. */
+export const hasSoundPages = (database: DatabaseSync): boolean => passes(database, 'quick_check')
+
+function passes(database: DatabaseSync, check: string): boolean {
+  try {
+    return readValue(database, `PRAGMA ${check}(1)`) === 'ok'
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    return false
+  }
 }

@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openConnection, passesQuickCheck } from './connection.ts'
+import { isSound, openConnection } from './connection.ts'
 import { setUserVersion } from './migration.ts'
 import { openStateEngine } from './state-engine.ts'
 
@@ -104,7 +104,7 @@ async function storedGenerations(path: string): Promise<number> {
     head: found.last,
   })
   const database = openConnection(path, { readOnly: true })
-  expect(passesQuickCheck(database)).toBe(true)
+  expect(isSound(database)).toBe(true)
   database.close()
   return found.last
 }

@@ -1,10 +1,11 @@
 import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { Effect } from 'effect'
-import { expect, test, vi } from 'vitest'
-import { backUpOnceADay, checkBackups, startDailyBackups } from './daily-backups.ts'
-import { openTemporaryState, tamper } from './home.fixture.ts'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { backUpOnceADay, checkBackups, missingBackup, startDailyBackups } from './daily-backups.ts'
+import { failure, openTemporaryState, spoilPage, tamper, write } from './home.fixture.ts'
 import { listStateBackups } from './recovery.ts'
+import type { StateEngineShape } from './state-engine.ts'
 
 const HOUR = 3_600_000
 
@@ -117,4 +118,54 @@ test('a failure is told, and tried again an hour later', async () => {
   expect(checkBackups(path)).toMatchObject({ status: 'ok' })
   expect(log).toHaveBeenCalledOnce()
   log.mockRestore()
+})
+
+describe('damage', () => {
+  const DUE = 'SELECT timer_key FROM scheduler_interval_state INDEXED BY scheduler_interval_due'
+
+  function openDamaged() {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { path, engine, close } = openTemporaryState()
+    write(
+      engine,
+      `INSERT INTO scheduler_interval_state
+      VALUES ('home', 'timer', 'schedule', 1, 'coalesce-latest', 1, '1', NULL, 'now')`,
+    )
+    close()
+    spoilPage(path, 'scheduler_interval_due', 'leaf')
+    const state = openTemporaryState(path)
+    const stop = startDailyBackups(state.engine)
+    onTestFinished(() => {
+      stop()
+      log.mockRestore()
+      vi.useRealTimers()
+    })
+    return { ...state, log, backups: () => readdirSync(join(dirname(path), 'backups')) }
+  }
+
+  test.for<[string, (engine: StateEngineShape) => unknown]>([
+    [
+      'that a reader comes upon',
+      (engine) => Promise.all([1, 2, 3].map(() => failure(engine.read('due', (db) => db.all(DUE))))),
+    ],
+    ['that nobody has come upon in this run', () => vi.advanceTimersByTimeAsync(20_000)],
+  ])('%s is told at once, with the one backup that was made of all that is there', async ([, find]) => {
+    const { path, engine, backups, log } = openDamaged()
+    await find(engine)
+    await vi.waitFor(
+      () => expect(missingBackup()?.remedy?.known).toMatch(/^All that is in it was saved on /),
+      20_000,
+    )
+    const [name, ...more] = backups()
+    expect(more).toEqual([])
+    expect(missingBackup()!.remedy!.todo).toContain(join(dirname(path), 'backups', name!))
+    expect(log).toHaveBeenCalledOnce()
+    // Whatever is saved later is in the next one.
+    await backUpOnceADay(engine, Date.now() + HOUR)
+    expect(backups()).toHaveLength(1)
+    expect(backups()).not.toEqual([name])
+    await backUpOnceADay(openTemporaryState().engine, Date.now() + 2 * HOUR)
+    expect(missingBackup()).toBeUndefined()
+  })
 })

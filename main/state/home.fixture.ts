@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
@@ -37,6 +37,24 @@ export function tamper(path: string, change: (database: DatabaseSync) => void): 
   const database = openConnection(path)
   change(database)
   database.close()
+}
+
+const PAGE_BYTES = 4096
+
+/** What a failing disk does to the last page of its kind that a table or an index has. */
+export function spoilPage(
+  path: string,
+  name: string,
+  kind: 'leaf' | 'internal' | 'overflow',
+  spoil: (page: Buffer, start: number) => Buffer = () => Buffer.alloc(PAGE_BYTES),
+): void {
+  const database = openConnection(path)
+  const pages = database.prepare('SELECT pageno FROM dbstat WHERE name = ? AND pagetype = ? ORDER BY path')
+  const start = (Number(pages.all(name, kind).at(-1)!.pageno) - 1) * PAGE_BYTES
+  database.close()
+  const content = readFileSync(path)
+  spoil(content.subarray(start, start + PAGE_BYTES), start).copy(content, start)
+  writeFileSync(path, content)
 }
 
 export const write = (engine: StateEngineShape, sql: string, bindings: readonly (string | number)[] = []) =>

@@ -11,6 +11,7 @@ export { STATE_BUSY_TIMEOUT_MS, openConnection } from './connection.ts'
 export { missingBackup } from './daily-backups.ts'
 export { LockPatience } from './lock-line.ts'
 export { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
+export { adviceAtStart } from './remedy.ts'
 export { SettingsLive, SettingsService } from './settings-service.ts'
 export type { SettingsServiceShape } from './settings-service.ts'
 export { StateEngine, StateEngineError, makeStateEngineLive } from './state-engine.ts'
@@ -26,6 +27,5 @@ export type {
   StationConfiguration,
   StoredStationConfiguration,
 } from './station-configuration.ts'
-export { adviceAtStart } from './trouble.ts'
 export { untilWrite } from './until-write.ts'
 export { withoutTriggers } from './without-triggers.ts'

@@ -13,7 +13,7 @@ import { runBackupJob } from './backup-jobs.ts'
 import { openConnection, readValue, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { migrateStateSchema, stateSchemaAdvanceRequired } from './migration.ts'
 import { retainedBackups } from './retained-backups.ts'
-import { inOperatorsWords, newestBackupInstead } from './trouble.ts'
+import { inOperatorsWords, lossOf } from './trouble.ts'
 
 export interface StateEngineInfo {
   readonly path: string
@@ -62,7 +62,7 @@ function prepareFile(path: string): void {
   refuseStrangeWrites(path)
   // A new one would look as if all work were gone, and in a week its own backups would push out those of the work.
   if (!look(path)?.size && retainedBackups(path).length > 0) {
-    throw new Error(`state database is ${file ? 'empty' : 'gone'}: ${path}${newestBackupInstead(path)}`)
+    throw lossOf(path)
   }
 }
 

@@ -22,13 +22,16 @@ import {
   openOlderState,
   openTemporaryState,
   readAll,
+  spoilPage,
   tamper,
   temporaryHome,
   write,
 } from './home.fixture.ts'
+import { adviceAtStart } from './remedy.ts'
 import { makeSettingsService } from './settings-service.ts'
 import { openStateEngine } from './state-engine.ts'
-import { adviceAtStart, inOperatorsWords } from './trouble.ts'
+import { relocateStateDatabase } from './state-path.ts'
+import { damageOf, inOperatorsWords } from './trouble.ts'
 
 const overwrite = (path: string, position: number, bytes: Buffer) => {
   const content = readFileSync(path)
@@ -118,7 +121,9 @@ describe('refuses and leaves untouched', () => {
     close()
     tamper(path, (database) => database.exec('PRAGMA user_version = 99'))
     const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
-    expect(adviceAtStart(error)).toMatch(/^A newer version has worked with .*: install that one again\./)
+    expect(await adviceAtStart(error)).toMatch(
+      /^A newer version has worked with .*: install that one again\./,
+    )
   })
 
   test('settings of a newer version, which may leave the tables as they are', async () => {
@@ -126,7 +131,9 @@ describe('refuses and leaves untouched', () => {
     await Effect.runPromise(makeSettingsService(engine))
     write(engine, `UPDATE settings_preferences SET body = json_set(body, '$.canvas.snap', 1)`)
     const error = await Effect.runPromise(Effect.flip(makeSettingsService(engine)))
-    expect(adviceAtStart(error)).toMatch(/if a newer version has worked with it, install that one again/)
+    expect(await adviceAtStart(error)).toMatch(
+      /if a newer version has worked with it, install that one again/,
+    )
   })
 
   test('the latest writes of a database that was killed and then moved away or replaced by a backup', async () => {
@@ -161,25 +168,43 @@ describe('refuses and leaves untouched', () => {
     spoil(path)
     const before = existsSync(path)
     const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
-    expect(error.message).toBe(
-      `state database is ${fault}: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
+    expect(error.message).toBe(`state database is ${fault}: ${path}`)
+    relocateStateDatabase(path)
+    expect(await adviceAtStart(error)).toMatch(
+      new RegExp(
+        `Its newest sound backup is of .* put a copy of that backup in its place: ${backup}\\. Then start again\\.$`,
+      ),
     )
-    expect(adviceAtStart(error)).toBe('Nothing was changed. When that is done, start again.')
     expect(existsSync(path)).toBe(before)
     copyFileSync(backup, path)
     openTemporaryState(path)
   })
 
-  test('a database in which something is missing, once it was looked through', async () => {
+  test('a database with a damaged index, and names a backup of all that is in it', async () => {
     const { path, engine, close } = openTemporaryState()
-    const backup = (await Effect.runPromise(engine.backup())).path
+    await Effect.runPromise(engine.backup())
+    write(
+      engine,
+      `INSERT INTO scheduler_interval_state
+        VALUES ('home', 'timer', 'schedule', 1, 'coalesce-latest', 1, '1', NULL, 'now')`,
+    )
+    close()
+    spoilPage(path, 'scheduler_interval_due', 'leaf')
+    relocateStateDatabase(path)
+    const advice = await adviceAtStart(damageOf(path))
+    expect(advice).toMatch(/^All that is in it was saved on .* Then start again\.$/)
+    copyFileSync(/in its place: (.*\.db)/.exec(advice)![1]!, path)
+    const due = 'SELECT timer_key FROM scheduler_interval_state INDEXED BY scheduler_interval_due'
+    expect(readAll(openTemporaryState(path).engine, due)).toEqual([{ timer_key: 'timer' }])
+  })
+
+  test('a database in which something is missing, once it was looked through', async () => {
+    const { path, close } = openTemporaryState()
     close()
     tamper(path, (database) =>
       database.exec(`PRAGMA foreign_keys = OFF; INSERT INTO canvas_head VALUES (1, '7')`),
     )
-    expect(await failure(openTemporaryState(path).engine.checked)).toBe(
-      `state database is damaged: ${path}; quit, and put a copy of its newest backup in its place: ${backup}`,
-    )
+    expect(await failure(openTemporaryState(path).engine.checked)).toBe(`state database is damaged: ${path}`)
   })
 
   test('a place where nothing can be written, by its name', async () => {
@@ -289,7 +314,7 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
     fill()
     const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
     expect(error.message).toMatch(/^no space left for the state database/)
-    expect(adviceAtStart(error)).not.toContain('backup')
+    expect(await adviceAtStart(error)).not.toContain('backup')
     expect(readFileSync(path).equals(before)).toBe(true)
     rmSync(filler)
     expect((await openOlderState(path)).engine.info.schemaVersion).toBe(1)

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { fsyncDirectory, identityOf, look, unlinkKnownBackup } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
-import { openConnection } from './connection.ts'
+import { foreignKeyViolations, isSound, openConnection } from './connection.ts'
 
 /** The newest of each of so many days stays, and all from before a change of the schema. */
 const DAYS_KEPT = 7
@@ -30,6 +30,17 @@ export function retainedBackups(databasePath: string): readonly RetainedBackup[]
     })
     .toSorted((a, b) => isOfFuture(a) - isOfFuture(b) || b.madeAt - a.madeAt)
 }
+
+/** They were verified when they were made, but the disk may have failed since. */
+export const newestSoundBackup = (databasePath: string): RetainedBackup | undefined =>
+  retainedBackups(databasePath).find(({ path }) => {
+    try {
+      using database = openConnection(path)
+      return isSound(database) && foreignKeyViolations(database) === 0
+    } catch {
+      return false
+    }
+  })
 
 export function removeOldBackups(databasePath: string): void {
   const schema = schemaOf(databasePath)

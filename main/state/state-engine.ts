@@ -2,9 +2,9 @@ import { resolve } from 'node:path'
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import { Context, Data, Effect, Layer, Tracer } from 'effect'
 import { messageOf } from '../../shared/message-of.ts'
-import { backupJobsEnded, runBackupJob } from './backup-jobs.ts'
+import { exportsEnded, runBackupJob } from './backup-jobs.ts'
 import type { StateBackup } from './backup.ts'
-import { openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
+import { errorCodeOf, isDamage, openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
 import { DatabaseFile } from './database-file.ts'
 import { LockLine } from './lock-line.ts'
 import { openStateDatabase } from './open-database.ts'
@@ -70,6 +70,8 @@ export interface StateEngineShape {
   readonly isLocked: Effect.Effect<boolean, StateEngineError>
   /** Afterwards not even a power failure takes back what is committed now. Others may be told of it then. */
   readonly flush: Effect.Effect<void, StateEngineError>
+  /** The listener hears of each operation that fails since the database is damaged. */
+  readonly onDamage: (listener: () => void) => void
   /** Fails when a row names another one that is not there: agents must not work on such a database. */
   readonly checked: Effect.Effect<void, StateEngineError>
 }
@@ -92,7 +94,7 @@ export const openStateEngine = (
 export const makeStateEngineLive = (path?: string): Layer.Layer<StateEngine, StateEngineError> =>
   Layer.effect(StateEngine)(
     Effect.acquireRelease(openStateEngine(path), ({ close }) =>
-      Effect.promise(backupJobsEnded).pipe(Effect.andThen(Effect.sync(close))),
+      Effect.promise(exportsEnded).pipe(Effect.andThen(Effect.sync(close))),
     ).pipe(Effect.map(({ engine }) => engine)),
   )
 
@@ -108,7 +110,11 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
   let inTransaction = false
   let check = isChecked ? Promise.resolve() : undefined
 
-  const failure = (operation: string, cause: unknown) => failureAt(info.path, operation, cause)
+  let tellDamage = () => {}
+  const failure = (operation: string, cause: unknown) => {
+    if (isDamage(cause)) tellDamage()
+    return failureAt(info.path, operation, cause)
+  }
   const attempt = <A>(operation: string, run: () => A): Effect.Effect<A, StateEngineError> =>
     Effect.try({ try: run, catch: (cause) => failure(operation, cause) })
 
@@ -221,6 +227,9 @@ function makeStateEngine({ database, info, isChecked }: OpenStateDatabase) {
         return true
       }
     }),
+    onDamage: (listener) => {
+      tellDamage = listener
+    },
     flush: Effect.tryPromise({
       try: async () => {
         requireOpen()
@@ -279,9 +288,7 @@ const traced =
         : Effect.withSpan(self, `state.${operation}`),
     )
 
-/** The lowest byte says what happened, the others say more about it. */
-const isBusy = (error: unknown): boolean =>
-  ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === SQLITE_BUSY
+const isBusy = (error: unknown): boolean => errorCodeOf(error) === SQLITE_BUSY
 
 function failureAt(path: string, operation: string, cause: unknown): StateEngineError {
   if (cause instanceof StateEngineError) return cause

@@ -1,18 +1,13 @@
 import { chmodSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { look, STATE_FILE_MODE } from './backup-files.ts'
-import { DamagedSource } from './backup.ts'
-import { NewerState } from './migration.ts'
-import { retainedBackups } from './retained-backups.ts'
-import { SettingsError } from './settings-error.ts'
-import { stateDatabasePath } from './state-path.ts'
+import { isDamage } from './connection.ts'
 
 /** What the system and the library call the same: the lowest byte of its number says what happened. */
 const FULL = ['ENOSPC', 13]
 const READ_ONLY = ['EROFS', 8]
 const FORBIDDEN = ['EACCES', 'EPERM']
 const FAILING = ['EIO', 10]
-const DAMAGED = [11, 26]
 
 /** What keeps it from being written. It is whole all the same. */
 const NO_WRITE = {
@@ -30,7 +25,7 @@ export function inOperatorsWords(error: unknown, path: string): unknown {
   const is = (kinds: readonly unknown[]) => kinds.includes(kind)
   const trouble = (what: string) => new Error(`${what}: ${path}`, { cause: error })
 
-  if (is(DAMAGED) || error instanceof DamagedSource) return damageOf(path, error)
+  if (isDamage(error)) return damageOf(path, error)
   // The files beside the database cannot be made on a full disk either, which the library calls an I/O error.
   if (is(FULL) || (is(FAILING) && isDiskFull(path))) return trouble(NO_WRITE.full)
   if (is(READ_ONLY) || (is(FAILING) && isReadOnly(path))) return trouble(NO_WRITE.readOnly)
@@ -41,41 +36,19 @@ export function inOperatorsWords(error: unknown, path: string): unknown {
 
 const IS_DAMAGED = 'state database is damaged'
 
-export const tellsDamage = (message: string): boolean => message.startsWith(IS_DAMAGED)
+export const tellsDamage = (message: string): boolean => message.includes(IS_DAMAGED)
 
-export const damageOf = (path: string, cause?: Error): Error =>
-  new Error(`${IS_DAMAGED}: ${path}${newestBackupInstead(path) || ANEW}`, { cause })
+export const damageOf = (path: string, cause?: Error): Error => new Error(`${IS_DAMAGED}: ${path}`, { cause })
 
-const ANEW = '; quit, and move its folder away to begin anew'
+const IS_GONE = 'state database is gone'
+const IS_EMPTY = 'state database is empty'
 
-export function newestBackupInstead(path: string): string {
-  const [newest] = retainedBackups(path)
-  return newest ? `; quit, and ${PUT_BACKUP}: ${newest.path}` : ''
-}
+export const lossOf = (path: string): Error => new Error(`${look(path) ? IS_EMPTY : IS_GONE}: ${path}`)
 
-const PUT_BACKUP = 'put a copy of its newest backup in its place'
+export const tellsLoss = (message: string): boolean => message.includes(IS_GONE) || message.includes(IS_EMPTY)
 
-/** What the operator can do when the application does not start for this failure of the state. */
-export function adviceAtStart(error: Error): string {
-  const path = stateDatabasePath()
-  if (error.cause instanceof NewerState) {
-    return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
-  }
-  // Whoever put a backup in the place of a database that is whole would lose a day for nothing.
-  if ([...Object.values(NO_WRITE), PUT_BACKUP, ANEW].some((remedy) => error.message.includes(remedy))) {
-    return 'Nothing was changed. When that is done, start again.'
-  }
-  const [newest] = retainedBackups(path)
-  const ways = [
-    // A new setting leaves the tables as they are.
-    error instanceof SettingsError && error.code === 'corrupt'
-      ? 'if a newer version has worked with it, install that one again'
-      : 'mend the cause',
-    newest && `${PUT_BACKUP} (${newest.path})`,
-    'move its folder away to begin anew',
-  ]
-  return `${path} was left as it is; ${ways.filter(Boolean).join(', or ')}. Then start again.`
-}
+export const hindersWriting = (message: string): boolean =>
+  Object.values(NO_WRITE).some((hindrance) => message.includes(hindrance))
 
 function isDiskFull(path: string): boolean {
   // The folder may have been moved away meanwhile.

@@ -16,16 +16,32 @@ test('backups that fail are named from the second day on, or at once for damage,
   const full = vi.spyOn(engine, 'backup').mockReturnValue(Effect.die(new Error('no room; make some')))
   await lookOn(14)
   expect(missingBackups()).toEqual([])
-  // Whatever is saved after that will be lost as well.
-  full.mockReturnValueOnce(Effect.die(new Error('state database is damaged: orlend.db')))
-  await lookOn(14, 10)
-  expect(missingBackups()).toHaveLength(1)
   await lookOn(15)
   expect(missingBackups()).toMatchObject([
     {
       who: 'No backup',
       what: 'since 13 December: no room',
       todo: 'Make some. It is tried again every hour.',
+    },
+  ])
+  const rescue = { path: last, isRescue: true, schemaSha256: '', schemaVersion: 1 } as const
+  full.mockReturnValueOnce(Effect.succeed(rescue))
+  await lookOn(15, 10)
+  const todo = `uit, and put a copy of that backup in its place: ${last}.`
+  expect(missingBackups()).toMatchObject([
+    {
+      who: 'The database',
+      what: 'is damaged. All that is in it was saved on 15 December at 10:00',
+      todo: `Q${todo}`,
+    },
+  ])
+  await lookOn(15, 12)
+  expect(missingBackups()).toMatchObject([
+    {
+      what: expect.stringMatching(
+        /cannot be saved: no room; make some\. Its newest sound backup is of 13 December at 09:00; what came in the 51 hours/,
+      ),
+      todo: `Mend that; if it is of no use, q${todo}`,
     },
   ])
   full.mockRestore()

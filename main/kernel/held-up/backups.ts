@@ -9,14 +9,16 @@ const dayOf = (moment: number): string =>
 export function missingBackups(): readonly HeldUp[] {
   const missing = missingBackup()
   if (!missing) return []
+  const row = { id: 'backups', kind: 'stands', canvasName: '', nodeId: '' } as const
+  if (missing.remedy) {
+    const { known, todo } = missing.remedy
+    return [{ ...row, who: 'The database', what: `is damaged. ${known}`, todo: `${todo}.` }]
+  }
   // What to do about it comes last, where a long line is cut.
   const [fault, remedy] = missing.message.split(/; (.*)/s)
   return [
     {
-      id: 'backups',
-      kind: 'stands',
-      canvasName: '',
-      nodeId: '',
+      ...row,
       who: 'No backup',
       what: `since ${dayOf(missing.since)}: ${fault}`,
       todo: `${remedy ? `${remedy[0]!.toUpperCase()}${remedy.slice(1)}. ` : ''}It is tried again every hour.`,
