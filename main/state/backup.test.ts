@@ -14,6 +14,7 @@ import { describe, expect, test } from 'vitest'
 import { createVerifiedStateBackup, readBackupWitness } from './backup.ts'
 import { isSound, openConnection } from './connection.ts'
 import { failure, openTemporaryState, spoilPage, tamper, temporaryHome, write } from './home.fixture.ts'
+import { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 
 const uuid = (version: 1 | 4) => `6f9619ff-8b86-${version}011-b42d-00c04fc964ff`
 
@@ -29,7 +30,7 @@ test('copies the live database, private and verified', async () => {
   expect(backup).toEqual({
     path: join(directory, readdirSync(directory)[0]!),
     schemaSha256: engine.info.schemaSha256,
-    schemaVersion: 1,
+    schemaVersion: CURRENT_STATE_SCHEMA_VERSION,
   })
   expect(statSync(directory).mode & 0o777).toBe(0o700)
   expect(statSync(backup.path).mode & 0o777).toBe(0o600)

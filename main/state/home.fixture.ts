@@ -2,9 +2,13 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
+import { isDeepStrictEqual } from 'node:util'
 import { Effect } from 'effect'
 import { onTestFinished } from 'vitest'
 import { openConnection } from './connection.ts'
+import { migrateStateSchema, STATE_SCHEMA_MIGRATION_PLAN } from './migration.ts'
+import { expectedStateSchemaIdentity } from './schema-identity.ts'
+import { STATE_SCHEMA_FRAGMENTS } from './schema/schema.ts'
 import { openStateEngine } from './state-engine.ts'
 import type { StateEngineShape } from './state-engine.ts'
 
@@ -30,6 +34,22 @@ function closedAfterTest(
 ) {
   onTestFinished(close)
   return { path, engine, close }
+}
+
+/** Makes the tables anew as the first version had them, before a database knew its version. */
+export function makeFirstVersion(database: DatabaseSync): void {
+  const texts = STATE_SCHEMA_FRAGMENTS.map((_, last) => STATE_SCHEMA_FRAGMENTS.slice(0, last + 1).join('\n'))
+  const { baselineVersion: currentVersion, baselineIdentity } = STATE_SCHEMA_MIGRATION_PLAN
+  const currentSchemaSql = texts.find((text) =>
+    isDeepStrictEqual(expectedStateSchemaIdentity(text), baselineIdentity),
+  )!
+  migrateStateSchema(database, {
+    ...STATE_SCHEMA_MIGRATION_PLAN,
+    currentVersion,
+    currentSchemaSql,
+    migrations: [],
+  })
+  database.exec('PRAGMA user_version = 0')
 }
 
 /** Works on the database file directly, as a build from another time or a damaged disk would. */

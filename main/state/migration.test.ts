@@ -3,7 +3,7 @@ import { openConnection } from './connection.ts'
 import {
   migrateStateSchema,
   readUserVersion,
-  STATE_SCHEMA_MIGRATION_PLAN,
+  STATE_SCHEMA_VERSIONS,
   stateSchemaAdvanceRequired,
   validateStateSchemaMigrationPlan,
 } from './migration.ts'
@@ -46,7 +46,7 @@ function firstDatabase() {
 }
 
 test('the schema text is still the one that the databases of operators were made from', () => {
-  expect(expectedStateSchemaIdentity(STATE_SCHEMA_SQL)).toEqual(STATE_SCHEMA_MIGRATION_PLAN.baselineIdentity)
+  expect(expectedStateSchemaIdentity(STATE_SCHEMA_SQL)).toEqual(STATE_SCHEMA_VERSIONS.at(-1))
 })
 
 describe('migrating', () => {

@@ -14,7 +14,6 @@ import {
 import type { SchemaIdentity } from './schema-identity.ts'
 import { STATE_SCHEMA_SQL } from './schema/schema.ts'
 
-export const CURRENT_STATE_SCHEMA_VERSION = 1
 const STATE_SCHEMA_MIGRATION_SAFETY = 'expand-only'
 
 export interface StateSchemaMigration {
@@ -41,15 +40,18 @@ export interface StateSchemaMigrationResult extends SchemaIdentity {
   readonly initialized: boolean
 }
 
-/** What a database of version 1 says of itself. These digests never change. */
 const VERSION_1: SchemaIdentity = {
   actualSchemaSha256: 'b4dd70c195e02fc9db3ef7cac912d254d532fe111606af486daaafb1f96c46fd',
   sourceSchemaSha256: '2b002ee615be6a95e5e394e6ff95ce8b4b04f893d3d3c69ee9cc04bc2650e7cd',
 }
 
+/** What a database of each version says of itself. Once it is with operators, no digest ever changes. */
+export const STATE_SCHEMA_VERSIONS = [VERSION_1] as const
+export const CURRENT_STATE_SCHEMA_VERSION = STATE_SCHEMA_VERSIONS.length
+
 /**
- * The next version appends a fragment to the schema text and adds a step that executes that fragment.
- * The step's `fromIdentity` is that of the version before it.
+ * The next version appends a fragment to the schema text, its digests to the versions above (the test of the schema text
+ * names them), and a step here that executes that fragment. The step's `fromIdentity` is that of the version before it.
  */
 export const STATE_SCHEMA_MIGRATION_PLAN: StateSchemaMigrationPlan = {
   baselineVersion: 1,

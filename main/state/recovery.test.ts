@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { openTemporaryState, tamper, temporaryHome } from './home.fixture.ts'
+import { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 import { createStateRecoveryIpcHandlers } from './recovery-handlers.ts'
 import type { ChooseDestination } from './recovery-handlers.ts'
 import { exportStateBackup, listStateBackups } from './recovery.ts'
@@ -58,7 +59,7 @@ describe('the list of backups', () => {
           file: `orlend-backup-${older}.db`,
           bytes: statSync(backup.replace(id, older)).size,
           modifiedAtEpochMs: Math.floor(statSync(backup.replace(id, older)).mtimeMs),
-          schemaVersion: 1,
+          schemaVersion: CURRENT_STATE_SCHEMA_VERSION,
           schemaSha256,
         },
       ],
@@ -94,7 +95,7 @@ describe('the list of backups', () => {
     ],
     [
       'a newer version',
-      (backup) => tamper(backup, (database) => database.exec('PRAGMA user_version = 2')),
+      (backup) => tamper(backup, (database) => database.exec('PRAGMA user_version = 99')),
       'unsupported schema version',
     ],
     [

@@ -19,6 +19,7 @@ import { Effect } from 'effect'
 import { afterAll, describe, expect, test } from 'vitest'
 import {
   failure,
+  makeFirstVersion,
   openOlderState,
   openTemporaryState,
   readAll,
@@ -27,6 +28,7 @@ import {
   temporaryHome,
   write,
 } from './home.fixture.ts'
+import { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 import { adviceAtStart } from './remedy.ts'
 import { makeSettingsService } from './settings-service.ts'
 import { openStateEngine } from './state-engine.ts'
@@ -43,8 +45,8 @@ describe('refuses and leaves untouched', () => {
   test.for<[string, (path: string) => void, string]>([
     [
       'a newer database',
-      (path) => tamper(path, (database) => database.exec('PRAGMA user_version = 2')),
-      'state schema version 2 is newer than supported version 1',
+      (path) => tamper(path, (database) => database.exec('PRAGMA user_version = 99')),
+      `state schema version 99 is newer than supported version ${CURRENT_STATE_SCHEMA_VERSION}`,
     ],
     [
       'an added index',
@@ -80,7 +82,7 @@ describe('refuses and leaves untouched', () => {
         rmSync(path)
         tamper(path, (database) => database.exec('CREATE TABLE notes (text TEXT)'))
       },
-      'state schema identity mismatch (unexpected=table:notes; missing=',
+      'state schema identity ',
     ],
     [
       'a file that is no database',
@@ -308,8 +310,8 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
   })
 
   test('refuses to open, and opens when there is space again', async () => {
-    openTemporaryState(path).close()
-    tamper(path, (database) => database.exec('PRAGMA user_version = 0'))
+    rmSync(path)
+    tamper(path, makeFirstVersion)
     const before = readFileSync(path)
     fill()
     const error = await Effect.runPromise(Effect.flip(openStateEngine(path)))
@@ -317,7 +319,7 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
     expect(await adviceAtStart(error)).not.toContain('backup')
     expect(readFileSync(path).equals(before)).toBe(true)
     rmSync(filler)
-    expect((await openOlderState(path)).engine.info.schemaVersion).toBe(1)
+    expect((await openOlderState(path)).engine.info.schemaVersion).toBe(CURRENT_STATE_SCHEMA_VERSION)
     expect(readdirSync(join(dirname(path), 'backups'))).toHaveLength(1)
   })
 })

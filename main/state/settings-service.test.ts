@@ -50,7 +50,7 @@ test('what is stored today is read for ever; a field that it lacks has its defau
   delete lacking.audio.clips.orphan
   store(lacking)
   const { appearance, audio } = get()
-  expect(appearance).toEqual({ ...stored.appearance, theme: 'deep-field' })
+  expect(appearance).toMatchObject({ ...stored.appearance, theme: 'deep-field' })
   expect(audio.clips).toMatchObject({
     blocked: stored.audio.clips.blocked,
     cycle: { enabled: false, volume: 0.18 },

@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { openConnection } from './connection.ts'
 import {
   failure,
+  makeFirstVersion,
   openOlderState,
   openTemporaryState,
   readAll,
@@ -13,6 +14,7 @@ import {
   write,
 } from './home.fixture.ts'
 import { LockPatience } from './lock-line.ts'
+import { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 import { readRecordedStateSchemaIdentity } from './schema-identity.ts'
 import { openStateEngine, StateEngineError } from './state-engine.ts'
 
@@ -29,7 +31,7 @@ describe('opening', () => {
       synchronous: 1,
       foreignKeys: true,
       schemaSha256: expect.stringMatching(/^[0-9a-f]{64}$/),
-      schemaVersion: 1,
+      schemaVersion: CURRENT_STATE_SCHEMA_VERSION,
     })
     write(engine, ARM, ['north'])
     expect([mode(dirname(path)), mode(path), mode(`${path}-wal`)]).toEqual([0o700, 0o600, 0o600])
@@ -58,13 +60,14 @@ describe('opening', () => {
   })
 
   test('backs up a database without a version before it gives it one', async () => {
-    const { path, engine, close } = openTemporaryState()
-    write(engine, ARM, ['north'])
-    close()
-    tamper(path, (database) => database.exec('PRAGMA user_version = 0'))
+    const path = join(temporaryHome(), 'orlend.db')
+    tamper(path, (database) => {
+      makeFirstVersion(database)
+      database.prepare(ARM).run('north')
+    })
 
     const again = await openOlderState(path)
-    expect(again.engine.info.schemaVersion).toBe(1)
+    expect(again.engine.info.schemaVersion).toBe(CURRENT_STATE_SCHEMA_VERSION)
     expect(readAll(again.engine, ARMED)).toEqual([{ region: 'north' }])
     const [backup] = readdirSync(join(dirname(path), 'backups'))
     tamper(join(dirname(path), 'backups', backup!), (database) => {

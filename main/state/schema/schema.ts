@@ -26,7 +26,7 @@ export const STATE_SCHEMA_IDENTITY_SQL = `CREATE TABLE IF NOT EXISTS state_schem
  * The schema of a database is known by every character of this text. An edit, even of white space, needs a
  * new schema version and a migration step, or no existing database opens any more.
  */
-const STATE_SCHEMA_FRAGMENTS = [
+export const STATE_SCHEMA_FRAGMENTS: readonly string[] = [
   STATE_SCHEMA_IDENTITY_SQL,
   CANVAS_STATE_SCHEMA_SQL,
   BROWSER_PROFILES_STATE_SCHEMA_SQL,
