@@ -27,8 +27,13 @@ if (disabled !== undefined) {
   await import('./application.ts')
 } else {
   const failure = await app.failedHandOver()
-  if (failure) await tellFailedStart({ dialogs: platform.dialogs, headless, error: new Error(failure) })
-  app.quit()
+  if (process.env.INVOCATION_ID !== undefined) {
+    console.error('As a service it does so by itself.')
+    // Its manager would try again every other second. This process does not go on: its version may be an old one then.
+    await app.instanceEnded()
+  }
+  const { dialogs } = platform
+  app.exit(failure ? await tellFailedStart({ dialogs, headless, error: new Error(failure) }) : 0)
 }
 
 async function isOnlyInstance(): Promise<boolean> {

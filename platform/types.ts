@@ -87,6 +87,8 @@ export interface Application extends Emits<ApplicationEvents> {
   requestSingleInstanceLock(): boolean
   /** Why nobody has a window from this refused process; nothing when the holder has shown its own. */
   failedHandOver(): Promise<string | undefined>
+  /** For a refused process that can wait: settles soon after the holder has ended. */
+  instanceEnded(): Promise<void>
   releaseSingleInstanceLock(): void
 
   /**

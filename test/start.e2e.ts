@@ -48,7 +48,11 @@ test('a headless start serves the canvases and opens no window', async () => {
   expect(app.complaints()).toBe('')
 })
 
-test('whoever opens the application where it runs as a service reads so in a window', async () => {
+test.each([
+  ['opens the application', 1, {}],
+  // After a failure macOS would start it again, and he would read so every ten seconds.
+  ['logs in', 0, { XPC_SERVICE_NAME: BUNDLE_LABEL }],
+])('whoever %s where it runs as a service reads so in a window', async (_, code, env) => {
   await using service = launch({ args: ['--orlend-headless'] })
   await until(
     () => service.canvas().then(Boolean, () => false),
@@ -56,8 +60,8 @@ test('whoever opens the application where it runs as a service reads so in a win
   )
   const dialogs = join(service.home, 'dialogs.json')
   writeFileSync(dialogs, '{}')
-  const click = launch({ home: service.home, env: { ORLEND_DIALOGS: dialogs } })
-  expect(await click.exited).toEqual({ code: 1, signal: null })
+  const click = launch({ home: service.home, env: { ...env, ORLEND_DIALOGS: dialogs } })
+  expect(await click.exited).toEqual({ code, signal: null })
   const { options } = JSON.parse(readFileSync(`${dialogs}.asked`, 'utf8'))
   expect(options.detail).toContain('already running but opened no window here: it runs without a window')
 })
@@ -75,6 +79,26 @@ test('a headless start beside a window fails, so that its service manager tries 
     () => next.canvas().then(Boolean, () => false),
     () => `no canvas was served:\n${next.log()}`,
   )
+})
+
+test('a service that is started beside a window waits for its end, to be started anew, and can be stopped', async () => {
+  await using app = await startApplication()
+  const runtimeFolder = mkdtempSync('/tmp/os-')
+  mkdirSync(join(runtimeFolder, 'orlend-remote'))
+  const env = { INVOCATION_ID: 'a'.repeat(32), XDG_RUNTIME_DIR: runtimeFolder }
+  const start = async () => {
+    const service = launch({ home: app.home, args: ['--orlend-headless'], env })
+    await service.logged('As a service it does so by itself.')
+    return service
+  }
+  const [stopped, waiting] = [await start(), await start()]
+  stopped.process.kill('SIGTERM')
+  expect(await stopped.exited).toEqual({ code: null, signal: 'SIGTERM' })
+  await sleep(3000)
+  expect(waiting.process.exitCode).toBeNull()
+  await app.stop()
+  expect(await waiting.exited).toEqual({ code: 1, signal: null })
+  rmSync(runtimeFolder, { recursive: true })
 })
 
 const DAMAGED = 'state database is damaged: .* move its folder away .* start again'

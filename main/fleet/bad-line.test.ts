@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect, Layer } from 'effect'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -19,21 +21,32 @@ const DELAY_MS = 200
 const CUTS = 3
 const LONGEST_PEACE_MS = 10_000
 
-it('two machines hold the same in the end, however often a slow line between them was cut', async () => {
-  const { center, remote, control, ssh, line, configure } = await twoMachines()
+/** A Ruvoded Center with a Remote, before it connects to it. */
+async function enrolled() {
+  const machines = await twoMachines()
+  const { center, remote, ssh, configure } = machines
   await configure()
   setHostsSnapshot([studio])
   onTestFinished(() => setHostsSnapshot([]))
   await center.run(center.targets.bind({ hostId: studio.id, stationInstallationId: remote.id }))
-  line.slowDown(DELAY_MS)
-  const pump = await startStationRemoteReportPump({ run: remote.run, control })
   const others = Layer.merge(
     Layer.succeed(Ssh)(ssh),
     Layer.provide(SettingsLive, Layer.succeed(StateEngine)(center.state)),
   )
   const run: Run<FleetServices> = (operation) => center.run(Effect.provide(operation, others))
-  const { supervisor, stop } = await startFleet({ run, diagnostics })
-  await expect.poll(() => supervisor.statuses()[0]?.phase).toBe('ready')
+  const connect = async () => {
+    const { supervisor, stop } = await startFleet({ run, diagnostics })
+    return { stop, status: () => supervisor.statuses()[0] }
+  }
+  return { ...machines, connect }
+}
+
+it('two machines hold the same in the end, however often a slow line between them was cut', async () => {
+  const { center, remote, control, line, connect } = await enrolled()
+  line.slowDown(DELAY_MS)
+  const pump = await startStationRemoteReportPump({ run: remote.run, control })
+  const { status, stop } = await connect()
+  await expect.poll(() => status()?.phase).toBe('ready')
 
   const random = randomFrom(5)
   let made = 0
@@ -68,6 +81,22 @@ it('two machines hold the same in the end, however often a slow line between the
   expect((await held(center)).tasks.length).toBeGreaterThan(made)
   await pump.close()
   await stop()
+})
+
+it.each([
+  ['with a greeting before each answer', 'echo Welcome'],
+  ['with a word in front of its answer', 'printf Hi'],
+  ['with words before those of its station', 'case $command in *station*) echo Welcome ;; esac'],
+])('a machine that answers %s is connected once that has ended', async (_what, startFile) => {
+  const { server, connect } = await enrolled()
+  const shell = join(server.program, '../run')
+  const silent = readFileSync(shell, 'utf8')
+  writeFileSync(shell, silent.replace('exec ', `${startFile}\nexec `))
+  const { status, stop } = await connect()
+  onTestFinished(stop)
+  await expect.poll(status).toMatchObject({ phase: 'backoff', away: {} })
+  writeFileSync(shell, silent)
+  await expect.poll(() => status()?.phase, { timeout: 10_000 }).toBe('ready')
 })
 
 const SELECT_TASKS = `SELECT node_id, task_id, state, actor_seat_id, fact_seq FROM work_tasks

@@ -34,12 +34,11 @@ const INVARIANTS = {
 export const invariant = (reason: keyof typeof INVARIANTS) =>
   new StationPropagationInvariantError({ reason, message: INVARIANTS[reason] })
 
-/** There is no way to the machine. When ssh itself failed, it may be there again in a moment. */
+/** There is no way to the machine. */
 export class StationPeerRouteResolutionError extends Data.TaggedError('StationPeerRouteResolutionError')<{
   readonly hostId: string
   readonly reason: 'missing-route' | 'invalid-route' | 'platform-unavailable'
   readonly message: string
-  readonly retryable: boolean
   readonly cause?: unknown
 }> {}
 
@@ -83,13 +82,15 @@ const BEFORE_LONG: ReadonlySet<string> = new Set([
 
 /** What may pass by itself. Everything else waits until somebody changes something. */
 export function isRetryable(error: unknown): boolean {
-  const { _tag, reason, retryable } = (error ?? {}) as Readonly<Record<string, unknown>>
+  const { _tag, reason, retryable, peerProtocol } = (error ?? {}) as Readonly<Record<string, unknown>>
   switch (_tag) {
+    // The machine was a Remote when it was enrolled. Whatever else it answers may be the words of a start file, and pass.
     case 'StationPeerRouteResolutionError':
+      return reason === 'platform-unavailable'
+    case 'StationPeerExchangeError':
+      return peerProtocol === undefined
     case 'StationPeerRejectedError':
       return retryable === true
-    case 'StationPeerExchangeError':
-      return reason === 'connect-failed'
     case 'StationPropagationInvariantError':
       return BEFORE_LONG.has(String(reason))
     case 'StationPeerSessionProtocolError':

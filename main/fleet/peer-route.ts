@@ -10,10 +10,8 @@ export async function resolvePeerRoute(
   ssh: SshTransport,
   { hostId, stationInstallationId }: StationFleetTargetIdentity,
 ): Promise<StationPeerRoute> {
-  const refuse = (reason: StationPeerRouteResolutionError['reason'], message: string, cause?: unknown) => {
-    const retryable = /^Ssh(?:Timeout|Exit|Spawn|Io)Error$/.test(String((cause as { _tag?: string })?._tag))
-    return new StationPeerRouteResolutionError({ hostId, reason, message, retryable, cause })
-  }
+  const refuse = (reason: StationPeerRouteResolutionError['reason'], message: string, cause?: unknown) =>
+    new StationPeerRouteResolutionError({ hostId, reason, message, cause })
   const host = findHostById(hostId)
   if (host?.kind !== 'remote' || host.sshEndpoint === undefined) {
     throw refuse('missing-route', 'Station host has no enrolled SSH route')

@@ -100,19 +100,21 @@ export function isRefusedKey(error: unknown): boolean {
 }
 const SSH_FAILED = 255
 
-/** What was mended over there is not seen from here. */
-const TO_KNOCK_AGAIN = ' When that is mended, choose “Test link” in the fleet.'
-
 const LONGEST_LAST_WORDS = 300
 
-/** What the operator can do about a connection that failed. The first cause knows it best. */
-export function describeSshError(error: unknown): string {
+/**
+ * What the operator can do about a connection that failed. The first cause knows it best. What was mended over there is
+ * not seen from here until he chooses `toKnockAgain`.
+ */
+export function describeSshError(error: unknown, toKnockAgain = '“Test link” in the fleet'): string {
   const cause = firstCauseOf(error)
   if (cause instanceof SshInputError) return `Invalid endpoint: ${cause.message}`
   const message = messageOf(cause)
   const said = cause instanceof SshExitError ? (cause.stderr?.trim() ?? '') : ''
   const known = CAUSES.find(([pattern]) => pattern.test(said) || pattern.test(message))
-  if (known) return known[1] + (isRefusedKey(cause) ? TO_KNOCK_AGAIN : '')
+  if (known) {
+    return known[1] + (isRefusedKey(cause) ? ` When that is mended, choose ${toKnockAgain}.` : '')
+  }
   if (!(cause instanceof SshExitError)) return message
   const lastWords = said.split('\n').at(-1)!.slice(0, LONGEST_LAST_WORDS)
   return `ssh exited with code ${cause.code}${lastWords && `: ${lastWords}`}`

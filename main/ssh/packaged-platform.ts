@@ -44,7 +44,7 @@ export class RemotePackagedPlatform {
 
 /** A start file of the account that prints something spoils every answer, not only this one. */
 const remedyFor = (output: string): string =>
-  /\n(?:Darwin|Linux)\n$/.test(output)
+  /^(?:Darwin|Linux)\n/m.test(output)
     ? ' — `ssh <endpoint> true` prints something, and must print nothing'
     : ''
 

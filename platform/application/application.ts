@@ -18,6 +18,7 @@ import { adoptScreen, screenSwitches } from './screen.ts'
 /** A link that the system hands over comes as this argument; the launcher that is registered for links adds it. */
 const OPEN_URL = '--open-url='
 const LEAVE_MS = 5_000
+const LOOK_AGAIN_MS = 2_000
 
 export interface Shell {
   windows(): readonly DesktopWindow[]
@@ -147,6 +148,11 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
 
   failedHandOver(): Promise<string | undefined> {
     return this.#handedOver ?? Promise.resolve(undefined)
+  }
+
+  async instanceEnded(): Promise<void> {
+    while (!this.#lock.request()) await sleep(LOOK_AGAIN_MS)
+    this.#lock.release()
   }
 
   releaseSingleInstanceLock(): void {

@@ -20,6 +20,11 @@ interface Options {
   readonly environment: () => Promise<NodeJS.ProcessEnv>
 }
 
+/** Whether the machine gets the secrets that the operator's account at the provider holds. Else the tool decides. */
+export interface BoxSecrets {
+  readonly includeAccountSecrets?: boolean
+}
+
 /** The provider's own tool for rented machines. It knows the account; this application does not. */
 export class BoxCli {
   readonly #options: Options
@@ -63,7 +68,10 @@ export class BoxCli {
   }
 
   /** Tells of each machine as soon as the tool has named it: from then on it costs money. */
-  async create(onCreated: (id: string) => Promise<void>): Promise<BoxMachine> {
+  async create(
+    onCreated: (id: string) => Promise<void>,
+    { autoStop, includeAccountSecrets }: BoxSecrets & { readonly autoStop?: boolean } = {},
+  ): Promise<BoxMachine> {
     let boxId: string | undefined
     let isReady = false
     let refusal: string | undefined
@@ -84,7 +92,8 @@ export class BoxCli {
       if (event.event === 'error') refusal ??= event.error
     }
     try {
-      await this.#run('new', ['--json', 'new', '--no-auto-stop'], {
+      const args = ['--json', 'new', ...unless(autoStop, '--no-auto-stop')]
+      await this.#run('new', [...args, ...unless(includeAccountSecrets, '--no-env')], {
         timeoutMs: LONG_TIMEOUT_MS,
         onLine: take,
       })
@@ -112,8 +121,8 @@ export class BoxCli {
     return this.#act('stop', id)
   }
 
-  resume(id: string): Promise<BoxMachine> {
-    return this.#act('resume', id)
+  resume(id: string, { includeAccountSecrets }: BoxSecrets = {}): Promise<BoxMachine> {
+    return this.#act('resume', id, unless(includeAccountSecrets, '--no-env'))
   }
 
   /** Has the tool set up its key for the machine. */
@@ -121,8 +130,8 @@ export class BoxCli {
     await this.#run('prepare-ssh', ['ssh', id, 'true'], { timeoutMs: LONG_TIMEOUT_MS })
   }
 
-  async #act(operation: 'stop' | 'resume', id: string): Promise<BoxMachine> {
-    const output = await this.#json(operation, [operation, id], LONG_TIMEOUT_MS)
+  async #act(operation: 'stop' | 'resume', id: string, flags: readonly string[] = []): Promise<BoxMachine> {
+    const output = await this.#json(operation, [operation, id, ...flags], LONG_TIMEOUT_MS)
     const { id: answered, box } = this.#decode(operation, actionEnvelope, output)
     if (answered === id && box === null) return this.info(id, `${operation}-info`)
     if (answered === id && box?.id === id) return box
@@ -242,6 +251,8 @@ export class BoxCli {
     return new BoxCliProtocolError({ operation, detail })
   }
 }
+
+const unless = (wanted: boolean | undefined, flag: string) => (wanted === false ? [flag] : [])
 
 function parse(text: string): unknown {
   try {

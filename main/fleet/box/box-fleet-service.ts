@@ -31,7 +31,7 @@ import {
   selectBoxes,
   updateMachine,
 } from './box-rows.ts'
-import type { BoxCli } from './box-cli.ts'
+import type { BoxCli, BoxSecrets } from './box-cli.ts'
 
 interface Options {
   readonly run: Run<HostsService | SettingsService | Ssh | StateEngine | StationFleetTargetRepository>
@@ -61,10 +61,12 @@ export class BoxFleetService {
     return this.#options.run(state.read('box.ownership.list', selectBoxes))
   }
 
-  async create(): Promise<BoxResourceRow> {
+  /** It runs until the operator stops it: agents may be at work there for days. */
+  async create({ includeAccountSecrets }: BoxSecrets = {}): Promise<BoxResourceRow> {
     await this.#mustBeCenter()
     const record = (id: string) => this.#write('enroll', (db) => enrollCreated(db, id, now()))
-    const machine = await this.#options.tool.create(record).catch((error: unknown) => {
+    const options = { autoStop: false, includeAccountSecrets }
+    const machine = await this.#options.tool.create(record, options).catch((error: unknown) => {
       if (!(error instanceof BoxCliCommandError) || error.boxId === undefined) throw error
       throw provisioningError(error.boxId, 'record-ownership', error)
     })
@@ -156,8 +158,9 @@ export class BoxFleetService {
     const host = await step('verify-openssh', async () => {
       if (!isReachable(box)) throw new Error('Box is not running with an SSH address')
       const made = this.#hostFor(box)
-      const ssh = await run(Ssh)
-      await ssh.warm(parseHostSshRoute(made))
+      const [ssh, route] = [await run(Ssh), parseHostSshRoute(made)]
+      ssh.knockAgain(route.endpoint)
+      await ssh.warm(route)
       return made
     })
     await step('enroll-host', () =>
@@ -224,7 +227,11 @@ export class BoxFleetService {
 
 const provisioningError = (boxId: string, stage: ProvisioningStage, error: unknown) => {
   const { detail } = (error ?? {}) as { readonly detail?: string }
-  return new BoxFleetProvisioningError({ boxId, stage, detail: detail || describeSshError(error) })
+  return new BoxFleetProvisioningError({
+    boxId,
+    stage,
+    detail: detail || describeSshError(error, '“Prepare SSH”'),
+  })
 }
 
 const now = () => new Date().toISOString()

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from '../../process/app-process-plane.ts'
 import { SshExitError } from '../../ssh/failures.ts'
 import { Ssh } from '../../ssh/ssh-service.ts'
-import type { SshTransport } from '../../ssh/ssh-transport.ts'
+import { SshTransport } from '../../ssh/ssh-transport.ts'
 import { SettingsService } from '../../state/settings-service.ts'
 import { makeStateEngineLive } from '../../state/state-engine.ts'
 import { HostsService, HostsServiceLive } from '../../hosts/hosts-service.ts'
@@ -40,15 +40,16 @@ const install = () => {
 const breaks = (what: string) => writeFileSync(join(home, 'box-fails'), what)
 const asked = () => readFileSync(join(home, 'box-calls'), 'utf8').trim().split('\n')
 
-function open(role = 'command-center') {
+function open(role = 'command-center', ssh?: SshTransport) {
   const warm = vi.fn(async () => {})
+  const reached = { warm, knockAgain: () => {} } as unknown as SshTransport
   const settings = { get: Effect.succeed({ station: { role } }) } as unknown as SettingsService['Service']
   const runtime = ManagedRuntime.make(
     HostsServiceLive.pipe(
       Layer.provideMerge(StationFleetTargetRepositoryLive),
       Layer.provideMerge(makeStateEngineLive(join(home, 'orlend.db'))),
       Layer.provideMerge(Layer.succeed(SettingsService)(settings)),
-      Layer.provideMerge(Layer.succeed(Ssh)({ warm } as unknown as SshTransport)),
+      Layer.provideMerge(Layer.succeed(Ssh)(ssh ?? reached)),
     ),
   )
   ended.push(() => runtime.dispose())
@@ -93,6 +94,21 @@ describe('a rented machine', () => {
     }
     await fleet.prepareSsh(box.boxId)
     expect(findHostById(hostId)).toMatchObject(chosen)
+  })
+
+  it('gets the secrets of the account unless they are kept back, and stops by itself unless it is ours', async () => {
+    install()
+    const { fleet, tool } = open()
+    const { boxId } = await fleet.create({ includeAccountSecrets: false })
+    await tool.resume(boxId, { includeAccountSecrets: false })
+    await tool.resume(boxId, { includeAccountSecrets: true })
+    await tool.create(async () => {})
+    expect(asked().filter((call) => / (new|resume)\b/.test(call))).toEqual([
+      '--no-update --json new --no-auto-stop --no-env',
+      `--no-update --json resume ${boxId} --no-env`,
+      `--no-update --json resume ${boxId}`,
+      '--no-update --json new',
+    ])
   })
 
   it('of the fleet that was set up anew stays the same host, and can be removed once it does not run', async () => {
@@ -174,6 +190,24 @@ describe('a rented machine', () => {
       stage: 'verify-openssh',
       detail: expect.stringContaining('Connection refused'),
     })
+  })
+
+  it('that has refused the key is tried again as soon as the operator wants that', async () => {
+    install()
+    const [program, refuses] = [join(home, 'ssh'), join(home, 'refuses')]
+    writeFileSync(refuses, '')
+    const refusal = `echo 'user@127.0.0.1: Permission denied (publickey).' >&2; exit 255`
+    writeFileSync(program, `#!/bin/sh\n[ ! -e '${refuses}' ] || { ${refusal}; }\n`, { mode: 0o755 })
+    const environment = () => Promise.resolve(process.env)
+    const ssh = new SshTransport({ controlDir: home, sshExecutable: program, environment, processes })
+    const { fleet } = open('command-center', ssh)
+    await expect(fleet.create()).rejects.toMatchObject({
+      stage: 'verify-openssh',
+      detail: expect.stringContaining('When that is mended, choose “Prepare SSH”.'),
+    })
+    rmSync(refuses)
+    const [box] = await fleet.list()
+    expect(await fleet.prepareSsh(box!.boxId)).toMatchObject({ sshVerifiedAt: expect.any(String) })
   })
 
   it('is known although the tool makes another one as well', async () => {

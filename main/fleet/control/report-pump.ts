@@ -48,7 +48,7 @@ export async function startStationRemoteReportPump({
   let retries = 0
   let retry: NodeJS.Timeout | undefined
   let lastFailure: string | undefined
-  /** What the Ruvoded Center has heard of the agents here in this session. */
+  /** What the Ruvoded Center hears of the agents here in this session. After a failure nobody knows what it has heard. */
   let toldOfSeats: string | undefined
   let lookingAtSeats: NodeJS.Timeout | undefined
 
@@ -65,11 +65,13 @@ export async function startStationRemoteReportPump({
     while (isPending && !isClosed) {
       isPending = false
       try {
-        isPending = await report()
+        // Something may have changed meanwhile, which is to be told, too.
+        if (await report()) isPending = true
         lastFailure = undefined
         retries = 0
       } catch (error) {
         lastFailure = messageOf(error)
+        toldOfSeats = undefined
         const isWorthARetry =
           error instanceof StationPeerSessionCapacityError ||
           (error instanceof StationPeerRejectedError && error.retryable)
@@ -92,8 +94,9 @@ export async function startStationRemoteReportPump({
       const request = await run(api.prepareReport(center))
       const seatsNow = seats.list()
       const text = JSON.stringify(seatsNow)
-      const response = await control.report(text === toldOfSeats ? request : { ...request, seats: seatsNow })
+      const isNews = text !== toldOfSeats
       toldOfSeats = text
+      const response = await control.report(isNews ? { ...request, seats: seatsNow } : request)
       const { peerHasMore } = await run(api.acceptReportResponse(center, request, response))
       if (!request.batch.hasMore && !peerHasMore) return false
     }

@@ -35,6 +35,7 @@ export function remoteHostsNow(run: Run<DoctorServices>): Promise<RemoteHostsDoc
     const { role, hostId } = (await run(SettingsService.use(({ get }) => get))).station
     // A Remote knows itself by the name that its Ruvoded Center gave it, and no other machine.
     const others = (await run(hosts.list)).filter(({ id }) => role !== 'remote' || id !== hostId)
+    for (const { sshEndpoint } of others) if (sshEndpoint) ssh.knockAgain(sshEndpoint)
     return runRemoteHostsDoctorSnapshot(ssh, supervisor, others)
   }
   return (lookingAtRemotes ??= look().finally(() => (lookingAtRemotes = undefined)))
