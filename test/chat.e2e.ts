@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { agent, canvas } from '../shared/canvas/fixtures.ts'
-import { descendants, HomeWithAgents, say } from './harness/agents.ts'
+import { descendants, HomeWithAgents, say, standIn } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
 import { becomeCenter, writeAside } from './harness/canvas.ts'
 
@@ -128,13 +128,14 @@ test('a quit asks about an agent at work; when it is called off, the new window 
   expect(app.complaints()).toBe('')
 })
 
+const attach = async ({ page }: RunningApplication) => {
+  await page.getByRole('group', { name: /^default/ }).dblclick()
+  await page.getByRole('button', { name: 'attach' }).click()
+}
+
 test("yesterday's chat goes on after a quit", async () => {
   using home = new HomeWithAgents()
   const options = { home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }
-  const attach = async ({ page }: RunningApplication) => {
-    await page.getByRole('group', { name: /^default/ }).dblclick()
-    await page.getByRole('button', { name: 'attach' }).click()
-  }
   {
     await using app = await startApplication(options)
     await becomeCenter(app.page)
@@ -146,4 +147,27 @@ test("yesterday's chat goes on after a quit", async () => {
   await using app = await startApplication(options)
   await attach(app)
   await app.page.getByRole('log').getByText('heard: the door is blue').waitFor()
+})
+
+test('an agent that works on after a crash ends at the next start, before its chat goes on', async () => {
+  using home = new HomeWithAgents()
+  const hermes = `"${standIn('hermes')}" "$@"`
+  home.replaceTool('hermes', `[ "$*" = acp ] || exec ${hermes}\n{ cat; sleep 600; } | ${hermes}`)
+  const options = { home: home.path, env: { ORLEND_DIALOGS: home.dialogs } }
+  const agents = (app: RunningApplication) => descendants(app).filter((line) => line.endsWith('hermes acp'))
+  const before = await startApplication(options)
+  await becomeCenter(before.page)
+  await writeAside(before.page, canvas([agent('default')], []))
+  await attach(before)
+  await say(before.page, 'the door is blue')
+  await before.page.getByRole('log').getByText('heard: the door is blue').waitFor()
+  before.process.kill('SIGKILL')
+  await before.stop()
+  const left = agents(before)
+  expect(left).not.toEqual([])
+
+  await using app = await startApplication(options)
+  await attach(app)
+  await app.page.getByRole('log').getByText('heard: the door is blue').waitFor()
+  expect(agents(app).filter((line) => left.includes(line))).toEqual([])
 })

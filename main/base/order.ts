@@ -7,6 +7,7 @@ export const START_ORDER = [
   'peer helper',
   // Opens the database as well: without it nothing below makes sense.
   'installation',
+  'chats',
   'hosts',
   'demo',
   'seats',

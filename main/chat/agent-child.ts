@@ -1,4 +1,4 @@
-import { appProcessPlane, offspringOf, resolvedSpawnEnvSync } from '../process/index.ts'
+import { appProcessPlane, noteRunning, offspringOf, resolvedSpawnEnvSync } from '../process/index.ts'
 import { homedir } from 'node:os'
 import type { AppProcessIo } from '../process/index.ts'
 import { commandArgs, type AgentTarget } from './agent-keys.ts'
@@ -12,8 +12,11 @@ export interface AgentChild {
   readonly kill: () => boolean
 }
 
-/** Throws when the application is about to end. */
-export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
+/**
+ * Some agents work on when their input ends: the folder tells the next start which ones run. Throws when the application
+ * is about to end.
+ */
+export function spawnLocalAgent({ profile }: AgentTarget, runningAgents: string): AgentChild {
   const lease = appProcessPlane.spawnChild({
     source: `hermes-acp:${profile}`,
     purpose: `local ACP session for ${profile}`,
@@ -23,6 +26,7 @@ export function spawnLocalAgent({ profile }: AgentTarget): AgentChild {
     cwd: homedir(),
     env: resolvedSpawnEnvSync(),
   })
+  lease.io.onExit(noteRunning(runningAgents, lease.io.pidForDiagnostics))
   return {
     io: { ...lease.io, onError: (listener) => lease.io.onError((error) => listener(inWords(error))) },
     terminate: async () => {

@@ -31,7 +31,7 @@ beforeEach(() => {
   chat = createChatService({
     startAgent: (target) => {
       started++
-      return spawnLocalAgent(target)
+      return spawnLocalAgent(target, join(folder, 'running'))
     },
     isRemote: (host) => host !== 'local',
     workingDirectory: () => folder,

@@ -9,7 +9,7 @@ import {
   SshExitError,
   describeSshError,
   parseHostSshRoute,
-  remoteHermesCli,
+  remoteHermesSession,
   dedicatedStream,
 } from '../ssh/index.ts'
 import type { SshLease, SshTransport } from '../ssh/index.ts'
@@ -32,7 +32,7 @@ export function spawnRemoteAgent(
 ): AgentChild {
   const machine = remoteHermesHost(host)
   if (!machine) throw new Error(`hermes host ${host} is not a configured remote endpoint`)
-  const command = remoteHermesCli(commandArgs(profile, ['acp']))
+  const command = remoteHermesSession(commandArgs(profile, ['acp']))
   const program = dedicatedStream(parseHostSshRoute(machine), command)
 
   const stdout = new PassThrough()

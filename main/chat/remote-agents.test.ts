@@ -146,6 +146,21 @@ test('a conversation outlives the line', async () => {
   expect(await chat.prompt(KEY, '/die 3')).toEqual({ ok: false, error: 'ACP child exited (code 3)' })
 })
 
+test('what an agent runs over there ends with the conversation, or with the line', async () => {
+  const end = { close: () => chat.close(KEY), cut: async () => server.line.cut() }
+  for (const how of [end.close, end.cut]) {
+    events = []
+    await chat.open(KEY)
+    void chat.prompt(KEY, '/run 600')
+    const pid = () => Number((events.at(-1)?.payload as { content?: { text: string } })?.content?.text)
+    await expect.poll(pid).toBeGreaterThan(0)
+    const program = pid()
+    await how()
+    await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow('ESRCH'), 20_000)
+  }
+  server.line.mend()
+})
+
 test('what keeps an agent from answering is said', async () => {
   there.replaceTool('hermes', 'exit 127')
   expect(await chat.open(KEY)).toEqual({ ok: false, error: 'hermes was not found on The Box' })

@@ -8,7 +8,8 @@ test('chats that could not begin are tried again, and nobody else suffers', asyn
     .mockRejectedValueOnce(new Error('database is busy'))
     .mockResolvedValueOnce({ hostId: 'local', agentHostId: 'local' })
     .mockResolvedValue({ subscribe: () => {}, subscribeChanges: () => {} })
-  const shell = { run, messages: { on: () => {} } } as unknown as Parameters<typeof chats.open>[0]
+  const platform = { app: { userDataPath: '/nowhere' } }
+  const shell = { run, platform, messages: { on: () => {} } } as unknown as Parameters<typeof chats.open>[0]
   const { calls, memberActivity } = chats.open(shell)
   const close = async () => calls!.chatClose!({} as PageContents, 'local:default')
   const closing = close()

@@ -1,11 +1,12 @@
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { Effect, Layer } from 'effect'
 import type { ChatApi } from '../../shared/ipc/page-api.ts'
 import type { OpenSubsystem, Run, Shell } from '../base/subsystem.ts'
 import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { EntitySource } from '../kernel/index.ts'
-import { spawnEnvSettled } from '../process/index.ts'
+import { endLeftRunning, spawnEnvSettled } from '../process/index.ts'
 import { Ssh } from '../ssh/index.ts'
 import { SettingsService } from '../state/index.ts'
 import { spawnLocalAgent } from './agent-child.ts'
@@ -34,12 +35,14 @@ export const chats = {
     }),
   ),
 
-  open: ({ run, messages }: Shell<SettingsService | Ssh | CanvasesService>): OpenSubsystem => {
+  open: ({ run, messages, platform }: Shell<SettingsService | Ssh | CanvasesService>): OpenSubsystem => {
     let opening: Promise<ChatService> | undefined
     let service: ChatService | undefined
     const audience = new Audience(messages, (agentKey, isHeld) => service?.hold(agentKey, isHeld))
+    const runningAgents = join(platform.app.userDataPath, 'running-agents')
+    let formerAgents: Promise<void> | undefined
     const chat = () =>
-      (opening ??= openChats(run, audience).then(
+      (opening ??= openChats(run, audience, runningAgents).then(
         (opened) => (service = opened),
         (error: unknown) => {
           // The settings may be in order the next time.
@@ -49,9 +52,13 @@ export const chats = {
       ))
     /** `undefined` when the chats have not been opened yet, or could not be. */
     const opened = async () => opening?.catch(() => undefined)
-    /** The agents' program may be in a place that only the operator's shell knows. */
+    /**
+     * The agents' program may be in a place that only the operator's shell knows. And what a killed run has left must not
+     * work on the same conversation.
+     */
     const chatWithPrograms = async () => {
       await spawnEnvSettled()
+      await formerAgents
       return chat()
     }
     const selfHost = async () => (await run(identityOf)).agentHostId
@@ -81,8 +88,16 @@ export const chats = {
       chatBeginNodeDelete: async (_page, resources) => (await chat()).nodeDeletes.beginNodeDelete(resources),
       chatFinishNodeDelete: async (_page, leaseId) => (await chat()).nodeDeletes.finishNodeDelete(leaseId),
     }
+    const endFormerAgents = async () => {
+      try {
+        await endLeftRunning(runningAgents)
+      } catch (error) {
+        console.error('[chat] agents of a killed run may still work:', error)
+      }
+    }
     return {
       calls,
+      start: [{ name: 'chats', run: () => void (formerAgents = endFormerAgents()) }],
       memberActivity: async () => ({ agentActivity: (await opened())?.activity() }),
       liveWork: () => ({ workingChats: service?.workingCount() }),
       end: [
@@ -102,6 +117,7 @@ export const chats = {
 async function openChats(
   run: Run<SettingsService | Ssh | CanvasesService>,
   audience: Audience,
+  runningAgents: string,
 ): Promise<ChatService> {
   let { agentHostId } = await run(identityOf)
   const isRemote = (host: string) => host !== agentHostId
@@ -109,7 +125,9 @@ async function openChats(
     isRemote,
     workingDirectory: homedir,
     startAgent: (target) =>
-      isRemote(target.host) ? spawnRemoteAgent(() => run(Ssh), target) : spawnLocalAgent(target),
+      isRemote(target.host)
+        ? spawnRemoteAgent(() => run(Ssh), target)
+        : spawnLocalAgent(target, runningAgents),
     tell: (event) => audience.tell(event),
   })
   subscribeAuthorities((key) =>

@@ -16,6 +16,7 @@ export type {
 } from './leases.ts'
 export { probeNativeTerminalReadiness } from './native-terminal.ts'
 export { comesThroughSsh } from './remote-caller.ts'
+export { endLeftRunning, noteRunning } from './left-running.ts'
 export { offspringOf } from './offspring.ts'
 export { runOwnedFile } from './owned-file-run.ts'
 export { runProcess } from './run-process.ts'

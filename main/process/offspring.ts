@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { signalMember } from './process-family.ts'
+import type { ProcessRow } from './process-row.ts'
 import { processTable } from './process-table.ts'
 
 const GRACE_MS = 2000
@@ -8,16 +10,23 @@ const GRACE_MS = 2000
  * and leave it running when they are ended. Answers how to end it.
  */
 export async function offspringOf(pid: number | undefined): Promise<() => void> {
-  const rows = (await processTable.snapshot()) ?? []
+  const found = pid === undefined ? [] : below(pid, (await processTable.snapshot()) ?? [])
+  return () => void endProcesses(found)
+}
+
+export function below(pid: number, rows: readonly ProcessRow[]): readonly ProcessRow[] {
   const byParent = Map.groupBy(rows, (row) => row.parentPid)
-  const below = (parent: number): typeof rows =>
-    (byParent.get(parent) ?? []).flatMap((row) => [row, ...below(row.pid)])
-  const found = pid === undefined ? [] : below(pid)
+  const childrenOf = (parent: number): readonly ProcessRow[] =>
+    (byParent.get(parent) ?? []).flatMap((row) => [row, ...childrenOf(row.pid)])
+  return childrenOf(pid)
+}
+
+/** Asks them first. Comes back when they have ended. */
+export async function endProcesses(rows: readonly ProcessRow[]): Promise<void> {
   const signalAll = (signal: 'SIGTERM' | 'SIGKILL') => {
-    for (const row of found) signalMember(row, signal, processTable)
+    for (const row of rows) signalMember(row, signal, processTable)
   }
-  return () => {
-    signalAll('SIGTERM')
-    setTimeout(signalAll, GRACE_MS, 'SIGKILL').unref()
-  }
+  signalAll('SIGTERM')
+  await sleep(GRACE_MS, undefined, { ref: false })
+  signalAll('SIGKILL')
 }

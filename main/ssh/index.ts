@@ -32,6 +32,7 @@ export {
   remoteCat,
   remoteHerdrCli,
   remoteHermesCli,
+  remoteHermesSession,
   remoteHostProbe,
   remoteProductVersion,
   remoteUname,

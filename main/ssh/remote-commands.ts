@@ -9,6 +9,10 @@ export const remoteCat = (path: string): RemoteCommand => makeRemoteCommand('/bi
 
 export const remoteHermesCli = (args: readonly string[]): RemoteCommand => tool('hermes', toolArgs(args))
 
+/** The same for an agent that talks until its connection ends. */
+export const remoteHermesSession = (args: readonly string[]): RemoteCommand =>
+  tool('/bin/sh', ['-c', UNTIL_CUT_OFF, 'sh', 'hermes', ...toolArgs(args)])
+
 export const remoteHerdrCli = (args: readonly string[]): RemoteCommand => tool('herdr', toolArgs(args))
 
 export const remoteProductVersion = (name: 'herdr' | 'hermes'): RemoteCommand =>
@@ -23,6 +27,13 @@ const WITH_LOGIN_PATH = [
   `found=$("\${SHELL:-/bin/sh}" -lc 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)`,
   'case $found in /*) PATH=$found:$PATH; export PATH ;; esac',
   'exec "$@"',
+].join('; ')
+
+/** Some agents work on, for nobody, when their input has ended: all that runs then below this shell ends with it. */
+const UNTIL_CUT_OFF = [
+  'exec 3<&0',
+  `below() { ps -A -o pid= -o ppid= | awk -v top=$$ '{ up[$1] = $2 } END { for (pid in up) for (at = up[pid]; at > 1; at = up[at]) if (at == top) print pid }'; }`,
+  '( { cat <&3; left=$(below); kill $left; sleep 2; kill -9 $left; } 2>/dev/null & ) | "$@" 3<&-',
 ].join('; ')
 
 const tool = (name: string, args: readonly string[]): RemoteCommand =>

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../../platform/browser/find-browser.ts'
 import { openDevPage } from '../../dev/open-page.ts'
 
@@ -141,6 +141,40 @@ test('a long question is answered where it ends, and the Tab key stays with it',
     expect(await isInChat()).toBe(true)
   }
   expect(await page.evaluate('document.activeElement.ariaLabel')).toBe('Pin ACP chat')
+})
+
+test.each([
+  ['long names', 960, 680, 50],
+  ['a window at 200 %', 660, 450, 1],
+])('what is asked stands beside its answers, with many changes and %s', async (_, width, height, times) => {
+  onTestFinished(() => page.setViewportSize({ width: 1320, height: 900 }))
+  await page.evaluate((name) => {
+    const newText = 'const a = 1\n'.repeat(20)
+    const content = Array.from({ length: 30 }, (__, at) => ({ type: 'diff', path: `/${at}.ts`, newText }))
+    const rawInput = { command: `rm -rf build; ${'echo done; '.repeat(300)}` }
+    const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name, kind }))
+    say('permission_request', {
+      requestId: 'much',
+      toolCall: { title: 'Terminal', rawInput, content },
+      options,
+    })
+  }, 'Go on. '.repeat(times))
+  const card = page.getByRole('region', { name: 'Permission' }).last()
+  const areSeen = () =>
+    card.evaluate((element) => {
+      const view = element.closest('[role=log]')!.getBoundingClientRect()
+      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+      while (texts.nextNode() && !texts.currentNode.nodeValue!.includes('rm -rf'));
+      const command = document.createRange()
+      command.setStart(texts.currentNode, texts.currentNode.nodeValue!.indexOf('rm -rf'))
+      const boxes = [...element.querySelectorAll('button')].map((button) => button.getBoundingClientRect())
+      return [command.getClientRects()[0]!, ...boxes].every(
+        ({ top, bottom }) => top >= view.top && bottom <= view.bottom,
+      )
+    })
+  await expect.poll(areSeen).toBe(true)
+  await page.setViewportSize({ width, height })
+  await expect.poll(areSeen).toBe(true)
 })
 
 test('before a yes the whole of what will run can be read, as it is', async () => {

@@ -22,6 +22,7 @@ import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
 import { AskedText, nameOf, ToolTexts } from './tool-texts.tsx'
 import { useAimedClicks } from './use-aimed-clicks.ts'
+import { MOST_LINES, useFittingLines } from './use-fitting-lines.ts'
 
 /** The height of a short item, which counts until the item is drawn. */
 export const ROW_HEIGHT = 76
@@ -199,33 +200,41 @@ function ToolCard({ item }: { item: ToolItem }) {
 }
 
 function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: AnswerPermission }) {
-  const { requestId, title, toolKind, options, answeredOptionId, isOver } = item
+  const { changes, ...asked } = item
+  const { requestId, title, toolKind, options, answeredOptionId, isOver } = asked
   const isAnswered = answeredOptionId !== undefined
   const isOpen = !isAnswered && !isOver
   const aimed = useAimedClicks()
+  const { box, lines } = useFittingLines()
   return (
     <section className={css.permission} data-answered={!isOpen} aria-label="Permission">
-      <div className={css.asked}>
-        {isOpen && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
-        <div>
-          <AskedText pieces={[{ text: writtenOut(toolKind ? `${toolKind} · ${title}` : title) }]} />
+      {changes && <ToolTexts changes={changes} shownLines={MOST_LINES} />}
+      <div ref={box} className={css.question}>
+        <div className={css.asked}>
+          {isOpen && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
+          <div>
+            <AskedText
+              pieces={[{ text: writtenOut(toolKind ? `${toolKind} · ${title}` : title) }]}
+              shownLines={lines}
+            />
+          </div>
         </div>
-      </div>
-      <ToolTexts {...item} isAsked />
-      {options.length === 0 && <small>The agent offers no answer to this.</small>}
-      {isOver && options.length > 0 && <small>The agent no longer waits for an answer.</small>}
-      <div className={css.answers} {...aimed}>
-        {options.map(({ optionId, label, refuses }, index) => (
-          <Button
-            key={index}
-            variant={refuses ? 'danger' : 'chrome'}
-            disabled={!isOpen}
-            aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
-            onClick={() => onAnswer(requestId, optionId)}
-          >
-            {writtenOut(label)}
-          </Button>
-        ))}
+        <ToolTexts {...asked} shownLines={lines} />
+        {options.length === 0 && <small>The agent offers no answer to this.</small>}
+        {isOver && options.length > 0 && <small>The agent no longer waits for an answer.</small>}
+        <div className={css.answers} {...aimed}>
+          {options.map(({ optionId, label, refuses }, index) => (
+            <Button
+              key={index}
+              variant={refuses ? 'danger' : 'chrome'}
+              disabled={!isOpen}
+              aria-pressed={isAnswered ? optionId === answeredOptionId : undefined}
+              onClick={() => onAnswer(requestId, optionId)}
+            >
+              <span title={writtenOut(label)}>{writtenOut(label)}</span>
+            </Button>
+          ))}
+        </div>
       </div>
     </section>
   )

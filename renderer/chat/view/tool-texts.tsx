@@ -13,8 +13,8 @@ interface Piece {
 }
 
 interface ToolTextsProps extends ToolDetails {
-  /** The operator answers for it. */
-  isAsked?: boolean
+  /** The operator answers for it: so much of each text shows at first. */
+  shownLines?: number
 }
 
 const SAME_CHARACTERS = 10_000
@@ -26,15 +26,18 @@ export function ToolTexts({
   changes = [],
   parts = [],
   rawOutput,
-  isAsked,
+  shownLines,
 }: ToolTextsProps) {
-  const Text = isAsked ? AskedText : WholeText
   // Of a long one both hold the beginning, and the other may have a frame around it.
   const isRepeated =
     typeof rawOutput === 'string' && contentText?.includes(rawOutput.slice(0, SAME_CHARACTERS).trim())
   const block = (pieces: readonly Piece[]) => (
     <div className={css.block}>
-      <Text pieces={pieces} />
+      {shownLines === undefined ? (
+        <WholeText pieces={pieces} />
+      ) : (
+        <AskedText pieces={pieces} shownLines={shownLines} />
+      )}
     </div>
   )
   return (
@@ -78,14 +81,19 @@ const WholeText = ({ pieces }: { pieces: readonly Piece[] }) =>
     </div>
   ))
 
-/** With more of each text the question would not fit into the view together with its answers. */
-const SHOWN_LINES = 12
-const SHOWN_CHARACTERS = 1200
+const LINE_CHARACTERS = 100
+/** The first line of what a tool is given is often a brace. */
+const FEWEST_LINES = 2
+
+interface AskedTextProps {
+  pieces: readonly Piece[]
+  shownLines: number
+}
 
 /** What the operator answers for: of a long text the beginning, how much more there is, and all of it on a click. */
-export function AskedText({ pieces }: { pieces: readonly Piece[] }) {
+export function AskedText({ pieces, shownLines }: AskedTextProps) {
   const text = pieces.map((piece) => piece.text).join('')
-  const end = endOfBeginning(text)
+  const end = endOfBeginning(text, shownLines)
   const rest = text.slice(end)
   if (!rest.trim()) return <WholeText pieces={pieces} />
   const lines = rest.trimEnd().split('\n').length
@@ -104,11 +112,11 @@ export function AskedText({ pieces }: { pieces: readonly Piece[] }) {
   )
 }
 
-function endOfBeginning(text: string): number {
+function endOfBeginning(text: string, lines: number): number {
   let end = 0
-  for (let line = 0; line < SHOWN_LINES && end < text.length; line++)
+  for (let line = 0; line < Math.max(lines, FEWEST_LINES) && end < text.length; line++)
     end = text.indexOf('\n', end) + 1 || text.length
-  return Math.min(end, SHOWN_CHARACTERS)
+  return Math.min(end, lines * LINE_CHARACTERS)
 }
 
 function cut(pieces: readonly Piece[], from: number, to: number): readonly Piece[] {
