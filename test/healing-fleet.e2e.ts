@@ -152,9 +152,17 @@ test('what agents elsewhere did since the last backup is there again with their 
   await expect
     .poll(() => page().evaluate(() => orlend.hostsTest('box')))
     .toMatchObject({ reachability: 'reachable' })
-  await expect.poll(async () => (await stations.remote.canvas()).nodes.length).toBe(sinks.length)
+  // Until the operator has decided the machine keeps the card of its agent.
+  const question = page().getByText('Box has 1 agent at work whose card is missing')
+  await question.waitFor()
+  expect((await stations.remote.canvas()).nodes).toHaveLength(sinks.length + 1)
   expect(await shown()).toEqual([])
   await draw()
+  await expect.poll(shown).toEqual(before)
+  await question.waitFor({ state: 'detached' })
+
+  await stations.restartCenter(yesterday)
+  await page().getByRole('button', { name: 'Go on, with their cards' }).click()
   await expect.poll(shown).toEqual(before)
   await page().getByText('1 needs you').waitFor()
   await page().evaluate(async () => {

@@ -7,6 +7,7 @@ export type { MainAuthoringGate } from './authoring-gate.ts'
 export { CanvasesLive } from './canvases-live.ts'
 export { CanvasesService } from './canvases-service.ts'
 export type { CanvasChangeDetail, CanvasChangeListener, LiveDocument } from './canvases-service.ts'
+export { pauseStatesOf } from './portfolio-pause.ts'
 export { resolveNodeRef } from './resolve-node-ref.ts'
 export {
   STATION_API_MAX_PROJECTION_CHARS,

@@ -55,6 +55,8 @@ interface Needs {
   readonly dismiss: (target: StationFleetTarget) => Promise<void>
   /** Takes that back. */
   readonly keep: (target: StationFleetTarget) => Promise<void>
+  /** Does with the cards that only the machine has what the operator has decided. */
+  readonly settleLostCards: (target: StationFleetTarget, answer: 'bring-back' | 'end') => Promise<void>
   readonly isConnected: (target: StationFleetTarget) => boolean
   readonly isRented: (hostId: string) => Promise<boolean>
   /** Installs this application on the machine, and has it enrolled then. Takes whatever the page sends. */
@@ -67,6 +69,7 @@ interface Needs {
 /** What the operator can do with machines. */
 export function hostCalls(needs: Needs): HostCalls {
   const { run, gate, networkPeers, test, configure, dismiss, keep, isConnected, isRented, deploy } = needs
+  const { settleLostCards } = needs
   const hosts = () => run(HostsService)
   const targets = () => run(StationFleetTargetRepository)
   const role = () =>
@@ -157,6 +160,14 @@ export function hostCalls(needs: Needs): HostCalls {
           }
           throw error
         }
+      }),
+
+    hostsSettleLostCards: (_page, id, answer) =>
+      listAnswer('hosts.settle-lost-cards', async () => {
+        if (answer !== 'bring-back' && answer !== 'end') throw refusal('validation', 'unknown answer')
+        const target = await run((await targets()).get((await hostOf(id)).id))
+        if (target) await settleLostCards(target, answer)
+        return run((await hosts()).list)
       }),
 
     hostsTest: (_page, id, byItself) =>

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import type { InstallationId } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
 import { PAUSED_CANVAS } from '../../shared/canvas/factory-pause.ts'
@@ -10,9 +11,11 @@ import {
 import type { CanvasDocuments } from '../canvas/index.ts'
 import { PausePlane } from '../kernel/index.ts'
 import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
-import type { StationProjectionBody } from '../station/index.ts'
+import type { StationFleetTargetIdentity, StationProjectionBody } from '../station/index.ts'
 import { invariant } from './failures.ts'
 import { ShownProjections } from './shown-projections.ts'
+import { UndecidedMachines } from './undecided-machines.ts'
+import type { Shown, WaysToRemotes } from './undecided-machines.ts'
 
 type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepository | StationRepository
 
@@ -21,33 +24,27 @@ type ProjectionServices = CanvasesService | PausePlane | StationFleetTargetRepos
  * changed.
  */
 export class ProjectionSource {
+  readonly undecided: UndecidedMachines
   readonly #run: Run<ProjectionServices>
   readonly #shown = new ShownProjections()
   readonly #resting = new Set<InstallationId>()
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
 
-  constructor(run: Run<ProjectionServices>) {
+  constructor(run: Run<ProjectionServices>, remotes: WaysToRemotes) {
     this.#run = run
+    this.undecided = new UndecidedMachines(run, remotes)
   }
 
   /** Numbered above what the Remote shows from before a backup was restored here. */
   async currentFor(remote: InstallationId, above = '0'): Promise<StationProjectionBody> {
     const run = this.#run
-    const [station, canvases, pause, fleet] = await Promise.all([
+    const [station, canvases, pause] = await Promise.all([
       run(StationRepository),
       run(CanvasesService),
       run(PausePlane),
-      run(StationFleetTargetRepository),
     ])
-    const configuration = (await run(station.configuration))?.configuration
-    if (configuration?.role !== 'command-center') throw invariant('command-center-role-required')
+    const { ownHostId, homes } = await this.#topology()
     const witness = await run(canvases.activeIntentWitness)
-    const homes = new Map([
-      [configuration.hostId, station.installationId],
-      ...(await run(fleet.list)).map(
-        ({ hostId, stationInstallationId }) => [hostId, stationInstallationId] as const,
-      ),
-    ])
 
     const pauseOf = this.#resting.has(remote) ? () => PAUSED_CANVAS : pause.stateFor
     const play = (await run(canvases.list)).map(({ name }) => pauseOf(name))
@@ -62,7 +59,7 @@ export class ProjectionSource {
             scope: 'full',
             sourceCanvasGeneration: generation,
             sourceIntentSha256: intentSha256,
-            body: compileStationPortfolioBody(asManyAsFit(documents, configuration.hostId), homes, pauseOf),
+            body: compileStationPortfolioBody(asManyAsFit(documents, ownHostId), homes, pauseOf),
             createdAt: new Date().toISOString(),
           },
           above,
@@ -75,6 +72,36 @@ export class ProjectionSource {
       this.#last = undefined
     })
     return projection
+  }
+
+  /**
+   * What a machine gets in place of the canvases as they are, as long as the operator has not decided what becomes of the
+   * cards that only it has. It is not archived: what was done with them is judged like all that was forgotten.
+   */
+  async insteadFor(
+    target: StationFleetTargetIdentity,
+    shown: Shown,
+  ): Promise<Pick<StationProjectionBody, 'body' | 'contentSha256'> | 'as they are' | undefined> {
+    const kept = await this.undecided.keptOn(target, shown)
+    if (kept === undefined || kept === 'as they are') return kept
+    const { ownHostId, homes } = await this.#topology()
+    const pauseOf = this.#resting.has(target.stationInstallationId) ? () => PAUSED_CANVAS : kept.pauseOf
+    const body = compileStationPortfolioBody(asManyAsFit(kept.documents, ownHostId), homes, pauseOf)
+    return { body, contentSha256: hash('sha256', body) }
+  }
+
+  async #topology() {
+    const [station, fleet] = [
+      await this.#run(StationRepository),
+      await this.#run(StationFleetTargetRepository),
+    ]
+    const configuration = (await this.#run(station.configuration))?.configuration
+    if (configuration?.role !== 'command-center') throw invariant('command-center-role-required')
+    const remotes = (await this.#run(fleet.list)).map(
+      ({ hostId, stationInstallationId }) => [hostId, stationInstallationId] as const,
+    )
+    const homes = new Map([[configuration.hostId, station.installationId], ...remotes])
+    return { ownHostId: configuration.hostId, homes }
   }
 
   /** To a machine that is about to leave, everything is paused. */

@@ -5,13 +5,10 @@ import { MOST_LOST } from '../records/index.ts'
 import type { RouteCursor } from '../records/index.ts'
 import type { StationPeerSession } from './peer/peer-session.ts'
 import { STATION_API_PROTOCOL, StationRepository } from '../station/index.ts'
-import type {
-  StationFleetTargetIdentity,
-  StationProjectionReference,
-  StatusResponse,
-} from '../station/index.ts'
+import type { ReportRequest, StationFleetTargetIdentity, StatusResponse } from '../station/index.ts'
 import { invariant } from './failures.ts'
 import type { ProjectionSource } from './projection-source.ts'
+import type { Shown } from './undecided-machines.ts'
 
 export const STATION_PROPAGATION_MAX_REPORT_ROUNDS = 32
 
@@ -21,9 +18,6 @@ interface Options {
   /** Called when a long backlog has to go on later: there may be something else to do first. */
   readonly goOnSoon: () => void
 }
-
-/** Which projection a Remote shows. */
-type Shown = Pick<StationProjectionReference, 'generation' | 'contentSha256'>
 
 const statusRequest = { protocol: STATION_API_PROTOCOL, op: 'status' } as const
 
@@ -63,17 +57,23 @@ function mustBeReady(
 }
 
 async function project(
-  { stationInstallationId }: StationFleetTargetIdentity,
+  target: StationFleetTargetIdentity,
   session: Pick<StationPeerSession, 'request'>,
   shown: Shown | undefined,
   source: ProjectionSource,
 ): Promise<Shown> {
+  const { stationInstallationId } = target
   let desired = await source.currentFor(stationInstallationId)
   if (shown?.generation === desired.generation && shown.contentSha256 === desired.contentSha256) return shown
   if (shown && BigInt(shown.generation) >= BigInt(desired.generation)) {
     // The Remote has it from before a backup was restored here.
     if (BigInt(shown.generation) - BigInt(desired.generation) > MOST_LOST) throw invariant('projection-stale')
     desired = await source.currentFor(stationInstallationId, shown.generation)
+  }
+  const instead = shown && (await source.insteadFor(target, shown))
+  if (shown && instead) {
+    if (instead === 'as they are' || instead.contentSha256 === shown.contentSha256) return shown
+    desired = { ...desired, ...instead }
   }
   const { generation, contentSha256 } = desired
   source.sent(stationInstallationId, generation)
@@ -106,9 +106,10 @@ export async function synchronizeReport(
   let heldBack = acknowledged
   let news = 0
   for (let round = 0; round < STATION_PROPAGATION_MAX_REPORT_ROUNDS; round++) {
-    const request = await run(api.prepareReport(stationInstallationId, heldBack))
+    const prepared = await run(api.prepareReport(stationInstallationId, heldBack))
     // Work for a node that the Remote does not know yet would be refused for good.
-    if (request.batch.records.length > 0) shown = await project(target, session, shown, source)
+    if (prepared.batch.records.length > 0) shown = await project(target, session, shown, source)
+    const request = source.undecided.isUnread(stationInstallationId) ? withoutRecords(prepared) : prepared
     const response = await session.request(request).catch(explain)
     const { accepted, peerHasMore, receivedThrough } = await run(
       api.acceptReportResponse(stationInstallationId, request, response),
@@ -122,6 +123,11 @@ export async function synchronizeReport(
   if (news === 0) throw invariant('report-round-limit')
   goOnSoon()
 }
+
+const withoutRecords = (report: ReportRequest): ReportRequest => ({
+  ...report,
+  batch: { ...report.batch, records: [], hasMore: false },
+})
 
 /** A Remote whose log does not go on where it was will never be understood again. */
 function explain(error: unknown): never {

@@ -1,11 +1,14 @@
+import { Effect } from 'effect'
 import { expect, it } from 'vitest'
-import { canvas, queue } from '../../shared/canvas/fixtures.ts'
+import { agent, canvas, edge, note, queue, region } from '../../shared/canvas/fixtures.ts'
+import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { SinkRef, WorkItemKind } from '../../shared/work/types.ts'
 import type { WorkResult } from '../records/record-bodies.ts'
 import { recordWithHash, WORK_PROTOCOL } from '../records/records.ts'
 import type { WorkFact } from '../records/records.ts'
 import { newTask, sinkOf } from '../records/work.fixture.ts'
+import { connectedStations } from '../station/live-registry.ts'
 import { done, factory } from '../work/factory.fixture.ts'
 import { backupOf, joined, openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
@@ -115,6 +118,112 @@ it.each([
   await connectLater()
   for (const station of [later, remote])
     expect(await shown(station)).toEqual(['completed 2', 'completed', 'door.png'])
+})
+
+it.each(['bring back', 'end'])(
+  'agents that are newer than the backup go on until the operator decides: %s',
+  async (answer) => {
+    const { center, remote, connect } = await openPair()
+    const onStudio = (id: string, sessionId?: string) =>
+      agent(id, { terminal: { bindingId: `b-${id}`, harness: 'claude', sessionId }, host: 'studio' })
+    const lost = ['away', 'far', 'todo']
+    // One has gone to another canvas since, and begun another session.
+    const others = factory.nodes.filter(({ id }) => !lost.includes(id))
+    const old = { nodes: [...others, onStudio('mover', 'old')], edges: [] }
+    await center.run(center.canvases.write('factory', old))
+    const restore = await backupOf(center)
+    await center.run(center.canvases.write('factory', factory))
+    const yard = canvas(
+      [region('r'), onStudio('scout'), onStudio('mover', 'new'), queue('q'), note('n')],
+      [edge('scout', 'q')],
+    )
+    await center.run(center.canvases.write('yard', yard))
+    for (const name of ['factory', 'yard']) await center.run(center.pause.setPlaying(name, true))
+    await center.run(center.pause.setScopePaused('yard', { kind: 'node', id: 'scout' }, true))
+    await connect()
+    await center.close()
+
+    const target = { hostId: 'studio', stationInstallationId: remote.id }
+    const asked = () => connectedStations.undecided().get('studio')
+    const shown = async ({ run, canvases }: OpenStation) =>
+      (await run(canvases.liveDocuments)).map(({ canvasName, doc }) => [
+        canvasName,
+        ...doc.nodes.map(({ id }) => id).toSorted(),
+      ])
+    const draw = async (
+      { run, canvases }: OpenStation,
+      change: (nodes: CanvasDoc['nodes']) => CanvasDoc['nodes'],
+    ) => run(canvases.mutate('factory', (doc) => ({ ...doc, nodes: change(doc.nodes) })))
+    const first = joined(await restore(), remote)
+    await first.connect()
+    expect(asked()).toEqual({ agents: 3 })
+    const known = ['ask', 'mover', 'results', 'w1', 'w2']
+    expect(await shown(remote)).toEqual([
+      ['factory', ...[...known, ...lost].toSorted()],
+      ['yard', 'mover', 'q', 'r', 'scout'],
+    ])
+    expect(remote.pause.stateFor('factory').playing).toBe(true)
+
+    // Everything else reaches the machine meanwhile: a new card, one that is deleted, and a pause.
+    await draw(first.center, (nodes) => [...nodes.filter(({ id }) => id !== 'w2'), note('new')])
+    for (const playing of [true, false]) {
+      await first.center.run(first.center.pause.setPlaying('factory', playing))
+      await first.connect()
+    }
+    expect(remote.pause.stateFor('factory').playing).toBe(false)
+    const now = ['ask', 'mover', 'new', 'results', 'w1']
+    expect((await shown(remote))[0]).toEqual(['factory', ...[...now, ...lost].toSorted()])
+    const restart = await backupOf(first.center)
+    await first.center.close()
+
+    const { center: again, connect: connectAgain, source } = joined(await restart(), remote)
+    await connectAgain()
+    expect(asked()).toEqual({ agents: 3 })
+    expect(remote.pause.stateFor('factory').playing).toBe(false)
+    expect(await shown(again)).toEqual([['factory', ...now]])
+    if (answer === 'end') source.undecided.letGo(target)
+    else {
+      await source.undecided.bringBack(target)
+      expect(again.pause.stateFor('factory').playing).toBe(false)
+      expect(again.pause.stateFor('yard')).toMatchObject({ playing: true, pausedNodes: ['scout'] })
+      await draw(again, (nodes) => nodes.filter(({ id }) => id !== 'away'))
+    }
+    await connectAgain()
+    expect(asked()).toBeUndefined()
+    const left = answer === 'end' ? [] : ['far', 'todo']
+    const yards = answer === 'end' ? [] : [['yard', 'mover', 'q', 'r', 'scout']]
+    for (const station of [again, remote]) {
+      expect(await shown(station)).toEqual([['factory', ...[...now, ...left].toSorted()], ...yards])
+    }
+  },
+)
+
+it('a machine that does not tell what it shows keeps it, and gets no work that it may not know', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  await center.run(center.canvases.create('lost'))
+  await create(center, 'monday')
+  await connect()
+  await center.close()
+  const older = {
+    ...remote,
+    station: { ...remote.station, projectionByReference: () => Effect.fail('unknown op') },
+  }
+  const { center: again, connect: connectAgain, source } = joined(await restore(), older as never)
+  await create(remote, 'over there')
+  await create(again, 'tuesday')
+  await connectAgain()
+  expect(connectedStations.undecided().get('studio')).toEqual({ agents: undefined })
+  expect((await remote.run(remote.canvases.list)).map(({ name }) => name)).toEqual(['factory', 'lost'])
+  expect(await textsOf(remote)).toEqual(['monday', 'over there'])
+  expect(await textsOf(again)).toContain('over there')
+  const target = { hostId: 'studio', stationInstallationId: remote.id }
+  await expect(source.undecided.bringBack(target)).rejects.toThrow('Update Orlend there')
+  source.undecided.letGo(target)
+  await connectAgain()
+  expect(connectedStations.undecided().size).toBe(0)
+  expect((await remote.run(remote.canvases.list)).map(({ name }) => name)).toEqual(['factory'])
+  expect(await textsOf(remote)).toContain('tuesday')
 })
 
 it('a forged report of forgotten canvases adds no more than its machine may add to its own canvases now', async () => {

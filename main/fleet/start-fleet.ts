@@ -16,6 +16,7 @@ import {
   stationControlOk,
 } from '../station/index.ts'
 import type { StationFleetTargetIdentity, StationProtocolPeerDiagnostics } from '../station/index.ts'
+import { termPlane } from '../terminal/index.ts'
 import { FleetSupervisor } from './fleet-supervisor.ts'
 import { resolvePeerRoute } from './peer-route.ts'
 import { ProjectionSource } from './projection-source.ts'
@@ -58,7 +59,10 @@ export async function startFleet({ run, diagnostics }: Options) {
     run(SettingsService),
   ])
   const exchange = new StationPeerExchange(ssh, station.installationId, diagnostics)
-  const source = new ProjectionSource(run)
+  const source = new ProjectionSource(run, {
+    canvasesOf: (hostId) => termPlane.router.canvasesOf(hostId),
+    wake: (hostId) => supervisor.wake('all', hostId),
+  })
 
   const supervisor = new FleetSupervisor({
     targets: () => run(fleet.list),
@@ -152,6 +156,12 @@ export async function startFleet({ run, diagnostics }: Options) {
   return {
     supervisor,
     keep,
+    /** One that is away hears of it when it is back. */
+    settleLostCards: async (target: StationFleetTargetIdentity, answer: 'bring-back' | 'end') => {
+      if (answer === 'bring-back') await source.undecided.bringBack(target)
+      else source.undecided.letGo(target)
+      supervisor.wake('all', target.hostId)
+    },
     /** Stops the work of a connected Remote before it is removed. Fails when it is not told. */
     dismiss: async (target: StationFleetTargetIdentity) => {
       const { hostId, stationInstallationId } = target

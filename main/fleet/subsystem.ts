@@ -211,6 +211,8 @@ export const machines = {
             connectedStations.isLive(hostId, stationInstallationId),
           isRented: async (id) => (await boxes.list()).some(({ hostId }) => hostId === id),
           dismiss: async (target) => (await run(StationFleetPropagation)).dismiss(target),
+          settleLostCards: async (target, answer) =>
+            (await run(StationFleetPropagation)).settleLostCards(target, answer),
           keep: async (target) => (await run(StationFleetPropagation)).keep(target),
           configure: async (host, admit) => {
             const [ssh, { installationId }] = [await run(Ssh), await run(StationRepository)]

@@ -49,6 +49,7 @@ async function mortalCenter() {
     },
     dismiss: async ({ hostId }) => void resting.add(hostId),
     keep: async ({ hostId }) => void resting.delete(hostId),
+    settleLostCards: async () => {},
     isConnected: () => true,
     isRented: async () => false,
     deploy: () => Promise.reject(new Error('not here')),

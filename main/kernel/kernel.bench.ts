@@ -45,7 +45,12 @@ async function measureCycle() {
     snapshots: await run(SnapshotsService),
     kernelState: await run(KernelStateRepository),
     scheduler: await run(SchedulerRepository),
-    remotes: { isLive: () => false, isUnusable: () => false, onActivated: () => {} },
+    remotes: {
+      isLive: () => false,
+      isUnusable: () => false,
+      undecided: () => new Map(),
+      onActivated: () => {},
+    },
     seats: {
       ensureRunning: () => 'running',
       isLocal: isManagedSeatRuntimeLocal,

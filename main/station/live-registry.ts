@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { Effect } from 'effect'
 import type { InstallationId } from '../../shared/work/types.ts'
 import { Subscribers } from '../base/subscribers.ts'
@@ -16,17 +17,24 @@ interface Entry {
   readonly session: Session
 }
 
+/** Works with cards that are missing here since a backup was restored. */
+export interface UndecidedPeer {
+  /** Those without a card. Nothing when it does not tell. */
+  readonly agents?: number
+}
+
 /** Which Remotes are connected and up to date now: at most one session for each host. */
 export class LivePeerRegistry implements LivePeers {
   readonly #entries = new Map<string, Entry>()
   #unusable: ReadonlySet<string> = new Set()
-  readonly #subscribers = new Subscribers<StationLivePeer>('[station-fleet] connection listener failed:')
+  readonly #undecided = new Map<string, UndecidedPeer>()
+  readonly #subscribers = new Subscribers<void>('[station-fleet] connection listener failed:')
 
   /** Answers how to take the Remote out again. */
   activate(hostId: string, installationId: InstallationId, session: Session): () => void {
     const entry = { witness: { hostId, installationId }, session }
     this.#entries.set(hostId, entry)
-    this.#subscribers.tell(entry.witness)
+    this.#subscribers.tell()
     return () => {
       if (this.#entries.get(hostId) === entry) this.#entries.delete(hostId)
     }
@@ -37,7 +45,7 @@ export class LivePeerRegistry implements LivePeers {
     this.#entries.delete(hostId)
   }
 
-  /** Called whenever a Remote can be worked with again. */
+  /** Called whenever a Remote can be worked with again, or another decision is asked for. */
   onActivated(listener: () => void): void {
     this.#subscribers.add(listener)
   }
@@ -49,6 +57,18 @@ export class LivePeerRegistry implements LivePeers {
 
   isUnusable(hostId: string): boolean {
     return this.#unusable.has(hostId)
+  }
+
+  /** The operator has to say what becomes of its agents, or has done so. */
+  setUndecided(hostId: string, peer: UndecidedPeer | undefined): void {
+    if (isDeepStrictEqual(peer, this.#undecided.get(hostId))) return
+    if (peer) this.#undecided.set(hostId, peer)
+    else this.#undecided.delete(hostId)
+    this.#subscribers.tell()
+  }
+
+  undecided(): ReadonlyMap<string, UndecidedPeer> {
+    return this.#undecided
   }
 
   isLive(hostId: string, installationId: InstallationId): boolean {

@@ -6,6 +6,7 @@ import type {
   TerminalAttachInput,
   TerminalAttachResult,
 } from '../../shared/ipc/records/terminal.ts'
+import { STATION_API_MAX_PROJECTION_CHARS } from '../canvas/index.ts'
 import { parseJson } from '../process/index.ts'
 import { allSettledBefore } from '../base/deadlines.ts'
 import { jsonLine } from '../socket/index.ts'
@@ -195,6 +196,17 @@ export class TermControlClient {
 
   async get(bindingId: string): Promise<SessionSummary | undefined> {
     return reviveSession(await this.#ask('get', { bindingId }))
+  }
+
+  /** All canvases that the other station shows, as it got them. Older ones do not tell. */
+  async canvases(): Promise<string> {
+    let text = ''
+    for (;;) {
+      const piece = await this.#ask('canvases', { from: text.length })
+      if (typeof piece !== 'string') throw new Error('invalid term control answer op=canvases')
+      if (piece === '' || text.length > STATION_API_MAX_PROJECTION_CHARS) return text
+      text += piece
+    }
   }
 
   async create(input: SessionOpenInput): Promise<SessionSummary> {

@@ -40,6 +40,8 @@ import { TerminalStream } from './terminal-stream.ts'
 /** In UTF-16 code units. */
 export const TERM_MAX_FRAME_BYTES = 2 * 1024 * 1024
 export const TERM_CONTROL_MAX_CLIENTS = 32
+/** In UTF-16 code units, each of which may take six in JSON. */
+const CANVASES_AT_ONCE = 1024 * 1024
 /** Beyond it the other station gets the present screen. A line between two places takes seconds for as much. */
 const MAX_WAITING = 4 * 1024 * 1024
 export const TERM_CONTROL_SHUTDOWN_GRACE_MS = 100
@@ -51,6 +53,8 @@ export interface TermControlOptions {
   /** Whether there may be another station that uses the terminals of this one. */
   readonly servesAnother?: () => Promise<boolean>
   readonly observeReleaseFence?: typeof observeLinuxReleaseFence
+  /** The text of all canvases that this station shows as a Remote. */
+  readonly canvases?: () => Promise<string | undefined>
   /** These may lower their limits, never raise them. */
   readonly maxActiveClients?: number
   readonly silenceMs?: number
@@ -170,6 +174,8 @@ export class TermControlServer {
       connection.authenticated = true
       connection.socket.setTimeout(0)
       this.#send(connection, { v: TERM_CONTROL_PROTOCOL, id: 'auth', ok: true })
+    } else if (isTermRequest(frame) && frame.op === 'canvases') {
+      void this.#tellCanvases(connection, frame)
     } else if (isTermRequest(frame)) {
       this.#send(connection, this.#answer(connection, frame))
     } else {
@@ -184,6 +190,17 @@ export class TermControlServer {
     } catch (error) {
       return { ...reply, ok: false, error: messageOf(error) }
     }
+  }
+
+  /** Piece by piece: all of them may be longer than a frame. After the last piece comes an empty one. */
+  async #tellCanvases(connection: Connection, { id, from }: TermRequest): Promise<void> {
+    const start = Number(from)
+    const text = await this.#options.canvases?.().catch(() => undefined)
+    const answer =
+      text === undefined
+        ? { ok: false, error: 'no canvases' }
+        : { ok: true, data: text.slice(start, start + CANVASES_AT_ONCE) }
+    this.#send(connection, { v: TERM_CONTROL_PROTOCOL, id, ...answer })
   }
 
   #perform(connection: Connection, request: TermRequest): unknown {

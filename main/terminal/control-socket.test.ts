@@ -136,6 +136,17 @@ it('gives everything that a session prints to a client that attaches in the midd
   client.close()
 })
 
+it('tells all canvases that the station shows, also when they are longer than a frame', async () => {
+  const refused = await connect()
+  await expect(refused.canvases()).rejects.toThrow('no canvases')
+  refused.close()
+  const canvases = `a${'😀'.repeat(1.5 * 1024 * 1024)}`
+  await restart({ canvases: async () => canvases })
+  const client = await connect()
+  expect((await client.canvases()) === canvases).toBe(true)
+  client.close()
+})
+
 describe('knows its token, and is not let in:', () => {
   /** Says the right token, and prints what it hears. */
   const call = `

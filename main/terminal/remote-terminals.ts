@@ -37,6 +37,10 @@ export class RemoteTerminals {
     return sessions.map((session) => ({ ...session, hostId }))
   }
 
+  async canvases(hostId: string): Promise<string> {
+    return (await this.#line(hostId)).canvases()
+  }
+
   async get(hostId: string, bindingId: string): Promise<SessionSummary | undefined> {
     const session = await (await this.#line(hostId)).get(bindingId)
     return session && { ...session, hostId }

@@ -81,6 +81,11 @@ export class TerminalRouter {
     return host === undefined ? this.#local.get(bindingId) : this.#remote.get(host, bindingId)
   }
 
+  /** All canvases that another machine shows, as text. Fails when it does not tell. */
+  canvasesOf(hostId: string): Promise<string> {
+    return this.#remote.canvases(hostId)
+  }
+
   /** Each machine does so with the programs that run there. */
   forget(bindingId: string, card: CanvasPlace): boolean {
     return this.#local.forget(bindingId, card)

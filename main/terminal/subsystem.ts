@@ -15,6 +15,11 @@ export const terminals = {
   open: ({ run, messages, controlHome }: Shell<CanvasesService | Ssh | StationRepository>): OpenSubsystem => {
     const station = async () => (await run((await run(StationRepository)).configuration))?.configuration
     const servesAnother = async () => (await station())?.role !== 'command-center'
+    const canvasesShown = async () => {
+      const repository = await run(StationRepository)
+      const head = await run(repository.projectionHead)
+      return head && (await run(repository.projectionByReference(head)))?.body
+    }
     const machineOf = async (hostId: string) => {
       const machine = machineOfHost(hostId, await station())
       if (machine === undefined) throw new Error(whereItRuns(hostId))
@@ -37,7 +42,7 @@ export const terminals = {
         },
         {
           name: 'terminal control',
-          run: () => termPlane.start({ home: controlHome, servesAnother }),
+          run: () => termPlane.start({ home: controlHome, servesAnother, canvases: canvasesShown }),
           onQuit: () => termPlane.beginShutdown(),
           failure: { message: '[term] control socket failed to start:' },
         },

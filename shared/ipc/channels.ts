@@ -137,6 +137,7 @@ export const IPC_CHANNELS = {
   hostsUpsert: 'orlend:hosts-upsert',
   hostsRemovalQuestion: 'orlend:hosts-removal-question',
   hostsRemove: 'orlend:hosts-remove',
+  hostsSettleLostCards: 'orlend:hosts-settle-lost-cards',
   hostsTest: 'orlend:hosts-test',
   hostsConfigureRemote: 'orlend:hosts-configure-remote',
   hostsDeployRemote: 'orlend:hosts-deploy-remote',

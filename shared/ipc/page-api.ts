@@ -302,6 +302,8 @@ export interface FleetApi {
   /** What the operator has to know before. */
   hostsRemovalQuestion(id: string): Promise<string>
   hostsRemove(id: string): Promise<HostsResult>
+  /** Agents of the machine work with cards that are missing here: these come back, or what has none ends. */
+  hostsSettleLostCards(id: string, answer: 'bring-back' | 'end'): Promise<HostsResult>
   /**
    * Whether the machine answers. One that has refused the operator's keys is tried again only when he wants to know, not
    * when the page looks by itself.

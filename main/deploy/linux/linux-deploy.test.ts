@@ -108,6 +108,7 @@ async function centerAndUbuntu() {
       configureRemoteHost(ssh, host, { commandCenterInstallationId: center.id, diagnostics, admit }),
     dismiss: async () => {},
     keep: async () => {},
+    settleLostCards: async () => {},
     isConnected: () => false,
     isRented: async () => false,
     deploy: (request, ways) =>

@@ -177,7 +177,11 @@ export async function openPair() {
 export function joined(center: OpenStation, remote: OpenStation) {
   const project = async () => remote.answer(await projecting(center, remote))
 
-  const source = new ProjectionSource(center.run)
+  const canvasesOf = async () => {
+    const reference = await remote.run(remote.station.projectionHead)
+    return (await remote.run(remote.station.projectionByReference(reference!)))!.body
+  }
+  const source = new ProjectionSource(center.run, { canvasesOf, wake: () => {} })
   const request = async (asked: StationApiRequest) => {
     const answer = await remote.answer(asked)
     if ('op' in answer) return answer as never
@@ -206,7 +210,7 @@ export function joined(center: OpenStation, remote: OpenStation) {
     if (isAnswerLost) return undefined
     return remote.run(remote.api.acceptReportResponse(center.id, request, response))
   }
-  return { center, remote, connect, project, centerReports, remoteReports }
+  return { center, remote, connect, source, project, centerReports, remoteReports }
 }
 
 export const becomeCenter = ({ run, state }: OpenStation) =>

@@ -34,6 +34,8 @@ interface Case {
   readonly reasons?: Readonly<Record<string, string>>
   readonly live?: readonly string[]
   readonly unusable?: readonly string[]
+  /** How many agents on each machine have lost their cards. */
+  readonly undecided?: Readonly<Record<string, { readonly agents?: number }>>
   readonly unread?: ReadonlySet<string>
   /** What the operator has settled, without its machine knowing. */
   readonly decided?: readonly string[]
@@ -48,6 +50,7 @@ function open(
     reasons = {},
     live = [],
     unusable = [],
+    undecided = {},
     unread = new Set(),
     decided = [],
     role,
@@ -90,6 +93,7 @@ function open(
       remotes: {
         isLive: (hostId) => live.includes(hostId),
         isUnusable: (hostId) => unusable.includes(hostId),
+        undecided: () => new Map(Object.entries(undecided)),
       },
       unread,
     },
@@ -180,6 +184,14 @@ test.each<[string, Case, readonly string[]]>([
     { docs: { factory: beside([seat('Scout', { host: 'box' })]) }, unusable: ['box'] },
     [
       'box answers, but cannot be used as it is: Scout cannot go on · Test its link in the fleet, which says what to do.',
+    ],
+  ],
+  [
+    'has lost its card here, and works on elsewhere',
+    { docs: { factory: besides }, undecided: { box: { agents: 2 }, rented: {}, attic: { agents: 1 } } },
+    [
+      'box has 2 agents at work whose cards are missing since a backup was restored here · Nothing ends there until you decide.',
+      'rented may have agents at work whose cards are missing since a backup was restored here, and does not tell · Nothing ends there until you decide. If it does not tell soon, update Orlend there.',
     ],
   ],
   [

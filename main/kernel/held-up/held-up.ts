@@ -4,7 +4,7 @@ import { agentsCutOff, agentsInTrouble, agentsNotRunning } from './agents.ts'
 import { missingBackups } from './backups.ts'
 import { unreadCanvases } from './canvases.ts'
 import type { Known } from './known.ts'
-import { silentMachines } from './machines.ts'
+import { silentMachines, undecidedMachines } from './machines.ts'
 import { questions } from './questions.ts'
 import { tasksLeftAlone, tasksInOutages } from './tasks-in-work.ts'
 import { pagesRefused } from './web-pages.ts'
@@ -19,6 +19,7 @@ interface Reason {
 /** Why work may stand still, the most urgent first. To name one more: write it, and add it here. */
 const REASONS: readonly Reason[] = [
   { find: questions, patienceMs: 0 },
+  { find: undecidedMachines, patienceMs: 0 },
   { find: agentsInTrouble, patienceMs: 0 },
   { find: unreadCanvases, patienceMs: 0 },
   { find: missingBackups, patienceMs: 0 },

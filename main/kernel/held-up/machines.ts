@@ -53,3 +53,30 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
     }
   })
 }
+
+/** Machines that work with cards which are missing here since a backup was restored. */
+export const undecidedMachines = ({ factory, remotes }: Known): readonly HeldUp[] =>
+  Array.from(remotes.undecided())
+    .filter(([hostId]) => factory.station.homes.has(hostId))
+    .map(([hostId, { agents }]) => ({
+      id: `lost-cards:${hostId}`,
+      kind: 'asks',
+      canvasName: '',
+      nodeId: '',
+      lostCardsOf: hostId,
+      who: findHostById(hostId)?.label ?? hostId,
+      ...lossOf(agents),
+    }))
+
+const SINCE = 'since a backup was restored here'
+
+function lossOf(agents: number | undefined): Pick<HeldUp, 'what' | 'todo'> {
+  const todo = 'Nothing ends there until you decide.'
+  if (agents === undefined) {
+    const what = `may have agents at work whose cards are missing ${SINCE}, and does not tell`
+    return { what, todo: `${todo} If it does not tell soon, update Orlend there.` }
+  }
+  if (agents === 0) return { what: `works with cards that are missing ${SINCE}`, todo }
+  const who = agents === 1 ? '1 agent at work whose card is' : `${agents} agents at work whose cards are`
+  return { what: `has ${who} missing ${SINCE}`, todo }
+}

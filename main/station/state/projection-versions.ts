@@ -55,6 +55,9 @@ export const selectProjection = (
 ): StoredProjection | undefined =>
   projectionFrom(db.get<ProjectionRow>(SELECT_VERSION, [generation, contentSha256]))
 
+export const hasProjection = (db: StateReader, { generation, contentSha256 }: ProjectionHead): boolean =>
+  db.get(SELECT_NAME, [generation, contentSha256]) !== undefined
+
 /** As `compileStationPortfolioBody` made it, which sees to it that a Remote will take it. */
 export type NewProjection = Omit<StationProjectionBody, 'generation' | 'contentSha256'>
 
@@ -151,6 +154,8 @@ const SELECT_VERSION = `SELECT generation, source_canvas_generation AS sourceCan
   source_intent_sha256 AS sourceIntentSha256, body, content_sha256 AS contentSha256,
   created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions
   WHERE generation = ? AND content_sha256 = ?`
+const SELECT_NAME =
+  'SELECT generation FROM station_projection_versions WHERE generation = ? AND content_sha256 = ?'
 const INSERT_VERSION = `INSERT INTO station_projection_versions (generation, content_sha256,
   source_canvas_generation, source_intent_sha256, body, created_at, received_at) VALUES (?, ?, ?, ?, ?, ?, ?)`
 const MOVE_HEAD = `INSERT INTO station_projection_head (singleton, generation, content_sha256) VALUES (1, ?, ?)

@@ -22,6 +22,7 @@ import {
   archiveProjection,
   assertPortfolio,
   assertWhole,
+  hasProjection,
   installProjection,
   referenceTo,
   selectProjection,
@@ -84,6 +85,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
           (db) => selectProjection(db, reference),
           StationProjectionIntegrityError,
         ),
+      knowsProjection: (reference) => read('knows-projection', (db) => hasProjection(db, reference)),
 
       archiveProjection: (projection, above = '0') =>
         change(

@@ -40,6 +40,8 @@ export interface StationRepositoryShape {
   readonly projectionByReference: (
     reference: ProjectionHead,
   ) => Effect.Effect<StoredProjection | undefined, StationProjectionIntegrityError | StationPersistenceError>
+  /** Also of a projection whose canvases are forgotten. What a Remote shows from before a backup was restored is unknown. */
+  readonly knowsProjection: (reference: ProjectionHead) => Effect.Effect<boolean, StationPersistenceError>
   /**
    * A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. The number is above
    * the one given, which a Remote may have from before a backup was restored here.

@@ -4,6 +4,9 @@ import { useStore } from 'zustand'
 import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import { formatNodeRef } from '../../../shared/canvas/node-ref.ts'
 import type { HeldUp } from '../../../shared/ipc/records/factory.ts'
+import { messageOf } from '../../../shared/message-of.ts'
+import { getOrlendApi } from '../../app/bridge.ts'
+import { confirmDestructive } from '../../app/document/questions.ts'
 import { withAdvice } from '../../app/kernel.ts'
 import { followNodeRef } from '../../app/node-ref-navigation.ts'
 import { focusNode } from '../../app/selection.ts'
@@ -12,6 +15,7 @@ import { nodePart } from '../../app/subsystem-parts.ts'
 import { openWorkDetail } from '../../cards/card-requests.ts'
 import { chatAgentKeyOf, openChatSurface } from '../../chat/index.ts'
 import { apart } from '../../ui/apart.ts'
+import { Button } from '../../ui/button.tsx'
 import { heldUp$ } from '../attention/held-up.ts'
 import css from './held-up-list.module.css'
 
@@ -57,7 +61,7 @@ function onceForEachCause(all: readonly HeldUp[]): readonly HeldUp[] {
 }
 
 function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
-  const { kind, canvasName, who, what, todo } = heldUp
+  const { kind, canvasName, who, what, todo, lostCardsOf } = heldUp
   const isElsewhere = usePageState((state) => canvasName !== '' && state.canvasName !== canvasName)
   return (
     <li>
@@ -76,7 +80,37 @@ function HeldUpRow({ heldUp }: { heldUp: HeldUp }) {
           {todo}
         </small>
       </button>
+      {lostCardsOf && <LostCards hostId={lostCardsOf} who={who} />}
     </li>
+  )
+}
+
+/** What becomes of agents that have lost their cards. The row leaves when it is done. */
+function LostCards({ hostId, who }: { hostId: string; who: string }) {
+  const [state, setState] = useState<'busy' | { readonly failure: string }>()
+  const settle = async (answer: 'bring-back' | 'end') => {
+    setState('busy')
+    try {
+      const result = await getOrlendApi()?.hostsSettleLostCards?.(hostId, answer)
+      setState(result?.ok === false ? { failure: result.message } : undefined)
+    } catch (error) {
+      setState({ failure: messageOf(error) })
+    }
+  }
+  const end = () => {
+    const question = `End everything on ${who} that has no card here?\nWhat its agents are at is lost.`
+    if (confirmDestructive(question)) void settle('end')
+  }
+  return (
+    <div className={css.answers}>
+      <Button size="xs" disabled={state === 'busy'} onClick={() => void settle('bring-back')}>
+        Go on, with their cards
+      </Button>
+      <Button size="xs" disabled={state === 'busy'} onClick={end}>
+        End them
+      </Button>
+      {typeof state === 'object' && <small role="alert">{state.failure}</small>}
+    </div>
   )
 }
 

@@ -37,6 +37,8 @@ export interface HeldUp {
   readonly cause?: string
   /** Epoch milliseconds: when it is tried again, or was a moment ago. */
   readonly triesAt?: number
+  /** The machine whose agents have lost their cards. The operator decides whether they go on. */
+  readonly lostCardsOf?: string
   readonly todo: string
 }
 

@@ -1,0 +1,206 @@
+import { hash } from 'node:crypto'
+import { PAUSED_CANVAS, PLAYING_CANVAS } from '../../shared/canvas/factory-pause.ts'
+import type { PauseState } from '../../shared/ipc/records/factory.ts'
+import type { InstallationId } from '../../shared/work/types.ts'
+import type { Run } from '../base/subsystem.ts'
+import {
+  CanvasesService,
+  decodeStationPortfolioBody,
+  pauseStatesOf,
+  runMainAuthoring,
+} from '../canvas/index.ts'
+import type { CanvasDocuments } from '../canvas/index.ts'
+import { PausePlane } from '../kernel/index.ts'
+import { StationRepository, connectedStations } from '../station/index.ts'
+import type { StationFleetTargetIdentity, StationProjectionReference } from '../station/index.ts'
+import { agentsAmong, lostCards, stillLost, withCards } from './lost-cards.ts'
+import type { LostCards } from './lost-cards.ts'
+
+/** Which projection a Remote shows. */
+export type Shown = Pick<StationProjectionReference, 'generation' | 'contentSha256'>
+
+export interface WaysToRemotes {
+  /** What the machine shows, as the text that it got. */
+  readonly canvasesOf: (hostId: string) => Promise<string>
+  /** Has it brought up to date anew. */
+  readonly wake: (hostId: string) => void
+}
+
+type PauseStates = ReadonlyMap<string, PauseState>
+
+/** What a machine gets until the operator has decided. */
+interface Kept {
+  readonly documents: CanvasDocuments
+  readonly pauseOf: (canvasName: string) => PauseState
+}
+
+interface Undecided {
+  /** Nothing as long as the machine does not tell what it shows. */
+  lost?: LostCards
+  /** It has not told just now. */
+  isAsked?: boolean
+  /** Its cards are on their way back. */
+  isComingBack?: boolean
+  readonly play: Map<string, PauseState>
+  /** How the canvases stood here when that was last looked at. */
+  readonly seen: Map<string, PauseState>
+}
+
+/** So long a machine that did not tell what it shows is not asked again. */
+const ASK_AGAIN_MS = 30_000
+
+/**
+ * Machines that show canvases from before a backup was restored here. To them a card that is missing would mean a deleted
+ * one: they would end its program and cancel its tasks. So they keep it until the operator has decided. Nothing of this is
+ * stored: a machine that was told nothing else shows it again after every restart.
+ */
+export class UndecidedMachines {
+  readonly #run: Run<CanvasesService | PausePlane | StationRepository>
+  readonly #remotes: WaysToRemotes
+  readonly #undecided = new Map<InstallationId, Undecided>()
+  /** What they show was sent in this run, or may be replaced. */
+  readonly #settled = new Set<InstallationId>()
+  readonly #playAtStart: Promise<PauseStates>
+
+  constructor(run: Run<CanvasesService | PausePlane | StationRepository>, remotes: WaysToRemotes) {
+    this.#run = run
+    this.#remotes = remotes
+    this.#playAtStart = this.#playNow().catch(() => new Map())
+  }
+
+  /** Nothing for a machine that may have the canvases as they are. */
+  async keptOn(
+    { hostId, stationInstallationId: machine }: StationFleetTargetIdentity,
+    shown: Shown,
+  ): Promise<Kept | 'as they are' | undefined> {
+    if (this.#settled.has(machine)) return undefined
+    const known = this.#undecided.get(machine)
+    if (!known && (await this.#run((await this.#run(StationRepository)).knowsProjection(shown)))) {
+      this.#settled.add(machine)
+      return undefined
+    }
+    const undecided = await this.#look(hostId, shown, known)
+    const documents = await this.#documents()
+    // He may have decided meanwhile.
+    if (this.#settled.has(machine)) return undefined
+    this.#undecided.set(machine, undecided)
+    // What was drawn again is a card like any other.
+    undecided.lost &&= stillLost(undecided.lost, documents, hostId)
+    if (undecided.lost?.size === 0 && !undecided.isComingBack) {
+      this.#settle(hostId, machine)
+      return undefined
+    }
+    connectedStations.setUndecided(hostId, { agents: undecided.lost && agentsAmong(undecided.lost) })
+    if (!undecided.lost) return 'as they are'
+    const pause = await this.#run(PausePlane)
+    const { lost } = undecided
+    const names = new Set([...documents.keys(), ...lost.keys()])
+    return {
+      documents: new Map(Array.from(names, (name) => [name, withCards(documents.get(name), name, lost)])),
+      pauseOf: (name) => follow(undecided, name, pause.stateFor(name)),
+    }
+  }
+
+  /** Whether work for the machine has to wait: nobody knows what it would refuse. */
+  isUnread(machine: InstallationId): boolean {
+    const undecided = this.#undecided.get(machine)
+    return undecided !== undefined && !undecided.lost
+  }
+
+  /** Gives the agents of a machine their cards again, as they were. Fails when it has not told what they are. */
+  async bringBack({ hostId, stationInstallationId: machine }: StationFleetTargetIdentity): Promise<void> {
+    const undecided = this.#undecided.get(machine)
+    if (!undecided) return
+    const { lost } = undecided
+    if (!lost) throw new Error('The machine does not tell what they are. Update Orlend there first.')
+    undecided.isComingBack = true
+    try {
+      const documents = await this.#documents()
+      for (const name of new Set([...documents.keys(), ...lost.keys()])) {
+        const doc = documents.get(name)
+        if (withCards(doc, name, lost) !== doc) await this.#putBack(undecided, name, lost, doc !== undefined)
+      }
+      this.#settle(hostId, machine)
+    } finally {
+      undecided.isComingBack = false
+    }
+  }
+
+  /** With them comes what was paused of them. The canvas plays again, if it did and nobody has paused it since. */
+  async #putBack(undecided: Undecided, name: string, lost: LostCards, isHere: boolean): Promise<void> {
+    const [canvases, pause] = [await this.#run(CanvasesService), await this.#run(PausePlane)]
+    const { playing, pausedNodes } = follow(undecided, name, pause.stateFor(name))
+    const write = isHere
+      ? canvases.mutate(name, (doc) => withCards(doc, name, lost))
+      : canvases.write(name, withCards(undefined, name, lost))
+    await runMainAuthoring('fleet.lost-cards', () => this.#run(write))
+    for (const { id } of lost.get(name)?.nodes ?? []) {
+      if (pausedNodes.includes(id)) await this.#run(pause.setScopePaused(name, { kind: 'node', id }, true))
+    }
+    if (playing && !pause.stateFor(name).playing) await this.#run(pause.setPlaying(name, true))
+  }
+
+  /** The machine may have the canvases as they are, by which everything ends there that has no card. */
+  letGo({ hostId, stationInstallationId: machine }: StationFleetTargetIdentity): void {
+    if (this.#undecided.has(machine)) this.#settle(hostId, machine)
+  }
+
+  #settle(hostId: string, machine: InstallationId): void {
+    this.#undecided.delete(machine)
+    this.#settled.add(machine)
+    connectedStations.setUndecided(hostId, undefined)
+  }
+
+  async #look(hostId: string, shown: Shown, known: Undecided | undefined): Promise<Undecided> {
+    if (known?.lost || known?.isAsked) return known
+    const seen = new Map(await this.#playAtStart)
+    try {
+      const text = await this.#remotes.canvasesOf(hostId)
+      if (hash('sha256', text) !== shown.contentSha256) throw new Error('it shows other canvases by now')
+      const { documents, paused } = decodeStationPortfolioBody(text)
+      const states = paused && pauseStatesOf(paused)
+      const play = new Map(
+        Array.from(documents.keys(), (name) => [name, states?.get(name) ?? PLAYING_CANVAS]),
+      )
+      return { lost: lostCards(documents, await this.#documents(), hostId), play, seen }
+    } catch (error) {
+      console.warn(`[station-fleet] what ${hostId} shows is unknown:`, error)
+      const untold: Undecided = { isAsked: true, play: new Map(), seen }
+      const askAgain = () => {
+        untold.isAsked = false
+        this.#remotes.wake(hostId)
+      }
+      setTimeout(askAgain, ASK_AGAIN_MS).unref()
+      return untold
+    }
+  }
+
+  async #documents(): Promise<CanvasDocuments> {
+    const canvases = await this.#run(CanvasesService)
+    return (await this.#run(canvases.authoritySnapshot)).documents
+  }
+
+  async #playNow(): Promise<PauseStates> {
+    const [canvases, pause] = [await this.#run(CanvasesService), await this.#run(PausePlane)]
+    return new Map((await this.#run(canvases.list)).map(({ name }) => [name, pause.stateFor(name)]))
+  }
+}
+
+/** What plays there goes on, but for what the operator has paused or played here since. */
+function follow({ play, seen }: Undecided, canvasName: string, now: PauseState): PauseState {
+  const [before, there] = [seen.get(canvasName) ?? PAUSED_CANVAS, play.get(canvasName)]
+  if (!there) return now
+  const merged = (which: 'pausedNodes' | 'pausedRegions') => [
+    ...there[which].filter((id) => now[which].includes(id) || !before[which].includes(id)),
+    ...now[which].filter((id) => !before[which].includes(id) && !there[which].includes(id)),
+  ]
+  const state = {
+    ...there,
+    playing: now.playing === before.playing ? there.playing : now.playing,
+    pausedNodes: merged('pausedNodes'),
+    pausedRegions: merged('pausedRegions'),
+  }
+  seen.set(canvasName, now)
+  play.set(canvasName, state)
+  return state
+}
