@@ -94,10 +94,11 @@ function noteOpened(home: HomeWithAgents) {
   return { opened: () => readLines(file), env }
 }
 
-test('a link to a new tab leads into the operator’s own browser', async () => {
+test('a link to a new tab leads into the operator’s own browser, and one that leads nowhere says so', async () => {
   const { origin, env: hosts } = await openSite('links.example.com', (_, response) => {
     response.setHeader('content-type', 'text/html')
-    response.end('<style>a { position: fixed; inset: 0 }</style><a target=_blank href="/other">other</a>')
+    response.end(`<style>a { display: block; height: 40px; margin: 0 }</style><a target=_blank href="/other">other</a>
+      <a href="mailto:ada@example.com">mail</a><a href="http://127.0.0.1:9/">here</a>`)
   })
   using home = new HomeWithAgents()
   const { opened, env } = noteOpened(home)
@@ -107,10 +108,20 @@ test('a link to a new tab leads into the operator’s own browser', async () => 
   await addPage(page, origin)
   await button(cardOf(page, origin), 'open').click()
   await page.getByText('· ready').waitFor()
-  await page.locator('[data-embedded-view] > *').click()
+  const press = (y: number) => page.locator('[data-embedded-view] > *').click({ position: { x: 20, y } })
+  await press(25)
   await page.getByRole('status').getByText(`This page wants to open ${origin}/other`).waitFor()
   await button(page, 'Open in your browser').click()
   await expect.poll(opened).toEqual([`${origin}/other`])
+  for (const [y, address] of [
+    [65, 'mailto:ada@example.com'],
+    [105, 'http://127.0.0.1:9/'],
+  ] as const) {
+    await press(y)
+    await page.getByRole('status').getByText(`Not opened: ${address}`).waitFor()
+  }
+  await button(page, 'Close').click()
+  await cardOf(page, 'links.example.com').getByText('Not opened: http://127.0.0.1:9/').waitFor()
 })
 
 test('an address on this machine opens in the operator’s own browser, once he has said yes', async () => {

@@ -88,6 +88,8 @@ export interface BrowserViewEvents {
   onLoadFail(sessionId: string, message: string): void
   /** By a press of the page's user. */
   onWindowWanted?(url: string): void
+  /** The page wants to go to another program, or where no page may go. It stays as it is. */
+  onNotOpened?(url: string): void
   onUnexpectedTermination(): void
 }
 

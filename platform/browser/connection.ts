@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { MessageReader } from './message-reader.ts'
 
 type Commands = ProtocolMapping.Commands
 export type ProtocolEvents = ProtocolMapping.Events
@@ -18,30 +19,31 @@ interface Waiting {
   readonly reject: (error: Error) => void
 }
 
+interface Answer {
+  readonly result?: unknown
+  readonly error?: { readonly message: string }
+}
+
 /** The DevTools protocol over a pair of pipes: JSON messages, each ended by a NUL byte. */
 export class Connection {
   readonly browser: ProtocolSession
   readonly #input: Writable
   readonly #waiting = new Map<number, Waiting>()
   readonly #sessions = new Map<string | undefined, ProtocolSession>()
+  /** The events that anybody has ever listened to; a page can cause a million of the others. */
+  readonly heard = new Set<string | symbol>()
   #lastId = 0
   #open = true
 
   constructor(input: Writable, output: Readable) {
     this.#input = input
     this.browser = this.session(undefined)
-    let parts: Buffer[] = []
-    output.on('data', (chunk: Buffer) => {
-      let start = 0
-      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-        parts.push(chunk.subarray(start, end))
-        start = end + 1
-        const message = Buffer.concat(parts).toString()
-        parts = []
-        this.#receive(JSON.parse(message))
-      }
-      if (start < chunk.length) parts.push(chunk.subarray(start))
+    const reader = new MessageReader({
+      hears: (event) => this.heard.has(event),
+      receive: (json) => this.#receive(JSON.parse(json)),
+      missed: (call) => this.#answer(call, { error: { message: 'The answer is too long.' } }),
     })
+    output.on('data', (data: Buffer) => reader.take(data))
     // The end of either pipe is the end of the browser, which its own exit event reports.
     input.on('error', () => {})
     output.on('error', () => {})
@@ -83,14 +85,7 @@ export class Connection {
     this.#waiting.clear()
   }
 
-  #receive(message: {
-    id?: number
-    method: string
-    params: unknown
-    sessionId?: string
-    result: never
-    error?: { message: string; data?: string }
-  }): void {
+  #receive(message: Answer & { id?: number; method: string; params: unknown; sessionId?: string }): void {
     if (message.id === undefined) {
       try {
         this.#sessions.get(message.sessionId)?.events.emit(message.method, message.params)
@@ -100,10 +95,14 @@ export class Connection {
       }
       return
     }
-    const waiting = this.#waiting.get(message.id)
-    this.#waiting.delete(message.id)
-    if (message.error) waiting?.reject(new Error(`${waiting.method}: ${message.error.message}`))
-    else waiting?.resolve(message.result)
+    this.#answer(message.id, message)
+  }
+
+  #answer(call: number, { result, error }: Answer): void {
+    const waiting = this.#waiting.get(call)
+    this.#waiting.delete(call)
+    if (error) waiting?.reject(new Error(`${waiting.method}: ${error.message}`))
+    else waiting?.resolve(result as never)
   }
 }
 
@@ -116,6 +115,7 @@ export class ProtocolSession {
   constructor(connection: Connection, id: string | undefined) {
     this.#connection = connection
     this.id = id
+    this.events.on('newListener', (event) => connection.heard.add(event))
   }
 
   send<Method extends keyof Commands>(

@@ -1,13 +1,18 @@
 // Runs in every frame of a web page, in a world that its own scripts do not see.
 /* global CSSStyleSheet, document, getComputedStyle, getSelection, navigator, tellViews, window */
 
+/** More than anybody pastes. The window would stand still over it. */
+const LONGEST_COPY = 5_000_000
+
 let cursor
 
 // A picture of the page has no pointer, so the window shows the one that the page wants.
 window.addEventListener('mousemove', (event) => {
   if (!event.isTrusted) return
   const [target] = event.composedPath()
-  const wanted = getComputedStyle(target).cursor
+  // The last word is a shape; pictures stand before it, and may be of megabytes.
+  const { cursor: shapes } = getComputedStyle(target)
+  const wanted = shapes.slice(shapes.lastIndexOf(' ') + 1)
   const shape = wanted === 'auto' && isTextAt(target, event) ? 'text' : wanted
   if (shape !== cursor) tellViews(JSON.stringify(['cursor', (cursor = shape)]))
 })
@@ -65,7 +70,7 @@ for (const type of ['copy', 'cut']) {
     // A page can make such an event by itself, and would put into the operator's clipboard what it likes.
     if (!event.isTrusted) return
     const text = event.defaultPrevented ? event.clipboardData.getData('text/plain') : selectedText()
-    if (text) tellViews(JSON.stringify(['copy', text]))
+    if (text && text.length <= LONGEST_COPY) tellViews(JSON.stringify(['copy', text]))
   })
 }
 

@@ -17,6 +17,12 @@ interface Load {
   readonly end: PromiseWithResolvers<void>
 }
 
+/** The address of a mail, a call, a meeting: the browser hands it to another program, and a hidden one to nobody. */
+export const isForProgram = (url: string): boolean =>
+  /^(?!(https?|about|blob|data|file|filesystem|javascript|chrome[\w-]*|view-source):)[a-z][\w+.-]*:/i.test(
+    url,
+  )
+
 /** A page may think better of it without a word. */
 const LONGEST_START_MS = 1000
 
@@ -42,7 +48,9 @@ export class Navigation {
       if (frameId === id && disposition === 'currentTab') this.#start ??= Promise.withResolvers()
     })
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
-      if (frameId === id && !/samedocument/i.test(navigationType)) this.#starts(loaderId, url)
+      if (frameId !== id || /samedocument/i.test(navigationType)) return
+      // The page stays, and may still be loading.
+      if (!isForProgram(url)) this.#starts(loaderId, url)
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#commits(frame)

@@ -67,6 +67,8 @@ export interface ViewEvents {
   'did-fail-load': [code: number, description: string, url: string]
   /** Somebody has pressed what opens a new window. No page gets one. */
   'window-wanted': [url: string]
+  /** The page wants to go where another program would have to take it: a mail, a meeting. It stays as it is. */
+  'program-wanted': [url: string]
   'render-process-gone': []
   /** Once, also after `close`; never before the process of the page has let go of it. */
   destroyed: []

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { OpenPage } from '../browser/browser.ts'
 import type { ProtocolSession } from '../browser/connection.ts'
-import { Navigation } from './navigation.ts'
+import { isForProgram, Navigation } from './navigation.ts'
 import type { PageBrowser, PageHolder } from './page-browser.ts'
 import { inPage } from './page-scripts.ts'
 import type { PagePartition } from './partition.ts'
@@ -13,6 +13,8 @@ import type { ContentView, EmbeddedView, ViewBounds, ViewEvents } from './types.
 
 const OWN_WORLD = 'views'
 const BINDING = 'tellViews'
+/** As much as anybody reads; a page may give itself one of megabytes. */
+const TITLE = '`${document.title}`.slice(0, 5000)'
 
 interface Opened {
   readonly browser: PageBrowser
@@ -42,18 +44,11 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
   async #open(): Promise<Opened> {
     const { browser, ...page } = await this.partition.openPage(this)
     const { session } = page
-    let ownWorld: string | undefined
-    session.on('Runtime.executionContextCreated', ({ context: { name, uniqueId, auxData } }) => {
-      if (name === OWN_WORLD && auxData.frameId === page.id) ownWorld = uniqueId
-    })
-    const title = async () => {
-      const asked = { expression: 'document.title', uniqueContextId: ownWorld }
-      return String((await session.send('Runtime.evaluate', asked)).result.value)
-    }
+    const title = async () => String(await this.#evaluateIn(page, OWN_WORLD, TITLE))
     this.#navigation = new Navigation(page, this, title)
     this.#picture = new Picture(session)
     await Promise.all([
-      this.#prepare(session, browser),
+      this.#prepare(session, browser, page.id),
       // Its requests are seen from now on; one that a page's own worker answers would not be.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       session.send('Network.setBypassServiceWorker', { bypass: true }),
@@ -63,14 +58,25 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
   }
 
   /** Frames of other sites live in processes of their own, each with a session. */
-  async #prepare(session: ProtocolSession, browser: PageBrowser): Promise<void> {
+  async #prepare(session: ProtocolSession, browser: PageBrowser, pageId: string): Promise<void> {
     session.on('Runtime.bindingCalled', ({ payload }) => {
       const [kind, details] = JSON.parse(payload) as ['cursor' | 'copy', string]
       this.#surface?.tell(kind, details)
     })
+    // With `Runtime.enable` the browser does this by itself, and also sends all that pages write to their consoles.
+    const bind = () => session.post('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD })
+    session.on('Page.frameAttached', bind)
+    session.on('Page.frameNavigated', bind)
     session.on('Page.javascriptDialogOpening', (question) => void this.#answer(session, question))
     session.on('Page.javascriptDialogClosed', () => this.#questions.callOff())
-    session.on('Page.windowOpen', ({ url, userGesture }) => userGesture && this.emit('window-wanted', url))
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture) this.emit(isForProgram(url) ? 'program-wanted' : 'window-wanted', url)
+    })
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, reason, disposition }) => {
+      // Advertisements try such things in their frames, where only a link is worth a word.
+      const isMeant = frameId === pageId || reason === 'anchorClick'
+      if (isMeant && disposition === 'currentTab' && isForProgram(url)) this.emit('program-wanted', url)
+    })
     session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
       this.#giveFiles(session, mode === 'selectMultiple', backendNodeId).catch((error: unknown) => {
         console.error('[platform] a page did not get its files:', error)
@@ -85,7 +91,7 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
       const attached = browser.sessionOf(sessionId)
       // Workers have the name of their page. They too wait until they are let go.
       if (targetInfo.type !== 'iframe') return attached.post('Runtime.runIfWaitingForDebugger')
-      this.#prepare(attached, browser).catch(() => {
+      this.#prepare(attached, browser, pageId).catch(() => {
         // The frame has gone again.
       })
     })
@@ -101,8 +107,6 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
       session.send('Page.enable'),
       // The chooser of a hidden browser is in no picture.
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: inPage,
         worldName: OWN_WORLD,

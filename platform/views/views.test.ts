@@ -31,6 +31,7 @@ const site = createServer(({ url, headers }, response) => {
   if (path === 'download') response.setHeader('content-disposition', 'attachment; filename=it.zip')
   if (path === 'nothing') response.statusCode = 204
   response.setHeader('content-type', path.endsWith('.js') ? 'text/javascript' : 'text/html; charset=utf-8')
+  if (path === 'slow') return void setTimeout(() => response.end(), 500)
   const cookie = { cookie: 'login=yes; max-age=1000', session: 'login=today' }[path]
   if (cookie) response.setHeader('set-cookie', cookie)
   response.end(cookie ? String(headers.cookie) : (pages[path] ?? '<!doctype html><title>Plain</title>'))
@@ -202,6 +203,32 @@ test('a press that would open a window is told, and what a script opens by itsel
     await expect.poll(() => wanted.length).toBe(y === 20 ? 1 : 2)
   }
   expect(wanted).toEqual(['/tab', '/login'])
+})
+
+test('what another program would have to open is told, and holds up no load; frames try it in vain', async () => {
+  pages.meeting = `<!doctype html><title>Meeting</title><script>location = 'meet://one'</script><img src="/slow">`
+  pages.contact = `<!doctype html><style>* { margin: 0 } a { display: block; height: 40px }</style>
+    <a href="mailto:ada@site.test">mail</a><a target=_blank href="tel:1">call</a><iframe src="/advert"></iframe>`
+  pages.advert = `<!doctype html><script>setInterval(() => (location = 'market://' + Math.random()), 50)</script>`
+  const wanted: string[] = []
+  const openPage = async (path: string) => {
+    const view = openView() as View
+    view.on('program-wanted', (url) => wanted.push(url))
+    view.on('window-wanted', (url) => wanted.push(`window ${url}`))
+    await view.loadUrl(`${address}/${path}`)
+    return view
+  }
+  const meeting = await openPage('meeting')
+  expect([meeting.title(), wanted]).toEqual(['Meeting', ['meet://one']])
+
+  const contact = await openPage('contact')
+  for (const y of [20, 60]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      contact.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
+    }
+    await expect.poll(() => wanted.length).toBe(y === 20 ? 2 : 3)
+  }
+  expect(wanted).toEqual(['meet://one', 'mailto:ada@site.test', 'tel:1'])
 })
 
 test('a page reaches nothing but what its partition allows', async () => {

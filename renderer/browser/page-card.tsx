@@ -21,7 +21,7 @@ import { browserActivity } from '../ui/marks/activity.ts'
 import { oneLine } from '../../shared/one-line.ts'
 import { CardBody, CardLine } from '../cards/card-body.tsx'
 import { openOutside } from '../app/open-address.ts'
-import { inPlainWords, wish } from './plain-words.ts'
+import { inPlainWords, notOpened, whyNotOpened, wish } from './plain-words.ts'
 import css from './page-card.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -142,6 +142,7 @@ function PageNews({ pageRef, children }: { pageRef: string; children: ReactNode 
   const endsNext = useStore(browser$, ({ overview }) => overview.endNext.includes(pageRef))
   const isUsed = useStore(browser$, ({ overview }) => overview.usedByAgents.includes(pageRef))
   const wanted = useStore(browser$, ({ sessionByRef }) => sessionByRef[pageRef]?.wantsToOpen)
+  const unopened = useStore(browser$, ({ sessionByRef }) => sessionByRef[pageRef]?.notOpened)
   if (wanted) {
     return (
       <button
@@ -153,6 +154,13 @@ function PageNews({ pageRef, children }: { pageRef: string; children: ReactNode 
       >
         {wish(wanted)}
       </button>
+    )
+  }
+  if (unopened) {
+    return (
+      <p className={css.news} data-tooltip={whyNotOpened(unopened)}>
+        {notOpened(unopened)}
+      </p>
     )
   }
   if (endsNext) {

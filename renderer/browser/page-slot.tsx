@@ -16,7 +16,7 @@ import { isLeaveKey, LEAVE_KEY } from '../ui/key-hint.ts'
 import { OverlayHeader } from '../ui/overlay-header.tsx'
 import { browser$, browserSessionIdForRef } from './browser-sessions.ts'
 import { followPlace } from './follow-place.ts'
-import { inPlainWords, isWithoutPage, wish } from './plain-words.ts'
+import { inPlainWords, isWithoutPage, notOpened, whyNotOpened, wish } from './plain-words.ts'
 import css from './page-slot.module.css'
 import { closeDockBrowser, openDockBrowser, stopDockBrowser } from './page-surfaces.ts'
 
@@ -106,6 +106,11 @@ function BoundSlot({
                       {IN_OWN_BROWSER}
                     </button>
                   </>
+                )}
+                {session?.notOpened && (
+                  <span role="status" className={css.wish} data-tooltip={whyNotOpened(session.notOpened)}>
+                    {notOpened(session.notOpened)}
+                  </span>
                 )}
               </span>
               {isUsedByAgents && (

@@ -1,4 +1,4 @@
-import { whyAddressIsRefused } from '../../shared/browser/refused-address.ts'
+import { addressNotAllowed, whyAddressIsRefused } from '../../shared/browser/refused-address.ts'
 import { oneLine } from '../../shared/one-line.ts'
 import { writtenOut } from '../../shared/written-out.ts'
 
@@ -24,6 +24,14 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 
 /** A link to a new tab, a window for a login: what pages get only in the operator's own browser. */
 export const wish = (url: string): string => `This page wants to open ${oneLine(writtenOut(url))}`
+
+/** Where a link of the page leads, which has done nothing else. */
+export const notOpened = (url: string): string => `Not opened: ${oneLine(writtenOut(url))}`
+
+export const whyNotOpened = (url: string): string | undefined =>
+  /^https?:/.test(url)
+    ? whyAddressIsRefused(addressNotAllowed(url))
+    : 'Another program would have to open this. Pages here open nothing but other pages.'
 
 /** What kept a page from opening or loading, in plain words. */
 export const inPlainWords = (error: string): string =>

@@ -234,6 +234,30 @@ describe('going elsewhere', () => {
     expect(await wanted()).toBeUndefined()
   })
 
+  test('a link that no page can follow is known until the page goes elsewhere, however often it is tried', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const place = openSessions()
+    const { view } = await openPage(place)
+    const shown = async () => {
+      const [{ notOpened, wantsToOpen }] = await succeeded(place.service.listForOwner(OPERATOR))
+      return notOpened ?? wantsToOpen
+    }
+    view.wantWindow('https://login.example.com/')
+    const before = place.pushed.length
+    for (let attempt = 0; attempt < 100; attempt++) view.wantProgram(`mailto:ada${attempt}@example.com`)
+    expect(place.pushed.length - before).toBe(1)
+    expect(await shown()).toBe('mailto:ada0@example.com')
+    vi.advanceTimersByTime(1000)
+    view.wantProgram('http://127.0.0.1/')
+    expect(await shown()).toBe('http://127.0.0.1/')
+    view.wantWindow('https://login.example.com/')
+    expect(await shown()).toBe('https://login.example.com/')
+    vi.advanceTimersByTime(1000)
+    view.wantProgram('zoommtg://join')
+    view.navigate('https://shop.example.com/next')
+    expect(await shown()).toBeUndefined()
+  })
+
   test('a page that sends itself on while it loads stays, and those who wait for it follow', async () => {
     const place = openSessions()
     const { service, views } = place

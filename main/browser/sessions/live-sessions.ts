@@ -104,6 +104,7 @@ export class LiveSessions {
     session.id = id
     session.address = addressOf(url)
     delete session.wantsToOpen
+    delete session.notOpened
     this.#byId.set(id, session)
   }
 

@@ -1,4 +1,4 @@
-import { BROWSER_MAX_ERROR_BYTES, BROWSER_MAX_TITLE_BYTES } from '../limits.ts'
+import { BROWSER_MAX_ERROR_BYTES, BROWSER_MAX_METADATA_BYTES, BROWSER_MAX_TITLE_BYTES } from '../limits.ts'
 import { exactBrowserUrl } from '../rules.ts'
 import {
   BROWSER_UI_SESSION_OWNER,
@@ -11,6 +11,9 @@ import { BrowserOperationFailure } from './failure.ts'
 import type { LiveSessions } from './live-sessions.ts'
 import { addressOf, infoOf, isNavigating, type Session } from './session.ts'
 import type { UiAdmission } from './ui-admission.ts'
+
+/** A page may try it again and again. */
+const NOT_OPENED_AGAIN_MS = 1000
 
 /** Follows where the pages go, by order and by themselves. */
 export class Navigations {
@@ -25,6 +28,7 @@ export class Navigations {
   /** For the view of a session, which is made just before the session. */
   events(sessionOfView: () => Session): BrowserViewEvents {
     const sessions = this.#sessions
+    let toldAt = 0
     /** Does nothing for a document that the page no longer shows. */
     const whileAt = (sessionId: string, action: (session: Session) => void) => {
       const session = sessionOfView()
@@ -52,6 +56,16 @@ export class Navigations {
         // Some open an empty window first, and fill it only when they have it.
         const wanted = exactBrowserUrl(url) ?? session.address.url
         if (wanted) session.wantsToOpen = wanted
+        delete session.notOpened
+        sessions.tell(session)
+      },
+      onNotOpened: (url) => {
+        const now = Date.now()
+        if (now - toldAt < NOT_OPENED_AGAIN_MS) return
+        toldAt = now
+        const session = sessionOfView()
+        session.notOpened = clampUtf8Bytes(url, BROWSER_MAX_METADATA_BYTES)
+        delete session.wantsToOpen
         sessions.tell(session)
       },
       onUnexpectedTermination: () => {

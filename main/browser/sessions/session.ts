@@ -19,6 +19,7 @@ export interface Session {
   address: PageAddress
   record: BrowserSessionRecord
   wantsToOpen?: string
+  notOpened?: string
   /** Whether the operator sees it. */
   attached: boolean
   lastActiveAt: number
@@ -56,6 +57,7 @@ export const infoOf = ({
   record,
   attached,
   wantsToOpen,
+  notOpened,
 }: Session): BrowserSessionInfo => ({
   sessionId: id,
   ref: target.ref,
@@ -68,6 +70,7 @@ export const infoOf = ({
   ...(record.title && { title: record.title }),
   ...(record.lastError && { lastError: record.lastError }),
   ...(wantsToOpen && { wantsToOpen }),
+  ...(notOpened && { notOpened }),
 })
 
 export const authorizationOf = (session: Session): BrowserAuthorizationSnapshot => ({

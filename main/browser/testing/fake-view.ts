@@ -76,6 +76,10 @@ export class FakeView implements BrowserViewHandle {
     this.#events.onWindowWanted?.(url)
   }
 
+  wantProgram(url: string): void {
+    this.#events.onNotOpened?.(url)
+  }
+
   crash(): void {
     this.#events.onUnexpectedTermination()
   }

@@ -23,6 +23,7 @@ beforeEach(() => {
       onNavigationUrl: (id, url) => told.push(['url', id, url]),
       onLoadOk: (id, title) => told.push(['ok', id, title]),
       onLoadFail: (id, message) => told.push(['fail', id, message]),
+      onNotOpened: (url) => told.push(['not opened', url]),
       onUnexpectedTermination: () => told.push('gone'),
     },
     () => shown,
@@ -135,20 +136,21 @@ test('a load that never begins fails by its call', () => {
 
 test('a load whose first request is refused fails at once', () => {
   const load = pages.expect(A, 'one')
-  pages.blocked('origin_mismatch')
+  pages.blocked('origin_mismatch', B)
   pages.loadRejected(load, aborted)
   expect(news()).toEqual([['fail', 'one', 'navigation blocked by browser policy (origin_mismatch)']])
 })
 
-test('the policy ends the load that it stops, which leaves the page where it was, and is silent when there is none', () => {
+test('the policy ends the load that it stops, which leaves the page where it was; without one, a link was not opened', () => {
   open(A)
   pages.finished('A')
   pages.started(B, false)
   news()
-  pages.blocked('origin_mismatch')
-  pages.blocked('scheme')
+  pages.blocked('origin_mismatch', B)
+  pages.blocked('scheme', B)
   expect(news()).toEqual([
     ['url', 'by page 1', A],
     ['fail', 'by page 1', 'navigation blocked by browser policy (origin_mismatch)'],
+    ['not opened', B],
   ])
 })

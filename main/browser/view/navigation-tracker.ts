@@ -85,12 +85,13 @@ export class NavigationTracker {
     this.#events.onLoadFail(active.sessionId, `${description || 'load failed'} (${code})`)
   }
 
-  blocked(reason: string): void {
+  blocked(reason: string, url: string): void {
     const active = this.#active
     const message = `navigation blocked by browser policy (${reason})`
     if (!active) {
       // Perhaps the page itself wanted to go there. If it was the expected load, its call fails next.
       this.#refusal = message
+      if (!this.#expected) this.#events.onNotOpened?.(url)
       return
     }
     this.#expected = undefined

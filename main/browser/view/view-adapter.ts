@@ -33,7 +33,7 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
       grant: exactOriginGrant,
       admitsTopLevel: (url) =>
         topLevelOrigin === undefined || isAllowedByBrowserExactOrigin(url, topLevelOrigin),
-      onBlockedTopLevelNavigation: (reason) => navigation.blocked(reason),
+      onBlockedTopLevelNavigation: (reason, url) => navigation.blocked(reason, url),
     })
     view.on('did-start-navigation', (url, inPlace) => navigation.started(url, inPlace))
     view.on('did-redirect-navigation', (url) => navigation.moved(url))
@@ -43,6 +43,7 @@ export function makeShellViewAdapter(views: Views, hosts: CurrentHost): BrowserV
     view.on('did-fail-load', (code, description, url) => navigation.failed(code, description, url))
 
     view.on('window-wanted', (url) => events.onWindowWanted?.(url))
+    view.on('program-wanted', (url) => events.onNotOpened?.(url))
 
     let hasPage = false
     let hasArrived = false

@@ -33,7 +33,7 @@ interface WebPolicy {
   readonly grant?: BrowserExactOriginGrant
   /** Where the top-level page may go, if not everywhere. */
   readonly admitsTopLevel: (url: string) => boolean
-  readonly onBlockedTopLevelNavigation: (reason: BlockedNavigation) => void
+  readonly onBlockedTopLevelNavigation: (reason: BlockedNavigation, url: string) => void
 }
 
 /** Judges where a page and its frames want to go, and where servers send them. */
@@ -43,7 +43,7 @@ export function installBrowserWebPolicy(view: EmbeddedView, policy: WebPolicy): 
       isMainFrame && !policy.admitsTopLevel(url) ? 'origin_mismatch' : refusalOf(url, policy.grant)
     if (!reason) return
     event.preventDefault()
-    if (isMainFrame) policy.onBlockedTopLevelNavigation(reason)
+    if (isMainFrame) policy.onBlockedTopLevelNavigation(reason, url)
   }
   view.on('will-navigate', judge)
   view.on('will-redirect', judge)

@@ -28,6 +28,8 @@ export interface BrowserSessionInfo {
   readonly lastError?: string
   /** What the page would have opened in a window of its own, which no page gets. */
   readonly wantsToOpen?: string
+  /** Where a link of the page leads that no page can follow: to another program, or into a private network. */
+  readonly notOpened?: string
 }
 
 /** What the cards of web pages have to say beside their own session. Pages stand here by their references. */
