@@ -21,9 +21,13 @@ import type { Dialogs, MessageBoxOptions, Platform, PlatformOptions, WindowOptio
 import { createViews } from './views/views.ts'
 import { Window, type WindowHost } from './window.ts'
 
+/** As the browser counts its looks. */
+const DARK = 2
 /** The folder of the browser with our windows. */
 const PROFILE = 'browser'
 const DIALOG = 'dialog'
+/** Until it knows its owner and its text. The browser takes no size from whoever opens a window. */
+const FIRST_DIALOG_PLACE = { left: 430, top: 273, right: 910, bottom: 413, maximized: false }
 
 /** Once for each process, while the main script loads. Starts nothing by itself. */
 export function createPlatform(options: PlatformOptions): Platform {
@@ -97,6 +101,14 @@ export function createPlatform(options: PlatformOptions): Platform {
       tested,
       // A hidden browser would have a screen that is smaller than our windows.
       switches: [...(hidden ? ['--screen-info={2560x1440}'] : []), ...app.browserSwitches],
+      // A window is seen before it has a page, and would be white until then.
+      environment: process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {},
+      preferences: {
+        browser: {
+          theme: { color_scheme2: DARK },
+          app_window_placement: { [`${ownHost}_/${DIALOG}`]: FIRST_DIALOG_PLACE },
+        },
+      },
     })
     void started.ended.then(() => {
       running = undefined
@@ -152,12 +164,15 @@ export function createPlatform(options: PlatformOptions): Platform {
     await contents.speedUp(origin)
   }
 
+  /** Windows whose path is the same open in the same place. */
+  const blankAddress = (path: string, { title, backgroundColor = '' }: WindowOptions) =>
+    // The number tells apart windows that open at the same time.
+    `http://${ownHost}/${path}?${new URLSearchParams({ title, backgroundColor, number: String(++lastBlankPage) })}`
+
   const windowHost: Omit<WindowHost, 'closed' | 'received'> = {
     schemes,
     browser,
-    blankPage: ({ title, backgroundColor = '' }) =>
-      // The number tells apart windows that open at the same time.
-      `http://${ownHost}/?${new URLSearchParams({ title, backgroundColor, number: String(++lastBlankPage) })}`,
+    blankPage: (wanted) => blankAddress('', wanted),
     async chooseFiles(window, kind) {
       const wanted = { folder: 'a folder', files: 'files', file: 'a file' }[kind]
       const choice = { title: `Choose ${wanted} for the web page`, isUnexpected: true }
@@ -194,6 +209,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   function openDialog(windowOptions: WindowOptions, own: ChannelRegistrar): Window {
     const window = new Window(windowOptions, {
       ...windowHost,
+      blankPage: (wanted) => blankAddress(DIALOG, wanted),
       received: (contents, message, reply) => own.receive(contents, message, reply),
       closed: (closed) => void dialogWindows.delete(closed),
     })
@@ -272,8 +288,9 @@ export function createPlatform(options: PlatformOptions): Platform {
 }
 
 /** What a new window shows until its first page is there. */
-function blankPage(query: string): string {
-  const { title = '', backgroundColor = '' } = Object.fromEntries(new URLSearchParams(query))
+function blankPage(path: string): string {
+  const query = new URLSearchParams(path.slice(path.indexOf('?')))
+  const { title = '', backgroundColor = '' } = Object.fromEntries(query)
   const text = title.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
   const color = /^#[0-9a-f]+$/i.test(backgroundColor) ? backgroundColor : 'Canvas'
   return `<!doctype html><title>${text}</title><style>:root { background: ${color} }</style>`

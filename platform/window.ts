@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser, OpenPage } from './browser/browser.ts'
 import { closePage } from './browser/close-page.ts'
@@ -32,6 +33,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   #opened: Promise<void>
   #destination = ''
   #minimized = false
+  #owner: Window | undefined
   /** They come to the front with this window, or nobody would find them behind it. */
   readonly #dialogs = new Set<Window>()
 
@@ -81,11 +83,7 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
     }
     this.#browser = browser
     this.#page = page
-    const { width, height } = this.#options
-    const sized = this.#bounds(async (session, windowId, { left, top }) => {
-      const bounds = within(await this.#room(), { left, top, width, height })
-      await session.send('Browser.setWindowBounds', { windowId, bounds })
-    })
+    const sized = this.#place(this.#options)
     try {
       await this.contents.attach(page)
     } catch (error) {
@@ -182,18 +180,27 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
 
   stayBefore(owner: DesktopWindow | undefined): void {
     if (!(owner instanceof Window)) return
+    this.#owner = owner
     owner.#dialogs.add(this)
     this.once('closed', () => owner.#dialogs.delete(this))
   }
 
-  async place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void> {
-    const over = owner instanceof Window ? await owner.#placeOnScreen() : undefined
-    await this.#bounds(async (session, windowId, { width, height: present }) => {
-      const bounds = within(await this.#room(), { width, height: height ?? present })
+  setHeight(height: number): Promise<void> {
+    return this.#place({ width: this.#options.width, height })
+  }
+
+  /** In the middle of its owner. Without one it stays where the desktop has put it. */
+  async #place({ width, height }: Pick<WindowOptions, 'width' | 'height'>): Promise<void> {
+    const over = this.#owner && (await this.#owner.#placeOnScreen())
+    await this.#bounds(async (session, windowId, present) => {
+      const { left, top } = present
+      const bounds = within(await this.#room(), { left, top, width, height })
       if (over && over.windowState !== 'minimized') {
         bounds.left = Math.max(0, Math.round(over.left! + (over.width! - bounds.width!) / 2))
         bounds.top = Math.max(0, Math.round(over.top! + (over.height! - bounds.height!) / 3))
       }
+      // It flickers white, also where nothing changes.
+      if (isDeepStrictEqual({ ...present, ...bounds }, present)) return
       await session.send('Browser.setWindowBounds', { windowId, bounds })
     })
   }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, describe, expect, test, vi } from 'vitest'
 import type { Locator, Page } from 'playwright-core'
-import type { MessageBoxOptions, SavePathOptions } from '../types.ts'
+import type { MessageBoxOptions, SavePathOptions, WindowOptions } from '../types.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
 import { createMacDialogs } from './mac-dialogs.ts'
 import { createPageDialogs } from './page-dialogs.ts'
@@ -59,6 +59,33 @@ describe('in windows of the browser', () => {
     await focused.press('Escape').catch(unlessClosed)
     expect(await escaped).toEqual({ response: 0 })
     expect(windows()).toEqual([])
+  })
+
+  test.each<[string, Partial<MessageBoxOptions>]>([
+    ['a line of detail', {}],
+    ['nothing but the question', { detail: undefined }],
+    ['a field', { input: 'Ada' }],
+    [
+      'a long detail',
+      { detail: `${'The agents finish what they have in hand. '.repeat(5)}\n\nThen it ends.` },
+    ],
+    ['more than there is room for', { detail: 'One more line.\n'.repeat(60) }],
+  ])('a question opens in the size that it needs: %s', async (_name, more) => {
+    const box = { ...QUIT, ...more }
+    const opened = vi.fn<(options: WindowOptions) => never>(() => {
+      throw new Error('no window')
+    })
+    await expect(createPageDialogs(opened, '').messageBox(undefined, box)).rejects.toThrow('no window')
+    const answered = dialogs.messageBox(undefined, box)
+    const page = await dialog()
+    await page.getByRole('button', { name: 'Quit' }).waitFor()
+    const needed = await page.evaluate(() => {
+      document.body.style.height = 'auto'
+      return document.body.offsetHeight
+    })
+    await choose(page.getByRole('button', { name: 'Cancel' }))
+    await answered
+    expect(Math.abs(opened.mock.calls[0]![0].height - needed)).toBeLessThanOrEqual(21)
   })
 
   test('an unexpected question is not answered by keys that were meant for elsewhere', async () => {

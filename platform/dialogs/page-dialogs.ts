@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ChannelRegistrar } from '../channels.ts'
 import { bridgeScriptAt } from '../page/contents.ts'
-import type { DesktopWindow, DialogOptions, Dialogs, WindowOptions } from '../types.ts'
+import type { DesktopWindow, DialogOptions, Dialogs, MessageBoxOptions, WindowOptions } from '../types.ts'
 
 export const dialogPage = readFileSync(join(import.meta.dirname, 'dialog.html'), 'utf8')
 const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
@@ -13,14 +13,17 @@ const bridgeScript = join(import.meta.dirname, 'dialog-page.js')
 /** That of the page, which comes a moment later. */
 const BACKGROUND = '#16130f'
 
+/** Of a line of a message. */
+const CHARACTERS = 70
+
 const LOADS = 40
 const AGAIN_MS = 250
 
 interface DialogWindow extends DesktopWindow {
   /** Whoever turns to the owner gets the dialog, until it has closed. */
   stayBefore(owner: DesktopWindow | undefined): void
-  /** Gives the page the height that it asks for and puts the window in the middle of its owner. */
-  place(owner: DesktopWindow | undefined, height: number | undefined): Promise<void>
+  /** Gives the page the height that it asks for. */
+  setHeight(height: number): Promise<void>
 }
 
 export type OpenDialog = (options: WindowOptions, channels: ChannelRegistrar) => DialogWindow
@@ -51,7 +54,7 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
     channels.handle('exists', (_, path) => existsSync(path as string))
     channels.handle('create', (_, path) => newFolder(path as string))
     channels.on('drawn', async (_, height) => {
-      await window.place(owner, question.kind === 'message' ? (height as number) : undefined)
+      if (question.kind === 'message') await window.setHeight(height as number)
       if (!isUnexpected) window.focus()
     })
     return new Promise((settle, reject) => {
@@ -84,7 +87,8 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
 
   return {
     async messageBox(owner, options, signal) {
-      const answer = await ask(owner, { width: 480, height: 240 }, { kind: 'message', options }, signal)
+      const size = { width: 480, height: heightOf(options) }
+      const answer = await ask(owner, size, { kind: 'message', options }, signal)
       return (answer ?? { response: options.cancelId }) as Awaited<ReturnType<Dialogs['messageBox']>>
     },
     async pickFolder(owner, options) {
@@ -108,6 +112,14 @@ export function createPageDialogs(open: OpenDialog, address: string, start = hom
       return { canceled: false, path: resolve(path) }
     },
   }
+}
+
+/** Nearly what its page asks for once it is drawn, so that the window does not change before the operator's eyes. */
+function heightOf({ message, detail, input }: MessageBoxOptions): number {
+  const rows = (text: string) =>
+    text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / CHARACTERS)), 0)
+  const texts = Math.min(rows(message) * 21, 240) + (detail ? 12 + Math.min(rows(detail) * 19.5, 360) : 0)
+  return Math.ceil(87.5 + texts + (input === undefined ? 0 : 46))
 }
 
 const inOrder = new Intl.Collator(undefined, { numeric: true }).compare

@@ -190,8 +190,16 @@ describe('the fields', () => {
   test('Escape takes back what was typed and leaves the form open; another one closes it', async () => {
     await select(['timer'])
     await open()
+    const says = (line: string) =>
+      expect.poll(async () => (await panel().locator('header').innerText()).split('\n')).toContain(line)
+    await says('edit fields · esc closes')
+    await field('Timer interval minutes').fill('50')
+    await says('esc takes back what you typed · leaving the field keeps it')
+    await field('Timer interval minutes').fill('4')
+    await says('esc takes back what you typed')
     await type('Timer interval minutes', '4.6')
     await panel().getByText('minimum is 5m').waitFor()
+    await says('edit fields · esc closes')
     await field('Timer interval minutes').press('Escape')
     expect(await field('Timer interval minutes').inputValue()).toBe('60')
     expect(await panel().getByText('minimum is 5m').count()).toBe(0)
@@ -199,6 +207,21 @@ describe('the fields', () => {
     await panel().waitFor({ state: 'detached' })
     expect(await doc()).toEqual(start)
     expect(await selected()).toBe('timer')
+  })
+
+  test('stay open, with the draft, when Escape ends what an input method composes', async () => {
+    await select(['region'])
+    await open()
+    await field('Region pulse briefing').fill('Read ')
+    const keyboard = await page.context().newCDPSession(page)
+    await keyboard.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
+    await page.keyboard.press('Escape')
+    expect(await field('Region pulse briefing').inputValue()).toBe('Read にほん')
+    await keyboard.send('Input.insertText', { text: '日本' })
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape')
+    await panel().waitFor({ state: 'detached' })
+    expect(await doc()).toEqual(start)
   })
 
   test('keep what is being typed while somebody else writes there', async () => {
@@ -260,7 +283,8 @@ describe('the fields', () => {
   test('a terminal is renamed although its card has no editor', async () => {
     await select(['shell'])
     await key('Edit').click()
-    await field('Node label').fill('database')
+    await panel().waitFor()
+    await page.keyboard.type('database')
     await page.keyboard.press('Tab')
     await page.keyboard.press('Escape')
     await card('shell').getByText('database').waitFor()

@@ -117,12 +117,19 @@ export interface ManagedAgentOptions {
   readonly label?: string
 }
 
+/** What a new agent is called. With a number it is told apart from others of its tool. */
+export function agentName({ harness, profile, model, effort }: ManagedAgentOptions, number = 1): string {
+  const { displayName } = templateFor(harness)
+  // On a small card the end of a name is cut off.
+  return joined(number > 1 ? `${displayName} ${number}` : displayName, profile, model, effort)
+}
+
 /** Starts nothing: the launch is only written down. Throws when a host is no valid host id. */
 export function makeManagedAgentNode(x: number, y: number, options: ManagedAgentOptions): TextNode {
   const { harness, profile, model, effort, cwd } = options
   const host = requireHostId(options.host)
   const agentHost = requireHostId(options.agentHost ?? host)
-  const { displayName, capabilityBadges } = templateFor(harness)
+  const { capabilityBadges } = templateFor(harness)
   const sessionId = capabilityBadges.sessionId === 'pin' ? crypto.randomUUID() : undefined
   // What the agent is told of its neighbours is worked out at each start.
   const injection = { connected: false }
@@ -138,7 +145,7 @@ export function makeManagedAgentNode(x: number, y: number, options: ManagedAgent
     sessionId,
     injection,
   })
-  const label = options.label?.trim() || joined(displayName, profile, model, effort)
+  const label = options.label?.trim() || agentName(options)
   return {
     ...placed('agent', x, y, CARD),
     type: 'text',

@@ -430,6 +430,16 @@ test('an agent is chosen by host, model and effort', async () => {
   expect(nodes.at(-1)!.devev!.entity!.name).toBe('studio-key:claude')
 })
 
+test('the add menu is as high as what its filter leaves, and the filter stays under the eye', async () => {
+  await button('Add canvas item').click()
+  const filter = field('Filter add menu')
+  const height = async () => (await filter.locator('..').boundingBox())!.height
+  const [whole, place] = [await height(), await filter.boundingBox()]
+  await page.keyboard.type('timer')
+  await expect.poll(height).toBeLessThan(whole / 2)
+  expect(await filter.boundingBox()).toEqual(place)
+})
+
 test('the keys alone choose an agent, at every depth and back', async () => {
   await button('Add canvas item').focus()
   await page.keyboard.press('Enter')

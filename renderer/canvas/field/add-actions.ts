@@ -1,7 +1,9 @@
+import { nodeKind } from '../../../shared/canvas/kinds.ts'
 import type { TextNode } from '../../../shared/canvas/types.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { addNode } from '../../app/document/document.ts'
 import {
+  agentName,
   CARD,
   makeArtifactsNode,
   makeFileNode,
@@ -17,6 +19,7 @@ import {
   resolveAuthoredPageHost,
   SINK,
 } from '../../app/document/factories.ts'
+import { nodeTitle } from '../../app/document/node-text.ts'
 import type { Point, Size } from '../../app/document/placement.ts'
 import { resolvePageSpawnDefaults, resolveRegionCwd } from '../../../shared/canvas/region-defaults.ts'
 import { nodePart } from '../../app/subsystem-parts.ts'
@@ -72,7 +75,7 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
         y + CARD.height / 2,
         choice.host,
       )
-      const node = makeManagedAgentNode(x, y, { ...choice, cwd })
+      const node = makeManagedAgentNode(x, y, { ...choice, cwd, label: freeName(choice) })
       addNode(node, { edit: false })
       if (choice.host === stationHost()) nodePart('agent').open?.(node)
     }),
@@ -111,6 +114,15 @@ export function makeAddActions(positionFor: PositionFor, dismiss: () => void) {
 }
 
 export const stationHost = (): string => state$.getState().settings.station.hostId.trim() || 'local'
+
+/** No agent of this canvas has it yet. */
+function freeName(choice: AgentSpawnChoice): string {
+  const agents = state$.getState().doc.nodes.filter((node) => nodeKind(node) === 'agent')
+  const taken = agents.map(nodeTitle)
+  let number = 1
+  while (taken.includes(agentName(choice, number))) number++
+  return agentName(choice, number)
+}
 
 function makeWatcherNode(x: number, y: number, host: string): TextNode {
   // All but the agent that is watched: the operator picks it.

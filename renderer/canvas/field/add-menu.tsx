@@ -23,11 +23,12 @@ interface Cascade {
 export function AddMenu({ actions }: { actions: AddActions }) {
   const [query, setQuery] = useState('')
   const [highlight, setHighlight] = useState(0)
+  const room = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const cascade = useCascade()
   // The field stays where it is, however few rows its text leaves.
   useLayoutEffect(() => {
-    list.current!.style.height = `${list.current!.offsetHeight}px`
+    room.current!.style.height = `${room.current!.offsetHeight}px`
   }, [])
 
   const entries = filterEntries(query)
@@ -65,50 +66,52 @@ export function AddMenu({ actions }: { actions: AddActions }) {
 
   const { agentHostId } = state$.getState().settings.station
   return (
-    <div {...PALETTE_SURFACE} className={`${css.palette} nowheel nodrag nopan`} onKeyDown={onKeyDown}>
-      <Input
-        autoFocus
-        value={query}
-        placeholder="filter kinds…"
-        aria-label="Filter add menu"
-        className={css.filter}
-        onChange={(event) => {
-          setQuery(event.target.value)
-          setHighlight(0)
-          // The row that the submenu belongs to may move or disappear.
-          cascade.close()
-        }}
-      />
-      <div ref={list} className={css.rows}>
-        {entries.length === 0 && <p className={css.empty}>No matches.</p>}
-        {entries.map((entry, index) => (
-          <div key={entry.key}>
-            {entry.group !== entries[index - 1]?.group && (
-              <div className={css.group}>
-                <Eyebrow size="xs">{entry.group}</Eyebrow>
-              </div>
-            )}
-            <PaletteRow
-              entry={entry}
-              active={index === active}
-              cascade={cascade}
-              onReach={() => setHighlight(index)}
-              onActivate={() => activate(entry)}
-            />
-          </div>
-        ))}
-      </div>
-      {cascade.shown && (
-        <AgentCascadeMenu
-          key={cascade.shown.harness}
-          {...cascade.shown}
-          initialHostId={stationHost()}
-          initialAgentHostId={agentHostId?.trim() || stationHost()}
-          onSpawn={actions.addAgent}
-          onPointerEnter={cascade.keep}
-          onPointerLeave={cascade.closeSoon}
+    <div ref={room} className={css.room}>
+      <div {...PALETTE_SURFACE} className={`${css.palette} nowheel nodrag nopan`} onKeyDown={onKeyDown}>
+        <Input
+          autoFocus
+          value={query}
+          placeholder="filter kinds…"
+          aria-label="Filter add menu"
+          className={css.filter}
+          onChange={(event) => {
+            setQuery(event.target.value)
+            setHighlight(0)
+            // The row that the submenu belongs to may move or disappear.
+            cascade.close()
+          }}
         />
-      )}
+        <div ref={list} className={css.rows}>
+          {entries.length === 0 && <p className={css.empty}>No matches.</p>}
+          {entries.map((entry, index) => (
+            <div key={entry.key}>
+              {entry.group !== entries[index - 1]?.group && (
+                <div className={css.group}>
+                  <Eyebrow size="xs">{entry.group}</Eyebrow>
+                </div>
+              )}
+              <PaletteRow
+                entry={entry}
+                active={index === active}
+                cascade={cascade}
+                onReach={() => setHighlight(index)}
+                onActivate={() => activate(entry)}
+              />
+            </div>
+          ))}
+        </div>
+        {cascade.shown && (
+          <AgentCascadeMenu
+            key={cascade.shown.harness}
+            {...cascade.shown}
+            initialHostId={stationHost()}
+            initialAgentHostId={agentHostId?.trim() || stationHost()}
+            onSpawn={actions.addAgent}
+            onPointerEnter={cascade.keep}
+            onPointerLeave={cascade.closeSoon}
+          />
+        )}
+      </div>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { canvas, note, region } from '../../../shared/canvas/fixtures.ts'
-import type { CanvasEdge } from '../../../shared/canvas/types.ts'
+import type { CanvasEdge, TextNode } from '../../../shared/canvas/types.ts'
 import { state$ } from '../../app/state.ts'
 import { HUE } from '../../ui/palette.ts'
 import { makeAddActions } from './add-actions.ts'
@@ -71,6 +71,22 @@ describe('the add palette', () => {
     makeAddActions(() => ({ x: 100, y: 100 }), dismiss).addPage()
     expect(added()).toMatchObject({ url: 'https://orders.test', devev: { browser: { profile: 'shop' } } })
     expect(dismiss).toHaveBeenCalledOnce()
+  })
+
+  test('no two agents of a canvas begin with the same name', () => {
+    state$.setState({ doc: canvas([note('n', undefined, { text: 'Claude Code · sonnet' })]) })
+    const { addAgent } = makeAddActions(() => ({ x: 0, y: 0 }), vi.fn())
+    for (const model of ['opus', 'opus', 'sonnet', 'opus']) {
+      addAgent({ harness: 'claude', host: 'box', agentHost: 'box', model })
+    }
+    const agents = state$.getState().doc.nodes.slice(1) as readonly TextNode[]
+    expect(agents.map(({ text }) => text)).toEqual([
+      'Claude Code · opus',
+      'Claude Code 2 · opus',
+      'Claude Code · sonnet',
+      'Claude Code 3 · opus',
+    ])
+    expect(agents.map(({ devev }) => devev?.terminal?.label)).toEqual(agents.map(({ text }) => text))
   })
 
   test('an agent for an impossible host is refused with a reason, and the palette stays', () => {

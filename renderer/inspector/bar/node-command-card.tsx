@@ -125,7 +125,7 @@ export function NodeCommandCard({ node }: { node: CanvasNode }) {
           <Trash2 />
         </KindKey>
       </KeyRow>
-      {editing && <NodeFormFocus node={node} onClose={() => setEditing(false)} />}
+      {editing && <NodeFormFocus startsAtName node={node} onClose={() => setEditing(false)} />}
       {connecting && (
         <PopOver label="Connect" onClose={() => setConnecting(false)}>
           <ConnectEditor node={node} onDone={() => setConnecting(false)} />

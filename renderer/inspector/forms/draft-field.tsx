@@ -46,7 +46,9 @@ export function DraftInput({
   useTypedEdit(draft === stored ? undefined : onCommit)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const isEnd = event.key === 'Escape' || (event.key === 'Enter' && !multiline)
-    if (!isEnd || event.nativeEvent.isComposing) return
+    if (!isEnd) return
+    // The key ends what is being composed, and neither the draft nor the form.
+    if (event.nativeEvent.isComposing) return event.stopPropagation()
     // The form itself stays open.
     event.preventDefault()
     isReverting.current = event.key === 'Escape'
@@ -61,6 +63,7 @@ export function DraftInput({
       <Field
         spellCheck={multiline}
         autoComplete="off"
+        data-unsaved={draft !== stored || undefined}
         value={typed ?? draft}
         onChange={({ target }) => {
           setTyped(target.value)

@@ -9,7 +9,7 @@ interface FieldsFormProps {
   label: string
   eyebrow: string
   title: string
-  status: string
+  status: ReactNode
   onClose: () => void
   children: ReactNode
 }

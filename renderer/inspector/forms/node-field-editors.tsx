@@ -22,18 +22,24 @@ import { TimerEditor } from './timer-editor.tsx'
 import { WatcherEditor } from './watcher-editor.tsx'
 import { WorkRoleField } from './work-role.tsx'
 
+interface NodeFieldEditorsProps {
+  node: CanvasNode
+  /** The keyboard goes into the name. */
+  startsAtName?: boolean
+}
+
 /** Every field of a node that the operator may change. */
-export function NodeFieldEditors({ node }: { node: CanvasNode }) {
+export function NodeFieldEditors({ node, startsAtName }: NodeFieldEditorsProps) {
   return (
     <>
       {node.devev?.entity && <WorkRoleField node={node} />}
-      <OwnFields node={node} />
+      <OwnFields node={node} startsAtName={startsAtName} />
       <KindFields node={node} />
     </>
   )
 }
 
-function OwnFields({ node }: { node: CanvasNode }) {
+function OwnFields({ node, startsAtName }: NodeFieldEditorsProps) {
   const { id } = node
   switch (node.type) {
     case 'text': {
@@ -43,6 +49,7 @@ function OwnFields({ node }: { node: CanvasNode }) {
       return (
         <DraftField
           multiline
+          ref={startsAtName ? startTyping : undefined}
           caption={isLabel ? 'label' : 'note text'}
           aria-label={isLabel ? 'Node label' : 'Note text'}
           stored={node.text}
@@ -54,6 +61,7 @@ function OwnFields({ node }: { node: CanvasNode }) {
       return (
         <>
           <DraftField
+            required
             caption="web reference"
             aria-label="Link URL"
             stored={node.url}
@@ -83,6 +91,14 @@ function OwnFields({ node }: { node: CanvasNode }) {
   }
 }
 
+/** In place of a name that stands there, as on a card, but not of what a timer or watcher is to tell. */
+function startTyping(field: HTMLInputElement | null): void {
+  field?.focus()
+  if (!field?.value.includes('\n')) field?.select()
+  // The browser is content with a part of it in sight.
+  field?.scrollIntoView({ block: 'nearest' })
+}
+
 function FileFields({ node }: { node: FileNode }) {
   const stored = { file: node.file, subpath: node.subpath ?? '' }
   const [drafts, change] = useDrafts(stored)
@@ -90,6 +106,7 @@ function FileFields({ node }: { node: FileNode }) {
   return (
     <Section label="file reference">
       <DraftInput
+        required
         caption="path"
         aria-label="File path"
         stored={stored.file}

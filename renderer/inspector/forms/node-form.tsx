@@ -12,18 +12,27 @@ import { WaitingOnSection } from './waiting-on.tsx'
 
 interface NodeFormFocusProps {
   node: CanvasNode
+  /** Whoever opens it wants to rename the node. */
+  startsAtName?: boolean
   onClose: () => void
 }
 
 /** The fields of a node or region. */
-export function NodeFormFocus({ node, onClose }: NodeFormFocusProps) {
+export function NodeFormFocus({ node, startsAtName, onClose }: NodeFormFocusProps) {
   const type = nodeTypeLabel(node)
   return (
     <FieldsForm
       label={`${type} fields`}
       eyebrow={type}
       title={nodeTitle(node)}
-      status="edit fields · esc closes"
+      status={
+        <>
+          <span className={css.atRest}>edit fields · esc closes</span>
+          <span className={css.whileTyping}>
+            esc takes back what you typed<span className={css.ifValid}> · leaving the field keeps it</span>
+          </span>
+        </>
+      }
       onClose={onClose}
     >
       <WaitingOnSection nodeId={node.id} />
@@ -32,7 +41,7 @@ export function NodeFormFocus({ node, onClose }: NodeFormFocusProps) {
       </Section>
       <NodeCapabilityInventory node={node} />
       <NodeText node={node} />
-      <NodeFieldEditors node={node} />
+      <NodeFieldEditors node={node} startsAtName={startsAtName} />
     </FieldsForm>
   )
 }

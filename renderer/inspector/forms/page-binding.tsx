@@ -20,6 +20,7 @@ export function PageBindingControl({ node }: { node: CanvasNode }) {
         onPick={(picked) => setPageBinding(node.id, { profile, host: picked })}
       />
       <DraftField
+        required
         caption="profile"
         aria-label="Page browser profile"
         stored={profile}

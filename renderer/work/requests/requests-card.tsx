@@ -25,6 +25,7 @@ export function RequestsCard({ node }: EntityBodyProps) {
         text: taskBrief(request),
         hue: stateHue(request.state),
       }))}
+      hint={requests.length === 0 ? 'connected agents ask you here' : undefined}
     />
   )
 }
