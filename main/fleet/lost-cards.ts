@@ -9,14 +9,18 @@ export type LostCards = CanvasDocuments
 
 /**
  * The programs of the machine that have no card on their canvas here, with what they are joined to, and the queues and the
- * like that its other agents use.
+ * like that its other agents use. No program changes its machine: one that has a card on another is not its own.
  */
 export function lostCards(there: CanvasDocuments, here: CanvasDocuments, hostId: string): LostCards {
-  const used = Array.from(there, ([canvasName, doc]) => {
+  const cardsHere = [...here.values()].flatMap(({ nodes }) => nodes)
+  const ofOthers = new Set(cardsHere.filter((node) => !isOn(hostId, node)).map(programOf))
+  const used = Array.from(there, ([canvasName, told]) => {
     const isHere = knownOn(here.get(canvasName), hostId)
-    const programs = doc.nodes.filter((node) => isOn(hostId, node) && programOf(node) !== undefined)
-    const lost = programs.filter((node) => !isHere(node))
-    const [byAny, byLost] = [joinedTo(doc, programs), joinedTo(doc, lost)]
+    const isProgram = (node: CanvasNode) => isOn(hostId, node) && programOf(node) !== undefined
+    const isLost = (node: CanvasNode) => isProgram(node) && !isHere(node) && !ofOthers.has(programOf(node))
+    const doc = withFreeIds(told, told.nodes.filter(isLost), here.get(canvasName))
+    const lost = doc.nodes.filter(isLost)
+    const [byAny, byLost] = [joinedTo(doc, doc.nodes.filter(isProgram)), joinedTo(doc, lost)]
     const isUsed = (node: CanvasNode) => {
       if (isGroup(node) || programOf(node) !== undefined) return isGroup(node) || lost.includes(node)
       return (
@@ -26,6 +30,21 @@ export function lostCards(there: CanvasDocuments, here: CanvasDocuments, hostId:
     return [canvasName, { ...doc, nodes: doc.nodes.filter(isUsed) }] as const
   })
   return stillLost(new Map(used), here, hostId)
+}
+
+/** Another card may have got the id of a lost one since, and keeps it. */
+function withFreeIds(doc: CanvasDoc, lost: readonly CanvasNode[], here = NOTHING): CanvasDoc {
+  const taken = lost.filter(({ id }) => here.nodes.some((node) => node.id === id)).map(({ id }) => id)
+  if (taken.length === 0) return doc
+  const free = (id: string) => (taken.includes(id) ? `${id}-lost` : id)
+  return {
+    nodes: doc.nodes.map((node) => ({ ...node, id: free(node.id) })),
+    edges: doc.edges.map((edge) => {
+      const [fromNode, toNode] = [free(edge.fromNode), free(edge.toNode)]
+      const isSame = fromNode === edge.fromNode && toNode === edge.toNode
+      return isSame ? edge : { ...edge, id: `${edge.id}-lost`, fromNode, toNode }
+    }),
+  }
 }
 
 /** Those of them that are missing here now, each with its region. */
@@ -53,25 +72,25 @@ function knownOn(doc: CanvasDoc | undefined, hostId: string): (node: CanvasNode)
 }
 
 /**
- * A canvas with its lost cards. An agent has the same program on all canvases, so that which the machine runs counts for
- * its other cards, too.
+ * A canvas with its lost cards beside its own. An agent has the same program on all canvases, so that which the machine
+ * runs counts for its other cards, too.
  */
 export function withCards(doc = NOTHING, canvasName: string, lost: LostCards): CanvasDoc {
   const cards = lost.get(canvasName) ?? NOTHING
-  const lostIds = new Set(cards.nodes.map(({ id }) => id))
   const running = new Map(
     [...lost.values()].flatMap(({ nodes }) => nodes.map((node) => [programOf(node), node])),
   )
   const isSame =
     cards === NOTHING && !doc.nodes.some((node) => programOf(node) && running.has(programOf(node)))
   if (isSame) return doc
-  const others = doc.nodes
-    .filter(({ id }) => !lostIds.has(id))
-    .map((node) => {
-      const { entity, host, terminal } = (programOf(node) && running.get(programOf(node))?.devev) || {}
-      return terminal ? { ...node, devev: { ...node.devev, entity, host, terminal } } : node
-    })
-  const nodes = [...others, ...cards.nodes]
+  const own = doc.nodes.map((node) => {
+    const { entity, host, terminal } = (programOf(node) && running.get(programOf(node))?.devev) || {}
+    return terminal && host === node.devev?.host
+      ? { ...node, devev: { ...node.devev, entity, terminal } }
+      : node
+  })
+  const taken = new Set(own.map(({ id }) => id))
+  const nodes = [...own, ...cards.nodes.filter(({ id }) => !taken.has(id))]
   const ids = new Set([...nodes, ...doc.edges].map(({ id }) => id))
   const edges = cards.edges.filter(
     ({ id, fromNode, toNode }) => ids.has(fromNode) && ids.has(toNode) && !ids.has(id),

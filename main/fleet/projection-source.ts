@@ -28,6 +28,8 @@ export class ProjectionSource {
   readonly #run: Run<ProjectionServices>
   readonly #shown = new ShownProjections()
   readonly #resting = new Set<InstallationId>()
+  /** What was last made of which canvases for an undecided machine. */
+  readonly #made = new Map<InstallationId, string>()
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
 
   constructor(run: Run<ProjectionServices>, remotes: WaysToRemotes) {
@@ -81,13 +83,21 @@ export class ProjectionSource {
   async insteadFor(
     target: StationFleetTargetIdentity,
     shown: Shown,
+    desired: Shown,
   ): Promise<Pick<StationProjectionBody, 'body' | 'contentSha256'> | 'as they are' | undefined> {
     const kept = await this.undecided.keptOn(target, shown)
     if (kept === undefined || kept === 'as they are') return kept
+    const machine = target.stationInstallationId
+    const isResting = this.#resting.has(machine)
+    const madeInto = (contentSha256: string) => [isResting, desired.contentSha256, contentSha256].join(' ')
+    // To write large canvases anew for each report would hold up everything else.
+    if (this.#made.get(machine) === madeInto(shown.contentSha256)) return 'as they are'
     const { ownHostId, homes } = await this.#topology()
-    const pauseOf = this.#resting.has(target.stationInstallationId) ? () => PAUSED_CANVAS : kept.pauseOf
+    const pauseOf = isResting ? () => PAUSED_CANVAS : kept.pauseOf
     const body = compileStationPortfolioBody(asManyAsFit(kept.documents, ownHostId), homes, pauseOf)
-    return { body, contentSha256: hash('sha256', body) }
+    const contentSha256 = hash('sha256', body)
+    this.#made.set(machine, madeInto(contentSha256))
+    return { body, contentSha256 }
   }
 
   async #topology() {
@@ -104,8 +114,11 @@ export class ProjectionSource {
     return { ownHostId: configuration.hostId, homes }
   }
 
-  /** To a machine that is about to leave, everything is paused. */
+  /** To a machine that is about to leave, everything is paused. Fails for one that has to keep what it shows. */
   rest(remote: InstallationId, isLeaving: boolean): void {
+    if (isLeaving && this.undecided.isUnread(remote)) {
+      throw new Error('decide first, under Notify, what becomes of its agents')
+    }
     if (isLeaving) this.#resting.add(remote)
     else this.#resting.delete(remote)
   }

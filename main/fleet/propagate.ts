@@ -64,13 +64,16 @@ async function project(
 ): Promise<Shown> {
   const { stationInstallationId } = target
   let desired = await source.currentFor(stationInstallationId)
-  if (shown?.generation === desired.generation && shown.contentSha256 === desired.contentSha256) return shown
+  if (shown?.generation === desired.generation) {
+    if (shown.contentSha256 === desired.contentSha256) return shown
+    if ((await source.insteadFor(target, shown, desired)) === 'as they are') return shown
+  }
   if (shown && BigInt(shown.generation) >= BigInt(desired.generation)) {
     // The Remote has it from before a backup was restored here.
     if (BigInt(shown.generation) - BigInt(desired.generation) > MOST_LOST) throw invariant('projection-stale')
     desired = await source.currentFor(stationInstallationId, shown.generation)
   }
-  const instead = shown && (await source.insteadFor(target, shown))
+  const instead = shown && (await source.insteadFor(target, shown, desired))
   if (shown && instead) {
     if (instead === 'as they are' || instead.contentSha256 === shown.contentSha256) return shown
     desired = { ...desired, ...instead }

@@ -12,6 +12,7 @@ import { connectedStations } from '../station/live-registry.ts'
 import { done, factory } from '../work/factory.fixture.ts'
 import { backupOf, joined, openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
+import { lostCards, withCards } from './lost-cards.ts'
 
 const create = async ({ work }: OpenStation, ...texts: string[]) => {
   for (const text of texts) await done(work.workTaskCreate('factory', 'far', text))
@@ -120,12 +121,13 @@ it.each([
     expect(await shown(station)).toEqual(['completed 2', 'completed', 'door.png'])
 })
 
+const onStudio = (id: string, sessionId?: string) =>
+  agent(id, { terminal: { bindingId: `b-${id}`, harness: 'claude', sessionId }, host: 'studio' })
+
 it.each(['bring back', 'end'])(
   'agents that are newer than the backup go on until the operator decides: %s',
   async (answer) => {
     const { center, remote, connect } = await openPair()
-    const onStudio = (id: string, sessionId?: string) =>
-      agent(id, { terminal: { bindingId: `b-${id}`, harness: 'claude', sessionId }, host: 'studio' })
     const lost = ['away', 'far', 'todo']
     // One has gone to another canvas since, and begun another session.
     const others = factory.nodes.filter(({ id }) => !lost.includes(id))
@@ -140,6 +142,7 @@ it.each(['bring back', 'end'])(
     await center.run(center.canvases.write('yard', yard))
     for (const name of ['factory', 'yard']) await center.run(center.pause.setPlaying(name, true))
     await center.run(center.pause.setScopePaused('yard', { kind: 'node', id: 'scout' }, true))
+    await center.run(center.pause.setScopePaused('yard', { kind: 'region', id: 'r' }, true))
     await connect()
     await center.close()
 
@@ -185,7 +188,8 @@ it.each(['bring back', 'end'])(
     else {
       await source.undecided.bringBack(target)
       expect(again.pause.stateFor('factory').playing).toBe(false)
-      expect(again.pause.stateFor('yard')).toMatchObject({ playing: true, pausedNodes: ['scout'] })
+      const paused = { playing: true, pausedNodes: ['scout'], pausedRegions: ['r'] }
+      expect(again.pause.stateFor('yard')).toMatchObject(paused)
       await draw(again, (nodes) => nodes.filter(({ id }) => id !== 'away'))
     }
     await connectAgain()
@@ -197,6 +201,69 @@ it.each(['bring back', 'end'])(
     }
   },
 )
+
+const withLate = { ...factory, nodes: [...factory.nodes, onStudio('late')] }
+
+it('what works on over there is still asked about when the application has started again', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  await center.run(center.canvases.write('factory', withLate))
+  await connect()
+  await center.close()
+  const { center: again, connect: connectAgain } = joined(await restore(), remote)
+  await connectAgain()
+  await create(remote, 'over there')
+  await connectAgain()
+  const restart = await backupOf(again)
+  await again.close()
+  connectedStations.setUndecided('studio', undefined)
+  await joined(await restart(), remote).connect()
+  expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
+  expect((await remote.run(remote.canvases.read('factory'))).doc.nodes).toHaveLength(withLate.nodes.length)
+})
+
+it('nobody asks about a card that was deleted since, and what is asked about rests before its machine is removed', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  await center.run(center.canvases.write('factory', withLate))
+  await center.run(center.pause.setPlaying('factory', true))
+  await connect()
+  await center.close()
+  const { center: again, connect: connectAgain, source } = joined(await restore(), remote)
+  // The operator sees the canvas first.
+  await again.run(again.canvases.liveDocuments)
+  const nodes = factory.nodes.filter(({ id }) => id !== 'away')
+  await again.run(again.canvases.write('factory', { nodes, edges: [] }))
+  await connectAgain()
+  expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
+  const sent = await again.run(again.station.projectionHead)
+  await connectAgain()
+  expect(await again.run(again.station.projectionHead)).toEqual(sent)
+  const { doc } = await remote.run(remote.canvases.read('factory'))
+  expect(doc.nodes.map(({ id }) => id)).toEqual([...nodes.map(({ id }) => id), 'late'])
+
+  // Its agents rest before it is removed.
+  expect(remote.pause.stateFor('factory').playing).toBe(true)
+  source.rest(remote.id, true)
+  await connectAgain()
+  expect(remote.pause.stateFor('factory').playing).toBe(false)
+})
+
+it('what comes back for a machine takes nothing from the cards that are here', () => {
+  const here = canvas([...factory.nodes, onStudio('scout')])
+  const taking = (id: string, bindingId: string) =>
+    agent(id, { terminal: { bindingId, harness: 'codex' }, host: 'studio' })
+  const told = canvas(
+    // Two agents of the Ruvoded Center, and two that have the ids of other cards.
+    [taking('w1', 'b-w1'), taking('x', 'b-w2'), taking('todo', 'b-new'), taking('scout', 'b-old')],
+    [edge('scout', 'todo')],
+  )
+  const documents = new Map([['factory', here]])
+  const both = withCards(here, 'factory', lostCards(new Map([['factory', told]]), documents, 'studio'))
+  expect(both.nodes.slice(0, here.nodes.length)).toEqual(here.nodes)
+  expect(both.nodes.slice(here.nodes.length).map(({ id }) => id)).toEqual(['todo-lost', 'scout-lost'])
+  expect(both.edges).toMatchObject([{ fromNode: 'scout-lost', toNode: 'todo-lost' }])
+})
 
 it('a machine that does not tell what it shows keeps it, and gets no work that it may not know', async () => {
   const { center, remote, connect } = await openPair()
@@ -219,6 +286,8 @@ it('a machine that does not tell what it shows keeps it, and gets no work that i
   expect(await textsOf(again)).toContain('over there')
   const target = { hostId: 'studio', stationInstallationId: remote.id }
   await expect(source.undecided.bringBack(target)).rejects.toThrow('Update Orlend there')
+  // Nor can it be removed: it would not hear that it has to stop.
+  expect(() => source.rest(remote.id, true)).toThrow('decide first')
   source.undecided.letGo(target)
   await connectAgain()
   expect(connectedStations.undecided().size).toBe(0)

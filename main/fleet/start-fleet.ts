@@ -165,8 +165,8 @@ export async function startFleet({ run, diagnostics }: Options) {
     /** Stops the work of a connected Remote before it is removed. Fails when it is not told. */
     dismiss: async (target: StationFleetTargetIdentity) => {
       const { hostId, stationInstallationId } = target
-      connectedStations.retire(hostId)
       source.rest(stationInstallationId, true)
+      connectedStations.retire(hostId)
       try {
         await endWorkOf(run, stationInstallationId, async () => {
           const result = await supervisor.synchronize(hostId)

@@ -60,12 +60,16 @@ export class UndecidedMachines {
   readonly #undecided = new Map<InstallationId, Undecided>()
   /** What they show was sent in this run, or may be replaced. */
   readonly #settled = new Set<InstallationId>()
-  readonly #playAtStart: Promise<PauseStates>
+  /** What is gone since then was deleted by the operator, and not lost. */
+  readonly #atStart: Promise<{ readonly documents: CanvasDocuments; readonly play: PauseStates }>
 
   constructor(run: Run<CanvasesService | PausePlane | StationRepository>, remotes: WaysToRemotes) {
     this.#run = run
     this.#remotes = remotes
-    this.#playAtStart = this.#playNow().catch(() => new Map())
+    this.#atStart = Promise.all([this.#documents(), this.#playNow()]).then(
+      ([documents, play]) => ({ documents, play }),
+      () => ({ documents: new Map(), play: new Map() }),
+    )
   }
 
   /** Nothing for a machine that may have the canvases as they are. */
@@ -129,13 +133,15 @@ export class UndecidedMachines {
   /** With them comes what was paused of them. The canvas plays again, if it did and nobody has paused it since. */
   async #putBack(undecided: Undecided, name: string, lost: LostCards, isHere: boolean): Promise<void> {
     const [canvases, pause] = [await this.#run(CanvasesService), await this.#run(PausePlane)]
-    const { playing, pausedNodes } = follow(undecided, name, pause.stateFor(name))
+    const { playing, pausedNodes, pausedRegions } = follow(undecided, name, pause.stateFor(name))
     const write = isHere
       ? canvases.mutate(name, (doc) => withCards(doc, name, lost))
       : canvases.write(name, withCards(undefined, name, lost))
     await runMainAuthoring('fleet.lost-cards', () => this.#run(write))
-    for (const { id } of lost.get(name)?.nodes ?? []) {
-      if (pausedNodes.includes(id)) await this.#run(pause.setScopePaused(name, { kind: 'node', id }, true))
+    for (const { id, type } of lost.get(name)?.nodes ?? []) {
+      const kind = type === 'group' ? 'region' : 'node'
+      const isPaused = (kind === 'region' ? pausedRegions : pausedNodes).includes(id)
+      if (isPaused) await this.#run(pause.setScopePaused(name, { kind, id }, true))
     }
     if (playing && !pause.stateFor(name).playing) await this.#run(pause.setPlaying(name, true))
   }
@@ -153,7 +159,8 @@ export class UndecidedMachines {
 
   async #look(hostId: string, shown: Shown, known: Undecided | undefined): Promise<Undecided> {
     if (known?.lost || known?.isAsked) return known
-    const seen = new Map(await this.#playAtStart)
+    const atStart = await this.#atStart
+    const seen = new Map(atStart.play)
     try {
       const text = await this.#remotes.canvasesOf(hostId)
       if (hash('sha256', text) !== shown.contentSha256) throw new Error('it shows other canvases by now')
@@ -162,7 +169,7 @@ export class UndecidedMachines {
       const play = new Map(
         Array.from(documents.keys(), (name) => [name, states?.get(name) ?? PLAYING_CANVAS]),
       )
-      return { lost: lostCards(documents, await this.#documents(), hostId), play, seen }
+      return { lost: lostCards(documents, atStart.documents, hostId), play, seen }
     } catch (error) {
       console.warn(`[station-fleet] what ${hostId} shows is unknown:`, error)
       const untold: Undecided = { isAsked: true, play: new Map(), seen }

@@ -188,7 +188,10 @@ test.each<[string, Case, readonly string[]]>([
   ],
   [
     'has lost its card here, and works on elsewhere',
-    { docs: { factory: besides }, undecided: { box: { agents: 2 }, rented: {}, attic: { agents: 1 } } },
+    {
+      docs: { factory: beside([queue('q', [task('1', 'working', 'Lost')])]) },
+      undecided: { box: { agents: 2 }, rented: {}, attic: { agents: 1 } },
+    },
     [
       'box has 2 agents at work whose cards are missing since a backup was restored here · Nothing ends there until you decide.',
       'rented may have agents at work whose cards are missing since a backup was restored here, and does not tell · Nothing ends there until you decide. If it does not tell soon, update Orlend there.',

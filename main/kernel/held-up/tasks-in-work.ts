@@ -9,6 +9,7 @@ import { taskBrief } from '../../../shared/work/item-text.ts'
 import type { Task } from '../../../shared/work/types.ts'
 import { agentInSeat, itemsInWork } from './canvas-work.ts'
 import type { Known } from './known.ts'
+import { undecidedMachines } from './machines.ts'
 
 interface TaskInWork {
   readonly canvasName: string
@@ -78,16 +79,16 @@ function tasksInWork({ factory }: Known): readonly TaskInWork[] {
   })
 }
 
-function whyAlone(
-  { factory, outages, seats }: Known,
-  { canvasName, doc, sink, task, agent }: TaskInWork,
-): HeldUp | undefined {
+function whyAlone(known: Known, { canvasName, doc, sink, task, agent }: TaskInWork): HeldUp | undefined {
+  const { factory, outages, seats } = known
   const brief = `“${oneLine(taskBrief(task))}”`
   const common = { id: `left:${task.id}`, kind: 'stands', canvasName } as const
   const place = factory.station.role === 'remote' ? ' on the Ruvoded Center' : ''
   if (!agent) {
     // An agent that has left the canvas may not change its tasks any more.
     const seat = factory.actors.refs.find(({ seatId }) => seatId === task.claimedBy)
+    // It may be one of those that work on without a card.
+    if (!seat && undecidedMachines(known).length > 0) return undefined
     const where = seat ? `on “${seat.canvasName}” now` : 'gone'
     const what = `is in work, and its agent is ${where}`
     return { ...common, nodeId: sink.id, itemId: task.id, who: brief, what, todo: `Settle the task${place}.` }

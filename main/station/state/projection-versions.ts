@@ -154,8 +154,9 @@ const SELECT_VERSION = `SELECT generation, source_canvas_generation AS sourceCan
   source_intent_sha256 AS sourceIntentSha256, body, content_sha256 AS contentSha256,
   created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions
   WHERE generation = ? AND content_sha256 = ?`
-const SELECT_NAME =
-  'SELECT generation FROM station_projection_versions WHERE generation = ? AND content_sha256 = ?'
+/** Without the empty rows of those that were lost here, and that a Remote has named since. */
+const SELECT_NAME = `SELECT generation FROM station_projection_versions
+  WHERE generation = ? AND content_sha256 = ? AND source_canvas_generation <> '0'`
 const INSERT_VERSION = `INSERT INTO station_projection_versions (generation, content_sha256,
   source_canvas_generation, source_intent_sha256, body, created_at, received_at) VALUES (?, ?, ?, ?, ?, ?, ?)`
 const MOVE_HEAD = `INSERT INTO station_projection_head (singleton, generation, content_sha256) VALUES (1, ?, ?)
