@@ -1,12 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatEvent } from '../../shared/ipc/records/chat.ts'
 import type { RemoteHost } from '../../shared/ipc/records/hosts.ts'
-import { HomeWithAgents } from '../../test/harness/agents.ts'
+import { HomeWithAgents, standIn } from '../../test/harness/agents.ts'
 import { type SshServer, startSshServer } from '../../test/harness/ssh-server.ts'
 import { setHostsSnapshot } from '../hosts/routing-snapshot.ts'
 import { appProcessPlane } from '../process/app-process-plane.ts'
+import { makeMarker, runningWith } from '../process/testing/running.ts'
 import { SshTransport } from '../ssh/ssh-transport.ts'
 import { fetchAgentAvatar } from './avatars.ts'
 import { type ChatService, createChatService } from './chat-service.ts'
@@ -146,7 +147,14 @@ test('a conversation outlives the line', async () => {
   expect(await chat.prompt(KEY, '/die 3')).toEqual({ ok: false, error: 'ACP child exited (code 3)' })
 })
 
-test('what an agent runs over there ends with the conversation, or with the line', async () => {
+test('what an agent runs over there ends with the conversation, or with the line, once it has saved its work', async () => {
+  const [shared, saved] = [makeMarker(), join(there.path, 'saved')]
+  onTestFinished(() => runningWith(shared).forEach((pid) => process.kill(pid)))
+  there.replaceTool(
+    'hermes',
+    `bash -c 'exec -a "/opt/claude daemon run" sleep ${shared}' >/dev/null 2>&1 &
+    { cat; echo saved >>"${saved}"; } | "${standIn('hermes')}" "$@"`,
+  )
   const end = { close: () => chat.close(KEY), cut: async () => server.line.cut() }
   for (const how of [end.close, end.cut]) {
     events = []
@@ -159,6 +167,9 @@ test('what an agent runs over there ends with the conversation, or with the line
     await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow('ESRCH'), 20_000)
   }
   server.line.mend()
+  there.replaceTool('hermes')
+  expect(readFileSync(saved, 'utf8')).toBe('saved\nsaved\n')
+  expect(runningWith(shared)).toHaveLength(2)
 })
 
 test('what keeps an agent from answering is said', async () => {

@@ -2,6 +2,7 @@ import { Subscribers } from '../base/subscribers.ts'
 import type { Unsubscribe } from './leases.ts'
 import { processTable } from './process-table.ts'
 import type { ProcessTable } from './process-row.ts'
+import { isSharedServer } from './shared-servers.ts'
 
 /** For whom a process acts: a managed agent seat by its agent key, a plain terminal by its binding. */
 export interface ProcessPrincipal {
@@ -18,11 +19,6 @@ export interface ProcessBinding {
 }
 
 const MAX_TREE_DEPTH = 8
-/** Of a command line: looking for a server takes quadratic time, and an agent's script may have a megabyte of arguments. */
-const LOOKED_AT = 4096
-/** The agents' tools start them in the background: the first one that runs, for all that follow. */
-const SHARED_SERVER =
-  /^(?:\S*\bnode )?\S*(?:\bcodex\S* app-server .*--listen |\bgrok\S* agent leader\b|\bclaude\S* daemon run\b)/
 
 /** Tells which agent or terminal a running process belongs to. */
 export class ProcessIdentityMap {
@@ -69,7 +65,7 @@ export class ProcessIdentityMap {
       const principal = this.resolve(current)
       if (principal) return principal
       const origin = this.#table.originOf(current)
-      if (origin && SHARED_SERVER.test(origin.command.slice(0, LOOKED_AT))) return 'shared'
+      if (origin && isSharedServer(origin.command)) return 'shared'
       current = origin?.parentPid
     }
     return undefined

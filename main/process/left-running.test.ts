@@ -13,9 +13,9 @@ function makeFolder(): string {
 }
 
 /** It does not end when it is asked to, and what it runs has a session of its own. */
-async function startStubborn(marker: string): Promise<number> {
+async function startStubborn(marker: string, argv0 = 'sleep'): Promise<number> {
   const script = `process.on('SIGTERM', () => {})
-    require('node:child_process').spawn('sleep', ['${marker}'], { detached: true })`
+    require('node:child_process').spawn('sleep', ['${marker}'], { detached: true, argv0: '${argv0}' })`
   const { pid } = spawn(process.execPath, ['-e', script], { detached: true, stdio: 'ignore' })
   onTestFinished(() => runningWith(marker).forEach((left) => process.kill(left, 'SIGKILL')))
   await until(() => runningWith(marker).length === 2)
@@ -58,6 +58,13 @@ test('what a program runs ends, too, when the program itself has ended meanwhile
   await until(() => runningWith(marker).length === 0)
   forget()
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('what serves other agents as well goes on, whoever has started it', async () => {
+  const [folder, marker] = [makeFolder(), makeMarker()]
+  onTestFinished(noteRunning(folder, await startStubborn(marker, '/opt/claude daemon run')))
+  await endLeftRunning(folder)
+  expect(runningWith(marker)).toHaveLength(1)
 })
 
 test('a program that has started this application anew does not take it along', () => {

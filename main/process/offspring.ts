@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { signalMember } from './process-family.ts'
 import type { ProcessRow } from './process-row.ts'
 import { processTable } from './process-table.ts'
+import { isSharedServer } from './shared-servers.ts'
 
 const GRACE_MS = 2000
 
@@ -14,15 +15,18 @@ export async function offspringOf(pid: number | undefined): Promise<() => void> 
   return () => void endProcesses(found)
 }
 
+/** Without what serves other agents as well, whoever has started it. */
 export function below(pid: number, rows: readonly ProcessRow[]): readonly ProcessRow[] {
   const byParent = Map.groupBy(rows, (row) => row.parentPid)
+  const isItsOwn = (row: ProcessRow) => !isSharedServer(processTable.originOf(row.pid)?.command ?? '')
   const childrenOf = (parent: number): readonly ProcessRow[] =>
-    (byParent.get(parent) ?? []).flatMap((row) => [row, ...childrenOf(row.pid)])
+    (byParent.get(parent) ?? []).filter(isItsOwn).flatMap((row) => [row, ...childrenOf(row.pid)])
   return childrenOf(pid)
 }
 
 /** Asks them first. Comes back when they have ended. */
 export async function endProcesses(rows: readonly ProcessRow[]): Promise<void> {
+  if (rows.length === 0) return
   const signalAll = (signal: 'SIGTERM' | 'SIGKILL') => {
     for (const row of rows) signalMember(row, signal, processTable)
   }

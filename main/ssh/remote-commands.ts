@@ -1,3 +1,4 @@
+import { SHARED_SERVERS } from '../process/index.ts'
 import { SshInputError } from './failures.ts'
 import { makeRemoteCommand } from './remote-command.ts'
 import type { RemoteCommand } from './remote-command.ts'
@@ -29,11 +30,14 @@ const WITH_LOGIN_PATH = [
   'exec "$@"',
 ].join('; ')
 
-/** Some agents work on, for nobody, when their input has ended: all that runs then below this shell ends with it. */
+/**
+ * Some agents work on, for nobody, when their input has ended: after a moment to save their work, all that runs then below
+ * this shell ends with it.
+ */
 const UNTIL_CUT_OFF = [
   'exec 3<&0',
-  `below() { ps -A -o pid= -o ppid= | awk -v top=$$ '{ up[$1] = $2 } END { for (pid in up) for (at = up[pid]; at > 1; at = up[at]) if (at == top) print pid }'; }`,
-  '( { cat <&3; left=$(below); kill $left; sleep 2; kill -9 $left; } 2>/dev/null & ) | "$@" 3<&-',
+  `below() { ps -A -ww -o pid= -o ppid= -o args= | awk -v top=$$ '/^ *[0-9]+ +[0-9]+ ${SHARED_SERVERS}/ { next } { up[$1] = $2 } END { for (pid in up) for (at = up[pid]; at > 1; at = up[at]) if (at == top) print pid }'; }`,
+  '( { cat <&3; left=$(below); exec >/dev/null; sleep 1; left="$left $(below)"; kill $left; sleep 2; kill -9 $left; } 2>/dev/null & ) | "$@" 3<&-',
 ].join('; ')
 
 const tool = (name: string, args: readonly string[]): RemoteCommand =>

@@ -144,21 +144,29 @@ test('a long question is answered where it ends, and the Tab key stays with it',
 })
 
 test.each([
-  ['long names', 960, 680, 50],
-  ['a window at 200 %', 660, 450, 1],
-])('what is asked stands beside its answers, with many changes and %s', async (_, width, height, times) => {
+  ['long names', 960, 680, ['Go on. '.repeat(50), 'Go on. '.repeat(50)]],
+  [
+    'a window at 200 %',
+    660,
+    450,
+    ['Yes', 'No, and say what to do', `Yes, and for ${'all '.repeat(15)}of them`],
+  ],
+])('what is asked stands beside its answers, with many changes and %s', async (_, width, height, names) => {
   onTestFinished(() => page.setViewportSize({ width: 1320, height: 900 }))
-  await page.evaluate((name) => {
+  await page.evaluate((names) => {
     const newText = 'const a = 1\n'.repeat(20)
-    const content = Array.from({ length: 30 }, (__, at) => ({ type: 'diff', path: `/${at}.ts`, newText }))
-    const rawInput = { command: `rm -rf build; ${'echo done; '.repeat(300)}` }
-    const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name, kind }))
+    const changes = Array.from({ length: 30 }, (__, at) => ({ type: 'diff', path: `/${at}.ts`, newText }))
+    const description = 'Build it anew'
+    const content = [...changes, { type: 'content', content: { type: 'text', text: description } }]
+    const rawInput = { command: `rm -rf build; ${'echo done; '.repeat(300)}`, description }
+    const kinds = ['allow_once', 'reject_once', 'allow_always']
+    const options = names.map((name, at) => ({ optionId: name, name, kind: kinds[at] }))
     say('permission_request', {
       requestId: 'much',
       toolCall: { title: 'Terminal', rawInput, content },
       options,
     })
-  }, 'Go on. '.repeat(times))
+  }, names)
   const card = page.getByRole('region', { name: 'Permission' }).last()
   const areSeen = () =>
     card.evaluate((element) => {

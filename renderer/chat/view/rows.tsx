@@ -18,6 +18,7 @@ import type {
   ToolItem,
   TranscriptItem,
 } from '../conversation.ts'
+import { formatRaw } from './format.ts'
 import { GrowingText } from './growing-text.tsx'
 import css from './rows.module.css'
 import { AskedText, nameOf, ToolTexts } from './tool-texts.tsx'
@@ -200,7 +201,10 @@ function ToolCard({ item }: { item: ToolItem }) {
 }
 
 function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: AnswerPermission }) {
-  const { changes, ...asked } = item
+  const { changes, contentText, ...asked } = item
+  // Some agents describe a command in its input, and once more.
+  const isRepeated = contentText !== undefined && formatRaw(asked.rawInput ?? '').includes(contentText.trim())
+  const [before, beside] = isRepeated ? [{ contentText }, {}] : [{}, { contentText }]
   const { requestId, title, toolKind, options, answeredOptionId, isOver } = asked
   const isAnswered = answeredOptionId !== undefined
   const isOpen = !isAnswered && !isOver
@@ -208,7 +212,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
   const { box, lines } = useFittingLines()
   return (
     <section className={css.permission} data-answered={!isOpen} aria-label="Permission">
-      {changes && <ToolTexts changes={changes} shownLines={MOST_LINES} />}
+      <ToolTexts {...before} changes={changes} shownLines={MOST_LINES} />
       <div ref={box} className={css.question}>
         <div className={css.asked}>
           {isOpen && <ActivityMark mode="wave" tone="amber" size="inline" label="awaiting permission" />}
@@ -219,7 +223,7 @@ function PermissionCard({ item, onAnswer }: { item: PermissionItem; onAnswer: An
             />
           </div>
         </div>
-        <ToolTexts {...asked} shownLines={lines} />
+        <ToolTexts {...asked} {...beside} shownLines={lines} />
         {options.length === 0 && <small>The agent offers no answer to this.</small>}
         {isOver && options.length > 0 && <small>The agent no longer waits for an answer.</small>}
         <div className={css.answers} {...aimed}>
