@@ -4,10 +4,18 @@ import { exportBackup, listBackups } from './backup-inventory.ts'
 import { createVerifiedStateBackup } from './backup.ts'
 import type { StateBackup } from './backup.ts'
 import { isSound, openConnection, STATE_BUSY_TIMEOUT_MS } from './connection.ts'
-import { newestSoundBackup, removeOldBackups } from './retained-backups.ts'
+import { newestSoundBackup, recentCopy, removeOldBackups } from './retained-backups.ts'
 import { inOperatorsWords } from './trouble.ts'
 
-const jobs = { createBackup, removeOldBackups, newestSoundBackup, isWhole, listBackups, exportBackup }
+const jobs = {
+  createBackup,
+  removeOldBackups,
+  newestSoundBackup,
+  recentCopy,
+  isWhole,
+  listBackups,
+  exportBackup,
+}
 
 export type BackupJobs = typeof jobs
 export type BackupJob = {

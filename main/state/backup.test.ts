@@ -20,7 +20,10 @@ const uuid = (version: 1 | 4) => `6f9619ff-8b86-${version}011-b42d-00c04fc964ff`
 
 function stateWithNotes() {
   const state = openTemporaryState()
-  write(state.engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+  write(
+    state.engine,
+    `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', 'north', 'now')`,
+  )
   return { ...state, directory: join(dirname(state.path), 'backups') }
 }
 
@@ -48,7 +51,10 @@ test('holds one moment of a database that is written to meanwhile', async () => 
   const writer = setInterval(() => {
     const region = `region-${writes++}`
     const both = engine.transaction('both', (db) => {
-      db.run(`INSERT INTO kernel_armed_regions VALUES ('both', ?, 'now')`, [region])
+      db.run(
+        `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('both', ?, 'now')`,
+        [region],
+      )
       db.run(`INSERT INTO factory_pause_canvases VALUES (?, 1, 1, 'now')`, [region])
     })
     Effect.runSync(both)

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -9,7 +9,7 @@ import { Effect } from 'effect'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { isSound, openConnection } from './connection.ts'
-import { setUserVersion } from './migration.ts'
+import { makeFirstVersion, tamper } from './home.fixture.ts'
 import { openStateEngine } from './state-engine.ts'
 
 const LANES = 4
@@ -47,7 +47,7 @@ test('keeps every acknowledged write through kill -9', async () => {
       for (let kill = 0; kill < KILLS_PER_LANE; kill++) {
         // Each eighth kill falls into the opening, which creates the schema at first and takes a backup later.
         const whileOpening = kill % 8 === 0
-        if (whileOpening && kill > 0) forgetVersion(path)
+        if (whileOpening && kill > 0) makeOlder(path)
         const last = await killedWriter(path, whileOpening)
         if (last === undefined) killedWhileOpening++
         acknowledged = last ?? acknowledged
@@ -109,8 +109,16 @@ async function storedGenerations(path: string): Promise<number> {
   return found.last
 }
 
-function forgetVersion(path: string): void {
-  const database = openConnection(path)
-  setUserVersion(database, 0)
-  database.close()
+/** Puts the same generations into a database of the first version, which is brought up to date when it opens. */
+function makeOlder(path: string): void {
+  const newer = `${path}.newer`
+  renameSync(path, newer)
+  tamper(path, (database) => {
+    makeFirstVersion(database)
+    database.prepare('ATTACH ? AS newer').run(newer)
+    for (const table of ['canvas_generations', 'canvas_generation_documents', 'canvas_head']) {
+      database.exec(`INSERT INTO ${table} SELECT * FROM newer.${table}`)
+    }
+  })
+  rmSync(newer)
 }

@@ -154,7 +154,7 @@ describe('damage', () => {
     const { path, engine, backups, log } = openDamaged()
     await find(engine)
     await vi.waitFor(
-      () => expect(missingBackup()?.remedy?.known).toMatch(/^All that is in it was saved on /),
+      () => expect(missingBackup()?.remedy?.known).toMatch(/^All that was in it on .* is saved$/),
       20_000,
     )
     const [name, ...more] = backups()

@@ -6,7 +6,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DatabaseFile } from './database-file.ts'
 import { failure, openTemporaryState, readAll, tamper, write } from './home.fixture.ts'
 
-const ARM = `INSERT INTO kernel_armed_regions VALUES ('factory', ?, 'now')`
+const ARM = `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', ?, 'now')`
 /** More than what the library moves from its log into the file at once. */
 const ARM_MANY = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 40000)
   INSERT INTO kernel_armed_regions SELECT ?, 'region-' || i, 'now' FROM n`

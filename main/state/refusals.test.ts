@@ -101,7 +101,10 @@ describe('refuses and leaves untouched', () => {
     ],
   ])('%s', async ([, spoil, message]) => {
     const { path, engine, close } = openTemporaryState()
-    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    write(
+      engine,
+      `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', 'north', 'now')`,
+    )
     close()
     spoil(path)
     const before = readFileSync(path)
@@ -142,7 +145,10 @@ describe('refuses and leaves untouched', () => {
     const home = temporaryHome()
     const { path, engine } = openTemporaryState()
     const backup = (await Effect.runPromise(engine.backup())).path
-    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    write(
+      engine,
+      `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', 'north', 'now')`,
+    )
     const killed = join(home, 'orlend.db')
     for (const end of ['', '-wal']) copyFileSync(path + end, killed + end)
     const writes = readFileSync(`${killed}-wal`)
@@ -194,7 +200,9 @@ describe('refuses and leaves untouched', () => {
     spoilPage(path, 'scheduler_interval_due', 'leaf')
     relocateStateDatabase(path)
     const advice = await adviceAtStart(damageOf(path))
-    expect(advice).toMatch(/^All that is in it was saved on .* Then start again\.$/)
+    expect(advice).toMatch(/^All that was in it on .* is saved\. .* Then start again\.$/)
+    // A service is started anew before its operator has read that.
+    expect(await adviceAtStart(damageOf(path))).toBe(advice)
     copyFileSync(/in its place: (.*\.db)/.exec(advice)![1]!, path)
     const due = 'SELECT timer_key FROM scheduler_interval_state INDEXED BY scheduler_interval_due'
     expect(readAll(openTemporaryState(path).engine, due)).toEqual([{ timer_key: 'timer' }])
@@ -277,17 +285,23 @@ describe.skipIf(!isMounted)('a full disk (skipped without the right to mount a s
 
   test('stops a write with a clear message and loses nothing', async () => {
     const { engine } = openTemporaryState(path)
-    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')`)
+    write(
+      engine,
+      `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', 'north', 'now')`,
+    )
     fill()
     const big = engine.transaction('grow', (db) =>
-      db.run(`INSERT INTO kernel_armed_regions
+      db.run(`INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at)
         WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000)
         SELECT 'factory', 'region-' || i, 'now' FROM n`),
     )
     expect(await failure(big)).toBe(`no space left for the state database; make room on its disk: ${path}`)
     rmSync(filler)
     expect(readAll(engine, 'SELECT region_id FROM kernel_armed_regions')).toHaveLength(1)
-    write(engine, `INSERT INTO kernel_armed_regions VALUES ('factory', 'south', 'now')`)
+    write(
+      engine,
+      `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', 'south', 'now')`,
+    )
   })
 
   test('that may only be read is told, with what can be done', async () => {

@@ -21,7 +21,7 @@ const putInPlace = (backup: string) => `put a copy of that backup in its place: 
 
 /** For a backup that was made of it just now. */
 export const remedyWith = (backup: string, now = Date.now()): Remedy => ({
-  known: `All that is in it was saved on ${timeOf(now)}`,
+  known: `All that was in it on ${timeOf(now)} is saved`,
   todo: `Quit, and ${putInPlace(backup)}`,
 })
 
@@ -47,8 +47,10 @@ export async function remedyWithout(path: string, fault = '', now = Date.now()):
 }
 
 async function remedyAtStart(path: string): Promise<Remedy> {
+  // A service is started again and again, every few seconds: what its operator was told to copy has to stay.
+  const made = await runBackupJob('recentCopy', path).catch(() => undefined)
+  if (made) return remedyWith(made.path, made.madeAt)
   try {
-    // A service is started again and again, and each time there is one more.
     await runBackupJob('removeOldBackups', path)
     assertRoomForCopies(path, 1)
     return remedyWith((await runBackupJob('createBackup', path)).path)

@@ -33,14 +33,24 @@ export function retainedBackups(databasePath: string): readonly RetainedBackup[]
 
 /** They were verified when they were made, but the disk may have failed since. */
 export const newestSoundBackup = (databasePath: string): RetainedBackup | undefined =>
-  retainedBackups(databasePath).find(({ path }) => {
-    try {
-      using database = openConnection(path)
-      return isSound(database) && foreignKeyViolations(database) === 0
-    } catch {
-      return false
-    }
-  })
+  retainedBackups(databasePath).find(isSoundBackup)
+
+function isSoundBackup({ path }: RetainedBackup): boolean {
+  try {
+    using database = openConnection(path)
+    return isSound(database) && foreignKeyViolations(database) === 0
+  } catch {
+    return false
+  }
+}
+
+/** The newest backup, when nothing was written to the database since. */
+export function recentCopy(databasePath: string): RetainedBackup | undefined {
+  const [newest] = retainedBackups(databasePath)
+  const files = [databasePath, `${databasePath}-wal`].map((path) => look(path))
+  const isOlder = newest && files.every((file) => !file?.size || Number(file.mtimeMs) <= newest.madeAt)
+  return isOlder && isSoundBackup(newest) ? newest : undefined
+}
 
 export function removeOldBackups(databasePath: string): void {
   const schema = schemaOf(databasePath)

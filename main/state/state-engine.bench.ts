@@ -9,7 +9,7 @@ import { givePast } from '../../test/harness/past.ts'
 import { openConnection } from './connection.ts'
 import { openStateEngine } from './state-engine.ts'
 
-const UPSERT = `INSERT INTO kernel_armed_regions VALUES (?, ?, ?)
+const UPSERT = `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES (?, ?, ?)
   ON CONFLICT DO UPDATE SET armed_at = excluded.armed_at`
 const SELECT = 'SELECT armed_at FROM kernel_armed_regions WHERE canvas_name = ? AND region_id = ?'
 const TURNS = 1000

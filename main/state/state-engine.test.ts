@@ -18,7 +18,7 @@ import { CURRENT_STATE_SCHEMA_VERSION } from './migration.ts'
 import { readRecordedStateSchemaIdentity } from './schema-identity.ts'
 import { openStateEngine, StateEngineError } from './state-engine.ts'
 
-const ARM = `INSERT INTO kernel_armed_regions VALUES ('factory', ?, 'now')`
+const ARM = `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', ?, 'now')`
 const ARMED = 'SELECT region_id AS region FROM kernel_armed_regions ORDER BY region_id'
 const mode = (path: string) => lstatSync(path).mode & 0o777
 

@@ -9,7 +9,8 @@ test('reads again after each write, whoever made it', () => {
   const count = vi.fn((db: StateReader) => db.all('SELECT * FROM kernel_armed_regions').length)
   const remembered = untilWrite(count)
   const read = () => Effect.runSync(state.engine.read('test', remembered))
-  const arm = (region: string) => `INSERT INTO kernel_armed_regions VALUES ('factory', '${region}', 'now')`
+  const arm = (region: string) =>
+    `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', '${region}', 'now')`
 
   expect([read(), read()]).toEqual([0, 0])
   write(state.engine, arm('a'))

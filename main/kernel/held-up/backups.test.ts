@@ -31,7 +31,7 @@ test('backups that fail are named from the second day on, or at once for damage,
   expect(missingBackups()).toMatchObject([
     {
       who: 'The database',
-      what: 'is damaged. All that is in it was saved on 15 December at 10:00',
+      what: 'is damaged. All that was in it on 15 December at 10:00 is saved',
       todo: `Q${todo}`,
     },
   ])
