@@ -9,7 +9,7 @@ import { failure, openTemporaryState, readAll, tamper, write } from './home.fixt
 const ARM = `INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) VALUES ('factory', ?, 'now')`
 /** More than what the library moves from its log into the file at once. */
 const ARM_MANY = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 40000)
-  INSERT INTO kernel_armed_regions SELECT ?, 'region-' || i, 'now' FROM n`
+  INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) SELECT ?, 'region-' || i, 'now' FROM n`
 
 let state: ReturnType<typeof openTemporaryState>
 beforeEach(() => {
@@ -49,7 +49,7 @@ test('what another program writes over the database stays as it is', async () =>
 
 test('the log may be moved into the file and begin anew between two looks', async () => {
   const long = `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000)
-    INSERT INTO kernel_armed_regions SELECT 'factory', printf('%01000d', i), 'now' FROM n`
+    INSERT INTO kernel_armed_regions (canvas_name, region_id, armed_at) SELECT 'factory', printf('%01000d', i), 'now' FROM n`
   write(state.engine, long)
   write(state.engine, ARM, ['second'])
   await Promise.resolve()
