@@ -19,6 +19,8 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     field: '' as string | undefined,
     isDeaf: false,
     isCovered: false,
+    /** What was sent stands on its screen. */
+    hasSent: false,
     loses: 0,
     /** It draws nothing, and has not read yet what was typed. */
     isFrozen: false,
@@ -37,6 +39,7 @@ function makeSeat({ idle = true, accepts = (): boolean => true, clipboard = (): 
     isSeatIdle: () => seat.idle && seat.field === '',
     fieldOf: () => seat.field,
     drawnBy: () => (seat.isFrozen ? 0 : performance.now()),
+    isOnScreen: () => seat.hasSent,
     onAttention: (_, reason) => seat.calls.push(reason),
     assertClipboardSafe: clipboard,
   })
@@ -201,6 +204,7 @@ describe('the Return after a prompt', () => {
     ['he has chosen his answer, and sent it', '\x1b[B\r\r', '', 1],
     ['his answer has only uncovered it', 'y', 'x', 2],
     ['the dialog has swallowed it', '\x1b[B\r', '', 3],
+    ['the dialog has swallowed it, and he has pressed Return behind his answer', 'y\r', '', 3],
     ['the dialog has swallowed it, and he has sent a line of his own', 'yhm\r', '', 3],
   ])(
     'follows once the turn behind a dialog is over, unless it was sent: %s',
@@ -213,7 +217,10 @@ describe('the Return after a prompt', () => {
         await vi.advanceTimersByTimeAsync(ms)
         seat.drive.onTurnStart('b')
         for (const key of keys.match(/\x1b\[B|[^]/g)!) seat.drive.onOperatorInput('b', key)
+        seat.hasSent = writes === 1
         await vi.advanceTimersByTimeAsync(5000)
+        // The turn has filled the screen since.
+        seat.hasSent = false
         seat.isCovered = false
         seat.field = field
         await vi.advanceTimersByTimeAsync(11_000)

@@ -14,6 +14,8 @@ export interface ManagedTerminalDriveOptions {
   readonly drawnBy: (bindingId: string) => number | undefined
   /** Whether the field is sure to show what was typed. */
   readonly showsText?: (bindingId: string) => boolean
+  /** Whether this stands anywhere on the screen, as what was sent does for a while. */
+  readonly isOnScreen?: (bindingId: string, text: string) => boolean
   readonly onAttention?: (bindingId: string, reason: DriveAttention) => void
   /** False forbids to paste now. */
   readonly assertClipboardSafe?: () => Answer
@@ -58,8 +60,8 @@ interface PastedPrompt {
   isSent?: boolean
   /** What he has typed while something covered the field. */
   answer: string
-  /** A turn has begun since. */
-  hasTurn?: boolean
+  /** It was on the screen after that answer, and not lost to the dialog. */
+  isSeen?: boolean
 }
 
 /** Types prompts into agents' seats as an operator would: one for each turn, and only while the agent waits. */
@@ -85,6 +87,7 @@ export class ManagedTerminalDrive {
       queueTimeoutMs: DEFAULT_QUEUE_TIMEOUT_MS,
       stallWatch: true,
       showsText: () => true,
+      isOnScreen: () => false,
       ...options,
     }
   }
@@ -138,9 +141,8 @@ export class ManagedTerminalDrive {
 
   onTurnStart(bindingId: string): void {
     this.#endStallWatch(bindingId)
-    const prompt = this.#writing.get(bindingId) ?? this.#left.get(bindingId)
-    if (prompt) prompt.hasTurn = true
-    if (prompt?.isHis) prompt.isSent = true
+    const left = this.#left.get(bindingId)
+    if (left?.isHis) left.isSent = true
   }
 
   onQuestion(bindingId: string): void {
@@ -289,13 +291,27 @@ export class ManagedTerminalDrive {
     const left = this.#left.get(bindingId)
     const prompt = this.#writing.get(bindingId) ?? left
     const field = prompt && this.#options.fieldOf(bindingId)
-    if (prompt && field === undefined) prompt.answer += text
+    if (prompt && field === undefined) {
+      const isAnswered = SENDS_BEHIND.test(prompt.answer)
+      prompt.answer += text
+      if (!isAnswered && SENDS_BEHIND.test(prompt.answer)) void this.#lookFor(bindingId, prompt)
+    }
     if (left && field) left.isHis = true
     if (field === '') {
       this.#isHisLine.add(bindingId)
       if (left && !left.isHis && !wasSent(left, field)) this.#left.delete(bindingId)
     }
     if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
+  }
+
+  /** What was sent scrolls away when its turn is long. */
+  async #lookFor(bindingId: string, prompt: PastedPrompt): Promise<void> {
+    const { now, isOnScreen } = this.#options
+    const end = now() + ECHO_TIMEOUT_MS
+    while (!prompt.isSeen && !this.#suspended && now() < end) {
+      await pause(ECHO_LOOK_MS)
+      prompt.isSeen = isOnScreen(bindingId, prompt.text)
+    }
   }
 
   /** A prompt that still stands in the field was not taken. One that is gone was, whether a turn was seen or not. */
@@ -317,11 +333,14 @@ export class ManagedTerminalDrive {
   }
 }
 
-/** An answer to a dialog, perhaps chosen with the arrows, and a Return behind it: that sends what the field held below. */
+/**
+ * An answer to a dialog, perhaps chosen with the arrows, and a Return behind it: that sends what the field held below. A
+ * dialog that was open before may have swallowed it.
+ */
 const SENDS_BEHIND = /^(?:\x1b[[O][A-Z])*[^]\r/
 
-const wasSent = ({ isSent, hasTurn, answer }: PastedPrompt, field: string | undefined): boolean =>
-  isSent === true || (field === '' && hasTurn === true && SENDS_BEHIND.test(answer))
+const wasSent = ({ isSent, isSeen }: PastedPrompt, field: string | undefined): boolean =>
+  isSent === true || (field === '' && isSeen === true)
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 

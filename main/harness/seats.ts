@@ -9,6 +9,7 @@ import { ManagedTerminalDrive } from './managed-terminal-drive.ts'
 import { assertMacClipboardSafeForPaste } from './mac-clipboard.ts'
 import { isFieldGuessed } from './rules/evaluate.ts'
 import { seatStateRuntime } from './seat-state-runtime.ts'
+import { standsOnScreen } from './stands-on-screen.ts'
 import { typedInput } from './typed-input.ts'
 import type { Push } from '../ipc/calls.ts'
 import { terminalObserverPlane } from '../terminal/index.ts'
@@ -58,6 +59,8 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     fieldOf: (bindingId) => seatStateRuntime.fieldOf(bindingId),
     drawnBy: (bindingId) => terminalObserverPlane.get(bindingId)?.seq,
     showsText: (bindingId) => !isFieldGuessed(machine.getSlot(bindingId)?.harness),
+    isOnScreen: (bindingId, text) =>
+      standsOnScreen(terminalObserverPlane.snapshot(bindingId)?.text ?? '', text),
     assertClipboardSafe: assertMacClipboardSafeForPaste,
     onAttention: (bindingId, reason) => {
       const state = machine.getState(bindingId)
