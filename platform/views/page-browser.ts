@@ -13,6 +13,8 @@ const SWITCHES = [
   '--autoplay-policy=document-user-activation-required',
   // It brings former pages back without a request, so that nobody could say whether a page may go there.
   '--disable-back-forward-cache',
+  // It makes a line for its log of all that pages write to their consoles, and all pages wait for a long one.
+  '--log-level=2',
 ]
 
 const REFUSED = 2

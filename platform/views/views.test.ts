@@ -10,6 +10,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
+import type { Surface } from './picture.ts'
 import { screen } from './screen.ts'
 import type { View } from './view.ts'
 
@@ -450,6 +451,40 @@ test('an operator works in a page as if it were part of the window', async () =>
     .toBe(0)
   expect(await valueOf('field')).toBe('GrüßeGrüße')
   expect(connections).toBe(0)
+})
+
+test('the pointer has the shape that the page wants, wherever the page goes, and in frames that come later', async () => {
+  const shapes = ['wait', 'help', 'grab', 'move']
+  for (const shape of shapes)
+    pages[shape] = `<!doctype html><style>html { height: 100%; cursor: ${shape} }</style>`
+  const other = address.replace('site', 'other')
+  const view = openView() as View
+  const told: string[] = []
+  const tell = (...news: string[]) => told.push(news.join(' '))
+  const surface = { visible: true, scale: 1, place() {}, paint() {}, tell }
+  view.moveTo({ add() {}, remove() {} }, surface as unknown as Surface)
+  let x = 10
+  const point = (shape: string) =>
+    expect
+      .poll(() => {
+        view.input('Input.dispatchMouseEvent', { type: 'mouseMoved', x: (x = 30 - x), y: 50 })
+        return told
+      })
+      .toContain(`cursor ${shape}`)
+  await view.loadUrl(`${address}/wait`)
+  await point('wait')
+  await view.loadUrl(`${other}/help`)
+  await point('help')
+  const frame = (url: string) => `{
+    const frame = document.createElement('iframe')
+    frame.style = 'position: fixed; inset: 0'
+    frame.src = '${url}'
+    document.body.append(frame)
+  }`
+  await view.evaluate(1, frame(`${other}/grab`))
+  await point('grab')
+  await view.evaluate(1, frame(`${address}/move`))
+  await point('move')
 })
 
 /** What comes from a page takes an answer only when its reader has had a moment. */

@@ -235,27 +235,29 @@ describe('going elsewhere', () => {
   })
 
   test('a link that no page can follow is known until the page goes elsewhere, however often it is tried', async () => {
-    vi.useFakeTimers({ toFake: ['Date'] })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const place = openSessions()
     const { view } = await openPage(place)
-    const shown = async () => {
-      const [{ notOpened, wantsToOpen }] = await succeeded(place.service.listForOwner(OPERATOR))
+    const shown = () => {
+      const { notOpened, wantsToOpen } = place.pushed.at(-1)!
       return notOpened ?? wantsToOpen
     }
     view.wantWindow('https://login.example.com/')
     const before = place.pushed.length
     for (let attempt = 0; attempt < 100; attempt++) view.wantProgram(`mailto:ada${attempt}@example.com`)
     expect(place.pushed.length - before).toBe(1)
-    expect(await shown()).toBe('mailto:ada0@example.com')
+    expect(shown()).toBe('mailto:ada0@example.com')
     vi.advanceTimersByTime(1000)
+    expect(place.pushed.length - before).toBe(2)
+    expect(shown()).toBe('mailto:ada99@example.com')
     view.wantProgram('http://127.0.0.1/')
-    expect(await shown()).toBe('http://127.0.0.1/')
+    expect(shown()).toBe('http://127.0.0.1/')
     view.wantWindow('https://login.example.com/')
-    expect(await shown()).toBe('https://login.example.com/')
-    vi.advanceTimersByTime(1000)
+    expect(shown()).toBe('https://login.example.com/')
     view.wantProgram('zoommtg://join')
     view.navigate('https://shop.example.com/next')
-    expect(await shown()).toBeUndefined()
+    vi.advanceTimersByTime(1000)
+    expect(shown()).toBeUndefined()
   })
 
   test('a page that sends itself on while it loads stays, and those who wait for it follow', async () => {

@@ -12,7 +12,7 @@ import type { LiveSessions } from './live-sessions.ts'
 import { addressOf, infoOf, isNavigating, type Session } from './session.ts'
 import type { UiAdmission } from './ui-admission.ts'
 
-/** A page may try it again and again. */
+/** A page may try it again and again; the last time is told in the end. */
 const NOT_OPENED_AGAIN_MS = 1000
 
 /** Follows where the pages go, by order and by themselves. */
@@ -28,7 +28,7 @@ export class Navigations {
   /** For the view of a session, which is made just before the session. */
   events(sessionOfView: () => Session): BrowserViewEvents {
     const sessions = this.#sessions
-    let toldAt = 0
+    let notOpenedAgain: NodeJS.Timeout | undefined
     /** Does nothing for a document that the page no longer shows. */
     const whileAt = (sessionId: string, action: (session: Session) => void) => {
       const session = sessionOfView()
@@ -60,13 +60,17 @@ export class Navigations {
         sessions.tell(session)
       },
       onNotOpened: (url) => {
-        const now = Date.now()
-        if (now - toldAt < NOT_OPENED_AGAIN_MS) return
-        toldAt = now
         const session = sessionOfView()
-        session.notOpened = clampUtf8Bytes(url, BROWSER_MAX_METADATA_BYTES)
+        // Cut first: to count the bytes of each of a thousand long ones takes too long.
+        const begin = url.slice(0, BROWSER_MAX_METADATA_BYTES)
+        session.notOpened = clampUtf8Bytes(begin, BROWSER_MAX_METADATA_BYTES)
         delete session.wantsToOpen
+        if (notOpenedAgain) return
         sessions.tell(session)
+        notOpenedAgain = setTimeout(() => {
+          notOpenedAgain = undefined
+          sessions.tell(session)
+        }, NOT_OPENED_AGAIN_MS).unref()
       },
       onUnexpectedTermination: () => {
         const session = sessionOfView()

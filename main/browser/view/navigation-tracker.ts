@@ -13,7 +13,8 @@ interface Navigation {
 }
 
 export const ABORTED = -3
-const NO_PAGE = 'no new page: it was a download or an empty answer, or the load was stopped'
+const NO_PAGE =
+  'no new page: it was a download, an empty answer or for another program, or the load was stopped'
 
 /** Says which session each step of the top-level page's way belongs to. */
 export class NavigationTracker {
