@@ -1,14 +1,25 @@
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, transformWithOxc } from 'vite'
 import type { Plugin } from 'vite'
 
 /** What components share begins anew only with the whole page: a new copy of it alone would be told nothing. */
 const reloadForSharedState: Plugin = {
   name: 'reload-for-shared-state',
   apply: 'serve',
-  hotUpdate({ file }) {
-    if (!file.endsWith('.ts')) return undefined
-    this.environment.hot.send({ type: 'full-reload' })
+  configureServer({ environments: { client } }) {
+    // A component that is not alone in its file takes those along that use it, and what they share.
+    client.hot.on('vite:invalidate', () => client.hot.send({ type: 'full-reload' }))
+  },
+  async hotUpdate({ file, modules, read }) {
+    if (!file.endsWith('.ts') || modules.length === 0) return undefined
+    try {
+      await transformWithOxc(await read(), file)
+      this.environment.hot.send({ type: 'full-reload' })
+    } catch (error) {
+      // The page stays, and says it: without this file it would come up empty.
+      const { message } = error as Error
+      this.environment.hot.send({ type: 'error', err: { message, stack: '', id: file } })
+    }
     return []
   },
 }

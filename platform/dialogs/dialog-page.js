@@ -1,7 +1,9 @@
 // Runs in the bridge's world of a dialog's page and draws it.
-/* global bridgeContext, document, window */
+/* global bridgeContext, document, location, window */
 
 document.addEventListener('DOMContentLoaded', async () => {
+  // The empty page that the window shows before this one, and that has none of its styles.
+  if (location.search) return
   const { kind, options, folder } = await bridgeContext.invoke('dialog')
   document.title = options.title
   if (kind === 'message') drawMessage(options)

@@ -88,6 +88,20 @@ describe('in windows of the browser', () => {
     expect(Math.abs(opened.mock.calls[0]![0].height - needed)).toBeLessThanOrEqual(21)
   })
 
+  test('a question is drawn on its own page only, not on the empty one that its window shows before', async () => {
+    const answered = dialogs.messageBox(undefined, QUIT)
+    const page = await dialog()
+    const quit = page.getByRole('button', { name: 'Quit' })
+    await quit.waitFor()
+    const own = page.url()
+    await page.goto(`${own}?title=Quit`)
+    await sleep(300)
+    expect(await quit.count()).toBe(0)
+    await page.goto(own)
+    await choose(quit)
+    expect(await answered).toEqual({ response: 1 })
+  })
+
   test('an unexpected question is not answered by keys that were meant for elsewhere', async () => {
     const box = { ...QUIT, defaultId: 1, isUnexpected: true }
     for (const input of [undefined, 'Ada']) {

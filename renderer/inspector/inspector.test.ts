@@ -193,7 +193,7 @@ describe('the fields', () => {
     const says = (line: string) =>
       expect.poll(async () => (await panel().locator('header').innerText()).split('\n')).toContain(line)
     await says('edit fields · esc closes')
-    await field('Timer interval minutes').fill('50')
+    await field('Timer interval minutes').fill('7.5')
     await says('esc takes back what you typed · leaving the field keeps it')
     await field('Timer interval minutes').fill('4')
     await says('esc takes back what you typed')
@@ -222,6 +222,21 @@ describe('the fields', () => {
     await page.keyboard.press('Escape')
     await panel().waitFor({ state: 'detached' })
     expect(await doc()).toEqual(start)
+  })
+
+  test('are in reach in a window that is zoomed to 200 %', async () => {
+    await page.setViewportSize({ width: 660, height: 450 })
+    try {
+      await select(['watch'])
+      await open()
+      await field('Watcher stat name').waitFor()
+      await page.keyboard.press('Escape')
+      await select([], 'waits')
+      await key('Edit stop criteria').click()
+      await page.getByRole('dialog', { name: 'Stop criteria' }).getByText('stop when').waitFor()
+    } finally {
+      await page.setViewportSize({ width: 1320, height: 900 })
+    }
   })
 
   test('keep what is being typed while somebody else writes there', async () => {
@@ -278,6 +293,24 @@ describe('the fields', () => {
     ])
     // The list, then the form.
     for (let layers = 0; layers < 2; layers++) await page.keyboard.press('Escape')
+  })
+
+  test('are in sight when the keyboard comes back to the first', async () => {
+    await page.setViewportSize({ width: 960, height: 680 })
+    try {
+      await select(['watch'])
+      await open()
+      await field('Watcher threshold value').focus()
+      for (let steps = 0; steps < 2; steps++) await page.keyboard.press('Tab')
+      const isInSight = await page.evaluate(() => {
+        const { x, y } = document.activeElement!.getBoundingClientRect()
+        return document.activeElement!.contains(document.elementFromPoint(x + 20, y + 5))
+      })
+      expect(isInSight).toBe(true)
+      await page.keyboard.press('Escape')
+    } finally {
+      await page.setViewportSize({ width: 1320, height: 900 })
+    }
   })
 
   test('a terminal is renamed although its card has no editor', async () => {

@@ -21,6 +21,7 @@ export function TimerEditor({ node }: { node: CanvasNode }) {
       <DraftInput
         type="number"
         min={MIN_TIMER_EVERY_MINUTES}
+        step="any"
         caption="every (minutes)"
         aria-label="Timer interval minutes"
         stored={stored}
