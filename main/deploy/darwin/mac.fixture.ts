@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
@@ -128,7 +137,7 @@ interface Run {
 
 /** A Mac on which this build runs, unless it is to have none yet. */
 export function makeMac(build = 'b'.repeat(40)) {
-  const mac = mkdtempSync('/tmp/om-')
+  const mac = realpathSync(mkdtempSync('/tmp/om-'))
   onTestFinished(() => rmSync(mac, { recursive: true, force: true }))
   const file = (name: string) => join(mac, name)
   const appPath = file('Applications/Orlend Ruvoded.app')
