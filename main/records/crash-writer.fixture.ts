@@ -4,9 +4,10 @@ import type { Committed } from './work-repository.ts'
 import { newTask, openWork, sinkOf } from './work.fixture.ts'
 
 // Takes task after task through its life and tells the number of each record once it is committed, until it is killed.
+// It waits when nobody reads: that would fail on the usual output as soon as a thread has started.
 const { work, run, basis } = openWork(process.argv[2]!)
 const at = { sink: sinkOf('queue'), basis: basis() }
-const tell = ({ record }: Committed<unknown>) => writeSync(1, `${record.id.seq}\n`)
+const tell = ({ record }: Committed<unknown>) => writeSync(3, `${record.id.seq}\n`)
 
 const { items } = run(work.readSnapshot(at.sink.canvasName, at.sink.nodeId)).tasks
 for (const { id, state } of items) {

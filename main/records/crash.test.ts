@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Readable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { isTerminalTaskState } from '../../shared/work/task-states.ts'
@@ -39,12 +40,14 @@ test('a kill in the middle of a write leaves whole records, without a gap', asyn
 /** Answers the number of the last record that the writer told. */
 async function killedWriter(path: string): Promise<number> {
   const program = join(import.meta.dirname, 'crash-writer.fixture.ts')
-  const writer = spawn(process.execPath, [program, path], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const writer = spawn(process.execPath, [program, path], {
+    stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
+  })
   const exit = once(writer, 'exit')
   let last = 0
   let lines = 0
   const killAfter = 1 + Math.floor(Math.random() * 60)
-  for await (const line of createInterface({ input: writer.stdout })) {
+  for await (const line of createInterface({ input: writer.stdio[3] as Readable })) {
     last = Number(line)
     if (++lines !== killAfter) continue
     await sleep(Math.random() * 3)

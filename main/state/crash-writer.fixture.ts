@@ -2,8 +2,9 @@ import { writeSync } from 'node:fs'
 import { Effect } from 'effect'
 import { openStateEngine } from './state-engine.ts'
 
-// Writes generation after generation and tells each number once it is committed, until it is killed.
-const say = (line: string) => writeSync(1, `${line}\n`)
+// Writes generation after generation and tells each number once it is committed, until it is killed. It waits when
+// nobody reads: that would fail on the usual output as soon as a thread has started.
+const say = (line: string) => writeSync(3, `${line}\n`)
 
 say('opening')
 const { engine } = await Effect.runPromise(openStateEngine(process.argv[2]))

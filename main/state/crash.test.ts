@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Readable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { build } from 'vite'
@@ -65,13 +66,13 @@ test('keeps every acknowledged write through kill -9', async () => {
 /** Answers the last number that the writer told, or nothing when it died before it told one. */
 async function killedWriter(path: string, whileOpening: boolean): Promise<number | undefined> {
   const writer = spawn(process.execPath, [join(bundle, 'crash-writer.fixture.ts'), path], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
   })
   const exit = once(writer, 'exit')
   const killAfter = whileOpening ? 0 : 1 + Math.floor(Math.random() * 40)
   let last: number | undefined
   let lines = 0
-  for await (const line of createInterface({ input: writer.stdout })) {
+  for await (const line of createInterface({ input: writer.stdio[3] as Readable })) {
     if (line !== 'opening') last = Number(line)
     if (lines++ !== killAfter) continue
     await sleep(Math.random() * (whileOpening ? 40 : 3))
