@@ -35,6 +35,16 @@ export default defineConfig({
     target: 'chrome140',
     chunkSizeWarningLimit: 4000,
     rollupOptions: {
+      // The browser reads several scripts at the same time, and each as long as it is.
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\//, tags: ['$initial'] },
+            { name: 'libraries', test: /node_modules/, tags: ['$initial'] },
+            { name: 'page', tags: ['$initial'] },
+          ],
+        },
+      },
       // React's compiler marks its own files; that has no meaning for a bundle.
       onLog: (level, log, report) => log.code !== 'MODULE_LEVEL_DIRECTIVE' && report(level, log),
     },

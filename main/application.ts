@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { createQuitPreparationArbiter } from './app/quit/arbiter.ts'
 import { createAuthoringCommit } from './app/quit/authoring-commit.ts'
@@ -26,10 +27,13 @@ import {
 import { makeLinkOpener } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { headless, installation, platform } from './desktop.ts'
+import { startProgramsAfter } from './process/index.ts'
 import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
+/** On a slow machine agents begin before the page is there. */
+const PAGE_COMES_MS = 3_000
 const WITHOUT_WINDOW =
   'it runs without a window on this machine, as a service does. To use it here, end that one first.'
 
@@ -190,7 +194,10 @@ async function startMainProcess(): Promise<void> {
       exit: (reason) => teardown.exitAfterDetach(0, reason),
     }))
   if (!staysHere || teardown.shutdownAdmissionClosed()) return
-  if (!headless) windows.openAhead()
+  if (!headless) {
+    windows.openAhead()
+    startProgramsAfter(Promise.race([windows.firstPage, sleep(PAGE_COMES_MS, undefined, { ref: false })]))
+  }
   const servePage = {
     name: 'page',
     run: async () => {

@@ -22,6 +22,11 @@ export { runOwnedFile } from './owned-file-run.ts'
 export { runProcess } from './run-process.ts'
 export { SHARED_SERVERS } from './shared-servers.ts'
 export type { RunProcessResult } from './run-process.ts'
-export { resolvedSpawnEnv, resolvedSpawnEnvSync, spawnEnvSettled } from './spawn-environment.ts'
+export {
+  resolvedSpawnEnv,
+  resolvedSpawnEnvSync,
+  spawnEnvSettled,
+  startProgramsAfter,
+} from './spawn-environment.ts'
 export { admitProcessIdentity, readUnixPeerPid } from './unix-peer.ts'
 export type { ProcessAdmission } from './unix-peer.ts'

@@ -11,15 +11,26 @@ const PATH_AT_THE_KEYBOARD = '[ -z "$BASH_VERSION" ] || . ~/.bashrc; echo; exec 
 
 let resolving: Promise<NodeJS.ProcessEnv> | undefined
 let resolved: NodeJS.ProcessEnv | undefined
+let programsMayStart: Promise<unknown> | undefined
+
+/**
+ * Each start of a program holds up this whole process for a while, and a page that is just coming asks it for one thing
+ * after the other. To be called before the operator's environment is asked for.
+ */
+export function startProgramsAfter(event: Promise<unknown>): void {
+  programsMayStart = event
+}
 
 /**
  * A desktop launcher starts the application without the PATH of the user's login shell, and tools in the user's
  * own directories would not be found. Asked for once; from then on the main process itself has the full PATH.
  */
 export function resolvedSpawnEnv(): Promise<NodeJS.ProcessEnv> {
-  return (resolving ??= queryLoginShellPath().then((loginShellPath) => {
+  return (resolving ??= queryLoginShellPath().then(async (loginShellPath) => {
     process.env.PATH = mergePath({ loginShellPath, currentPath: process.env.PATH, home: homedir() })
-    return (resolved = { ...process.env })
+    resolved = { ...process.env }
+    await programsMayStart
+    return resolved
   }))
 }
 

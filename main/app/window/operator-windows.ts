@@ -63,6 +63,7 @@ export function createOperatorWindows(options: Options) {
   /** A page that is not up yet holds no edits, and hears no request to save them. */
   let pageIsUp = () => false
   let keepOpen = () => {}
+  const firstPage = Promise.withResolvers<void>()
 
   const exit = (status: number, reason: string) => void teardown.exitAfterDetach(status, reason)
 
@@ -131,6 +132,7 @@ export function createOperatorWindows(options: Options) {
       timeoutMs: options.surfaceTimeoutMs,
       isCurrent: () => mainWindow === window,
       onReady: () => {
+        firstPage.resolve()
         surfaceRecovery.succeeded()
         // The operator had the workspace opened again.
         failureWindow?.destroy()
@@ -307,6 +309,8 @@ export function createOperatorWindows(options: Options) {
     },
     /** There will be no page for it. */
     closeAhead,
+    /** Settles once the operator has a page before him. */
+    firstPage: firstPage.promise,
     createWindow,
     currentTrustedMainWindow,
     windowToSave,
