@@ -32,8 +32,10 @@ import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 
 const RENDERER_SURFACE_READY_TIMEOUT_MS = 30_000
+/** The page asks for its canvas as soon as it stands. */
+const CANVAS_SHOWS_MS = 500
 /** On a slow machine agents begin before the page is there. */
-const PAGE_COMES_MS = 3_000
+const LONGEST_START_MS = 3_000
 const WITHOUT_WINDOW =
   'it runs without a window on this machine, as a service does. To use it here, end that one first.'
 
@@ -196,7 +198,8 @@ async function startMainProcess(): Promise<void> {
   if (!staysHere || teardown.shutdownAdmissionClosed()) return
   if (!headless) {
     windows.openAhead()
-    startProgramsAfter(Promise.race([windows.firstPage, sleep(PAGE_COMES_MS, undefined, { ref: false })]))
+    const canvasShows = windows.firstPage.then(() => sleep(CANVAS_SHOWS_MS))
+    startProgramsAfter(Promise.race([canvasShows, sleep(LONGEST_START_MS)]))
   }
   const servePage = {
     name: 'page',

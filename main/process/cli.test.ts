@@ -1,13 +1,14 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { appProcessPlane } from './app-process-plane.ts'
 import { parseJson, runCli } from './cli.ts'
 import { runOwnedFile, terminateAdapterChildrenOnQuit } from './owned-file-run.ts'
 import { runProcess } from './run-process.ts'
 import { quiesceServiceChildren, spawnServiceChild } from './service-child.ts'
-import { mergePath, queryLoginShellPath } from './spawn-environment.ts'
+import { mergePath, queryLoginShellPath, startProgramsAfter } from './spawn-environment.ts'
 import { makeMarker, runningWith, until } from './testing/running.ts'
 
 const marker = makeMarker()
@@ -150,12 +151,17 @@ describe('the spawn environment', () => {
     rmSync(home, { recursive: true })
   })
 
-  it('finds tools of which only the login shell knows', async () => {
+  it('finds tools of which only the login shell knows, and lets the page come before they start', async () => {
     vi.stubEnv('SHELL', '/bin/sh')
     vi.stubEnv('HOME', tmpdir())
-    const result = await runCli('sh', ['-c', 'echo $PATH'])
-    expect(result).toMatchObject({ ok: true, stdout: `${process.env.PATH}\n` })
-    expect(process.env.PATH).toContain(`${tmpdir()}/.local/bin`)
+    const page = Promise.withResolvers<void>()
+    startProgramsAfter(page.promise)
+    const result = runCli('sh', ['-c', 'echo $PATH'])
+    // The window may need it to find its browser.
+    await vi.waitUntil(() => process.env.PATH?.includes(`${tmpdir()}/.local/bin`))
+    expect(await Promise.race([result, sleep(200, 'waits')])).toBe('waits')
+    page.resolve()
+    expect(await result).toMatchObject({ ok: true, stdout: `${process.env.PATH}\n` })
   })
 })
 

@@ -334,6 +334,19 @@ test('the page gets another window when the one ahead of it could not open', asy
   expect(desktop.windows.map((window) => window.isDestroyed())).toEqual([true, false])
 })
 
+test('tells once the operator has a page before him', async () => {
+  const { windows, mounted } = application()
+  const told = vi.fn()
+  void windows.firstPage.then(told)
+  const window = windows.createWindow() as FakeWindow
+  window.contents.navigate(HOME)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told).not.toHaveBeenCalled()
+  mounted(window)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told).toHaveBeenCalled()
+})
+
 test('a saved window ends at once for a quit, and nothing follows from its end', () => {
   const { open, windows, app } = application()
   const window = open()
