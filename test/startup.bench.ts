@@ -1,14 +1,17 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser, testPort } from '../platform/index.ts'
 import { packageApplication } from '../scripts/package/folder.ts'
 import { type Benchmark, median } from './benchmark.ts'
-import { startApplication } from './harness/application.ts'
+import { launch } from './harness/application.ts'
 import { givePast } from './harness/past.ts'
 
 const ROUNDS = 5
+/** Whoever connects to a page that is just coming holds it up. Both have been there for long then. */
+const UNSEEN_MS = 3_000
 
 /** From the start of a process to an entry on the page's own time line, in milliseconds. */
 const sinceStart = async (page: Page, startedAt: number, entry: string) => {
@@ -22,10 +25,13 @@ const sinceStart = async (page: Page, startedAt: number, entry: string) => {
 async function startPackaged(program: string): Promise<number> {
   const home = mkdtempSync('/tmp/or-')
   givePast(join(home, '.orlend/state/orlend.db'))
+  // A copy of a year of work would still be on its way to the disk.
+  execFileSync('sync')
   try {
     const startedAt = Date.now()
-    await using app = await startApplication({ home, program })
-    return await sinceStart(app.page, startedAt, 'surface-ready')
+    await using app = launch({ home, program })
+    await sleep(UNSEEN_MS)
+    return await sinceStart(await app.connect(), startedAt, 'surface-ready')
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -45,6 +51,7 @@ async function startBare(): Promise<number> {
   const ended = new Promise((done) => bare.once('exit', done))
   let browser: Browser | undefined
   try {
+    await sleep(UNSEEN_MS)
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${await testPort(folder)}`)
     return await sinceStart(browser.contexts()[0]!.pages()[0]!, startedAt, 'first-contentful-paint')
   } finally {
@@ -58,7 +65,7 @@ async function startBare(): Promise<number> {
 export default [
   {
     name: 'from the start of the installed application to its page, against an empty page in the same browser',
-    limit: 2,
+    limit: 1.75,
     measure: async () => {
       const program = await packageApplication()
       const ours: number[] = []
