@@ -40,7 +40,8 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\//, tags: ['$initial'] },
-            { name: 'libraries', test: /node_modules/, tags: ['$initial'] },
+            // Their styles stay with ours, which they follow in the cascade.
+            { name: 'libraries', test: /node_modules\/.*\.m?js$/, tags: ['$initial'] },
             { name: 'page', tags: ['$initial'] },
           ],
         },
