@@ -209,6 +209,19 @@ describe('the fields', () => {
     expect(await selected()).toBe('timer')
   })
 
+  test('keep the old number where the new text is none', async () => {
+    await select(['watch'])
+    await open()
+    await type('Watcher threshold value', '3')
+    const before = await node('watch')
+    await field('Watcher threshold value').press('End')
+    await page.keyboard.type('e')
+    await page.keyboard.press('Tab')
+    expect(await field('Watcher threshold value').inputValue()).toBe('3')
+    expect(await node('watch')).toEqual(before)
+    await page.keyboard.press('Escape')
+  })
+
   test('stay open, with the draft, when Escape ends what an input method composes', async () => {
     await select(['region'])
     await open()

@@ -71,7 +71,11 @@ export function DraftInput({
         }}
         onBlur={(event) => {
           setTyped(undefined)
-          if (!isReverting.current && draft !== stored) onCommit()
+          // What is no number comes here as an empty text, and would take the old number along.
+          if (event.target.validity.badInput) {
+            event.target.value = stored
+            onDraft(stored)
+          } else if (!isReverting.current && draft !== stored) onCommit()
           onBlur?.(event)
         }}
         onKeyDown={onKeyDown}

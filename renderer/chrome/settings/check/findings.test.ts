@@ -43,6 +43,14 @@ test.each([
     'Backups',
     'The disk has no room for a backup.',
   ],
+  [
+    row(
+      'browser-readiness',
+      'agents cannot use web pages: the review that came with this version is not in force',
+    ),
+    'Web pages for agents',
+    'Agents cannot use web pages: the review that came with this version is not in force.',
+  ],
   [row('new', 'out of tea'), 'Some Service', 'out of tea'],
 ])('%o', (given, name, reason) => {
   expect(findingOf(given)).toMatchObject({

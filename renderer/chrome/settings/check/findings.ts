@@ -84,7 +84,14 @@ const ROWS: { readonly [id: string]: { readonly name: string; readonly troubles?
   },
   'browser-readiness': {
     name: 'Web pages for agents',
-    troubles: [[/./, 'Agents cannot open web pages here.', START_AGAIN]],
+    troubles: [
+      [
+        /review .* is not in force/,
+        'Agents cannot use web pages: the review that came with this version is not in force.',
+        'Install the newest version, and see whether the date of this machine is right.',
+      ],
+      [/./, 'Agents cannot open web pages here.', START_AGAIN],
+    ],
   },
   settings: { name: 'Settings', troubles: [NO_SERVICE] },
   backups: {
