@@ -1,7 +1,7 @@
 import { actorDeliverySurfaceOf } from '../../shared/canvas/delivery-surface.ts'
 import { roleOfNode } from '../../shared/canvas/kinds.ts'
 import { isFullyContained, isGroup } from '../../shared/canvas/regions.ts'
-import type { CanvasDoc, CanvasNode } from '../../shared/canvas/types.ts'
+import type { CanvasDoc, CanvasEdge, CanvasNode } from '../../shared/canvas/types.ts'
 import type { CanvasDocuments } from '../canvas/index.ts'
 
 /** By the names of their canvases: cards that a machine works with, and that are missing here. */
@@ -57,10 +57,24 @@ export function stillLost(lost: LostCards, here: CanvasDocuments, hostId: string
       (node) => !isGroup(node) || cards.some((card) => isFullyContained(node, card)),
     )
     const ids = new Set(cards.map(({ id }) => id))
-    const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode))
+    const isCut = cutOff(here.get(canvasName), hostId)
+    const edges = doc.edges.filter((edge) => ids.has(edge.fromNode) || ids.has(edge.toNode) || isCut(edge))
     return [canvasName, { nodes, edges }] as const
   })
-  return new Map(left.filter(([, { nodes }]) => nodes.length > 0))
+  return new Map(left.filter(([, { nodes, edges }]) => nodes.length + edges.length > 0))
+}
+
+/** Without its edge to a queue a program that has its card cannot say that its task is done. */
+function cutOff({ nodes, edges } = NOTHING, hostId: string): (edge: CanvasEdge) => boolean {
+  const ids = new Set(nodes.map(({ id }) => id))
+  const own = new Set(nodes.filter((node) => isOn(hostId, node) && programOf(node)).map(({ id }) => id))
+  const ends = ({ fromNode, toNode }: CanvasEdge) => [fromNode, toNode].toSorted().join('\n')
+  const joined = new Set(edges.map(ends))
+  return (edge) => {
+    const { fromNode, toNode } = edge
+    const isOwn = own.has(fromNode) || own.has(toNode)
+    return isOwn && ids.has(fromNode) && ids.has(toNode) && !joined.has(ends(edge))
+  }
 }
 
 /** A program may have got another card on its canvas, which is as good. */

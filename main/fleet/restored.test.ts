@@ -249,6 +249,29 @@ it('nobody asks about a card that was deleted since, and what is asked about res
   expect(remote.pause.stateFor('factory').playing).toBe(false)
 })
 
+it('an agent that has its card keeps the edges that are newer than the backup, and can tell that its task is done', async () => {
+  const { center, remote, connect } = await openPair()
+  await center.run(center.canvases.write('factory', { ...factory, edges: [] }))
+  const restore = await backupOf(center)
+  await center.run(center.canvases.write('factory', factory))
+  await connect()
+  await center.close()
+  const { center: again, connect: connectAgain, source } = joined(await restore(), remote)
+  const edges = async ({ run, canvases }: OpenStation) =>
+    (await run(canvases.read('factory'))).doc.edges.map(({ id }) => id)
+  const all = ['w1>away', 'away>todo', 'away>ask', 'away>results']
+  await connectAgain()
+  expect(connectedStations.undecided().get('studio')).toEqual({ agents: 0 })
+  expect(await edges(remote)).toEqual(all)
+  // One that is drawn again, even the other way round, is not missing.
+  await again.run(again.canvases.write('factory', { ...factory, edges: [edge('todo', 'away')] }))
+  await connectAgain()
+  await source.undecided.bringBack({ hostId: 'studio', stationInstallationId: remote.id })
+  await connectAgain()
+  const now = ['todo>away', ...all.filter((id) => id !== 'away>todo')]
+  for (const station of [again, remote]) expect(await edges(station)).toEqual(now)
+})
+
 it('what comes back for a machine takes nothing from the cards that are here', () => {
   const here = canvas([...factory.nodes, onStudio('scout')])
   const taking = (id: string, bindingId: string) =>

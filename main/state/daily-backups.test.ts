@@ -163,9 +163,13 @@ describe('damage', () => {
     expect(log).toHaveBeenCalledOnce()
     // Whatever is saved later is in the next one.
     await backUpOnceADay(engine, Date.now() + HOUR)
-    expect(backups()).toHaveLength(1)
-    expect(backups()).not.toEqual([name])
-    await backUpOnceADay(openTemporaryState().engine, Date.now() + 2 * HOUR)
+    // The operator may be about to copy the first one.
+    expect(backups()).toHaveLength(2)
+    expect(backups()).toContain(name)
+    await backUpOnceADay(engine, Date.now() + 2 * HOUR)
+    expect(backups()).toHaveLength(2)
+    expect(backups()).not.toContain(name)
+    await backUpOnceADay(openTemporaryState().engine, Date.now() + 3 * HOUR)
     expect(missingBackup()).toBeUndefined()
   })
 })

@@ -93,7 +93,8 @@ async function tryBackUp(
     await runBackupJob('removeOldBackups', path)
     assertRoomForCopies(path, 1)
     const backup = await Effect.runPromise(state.backup())
-    await runBackupJob('removeOldBackups', path)
+    // The operator may have quit to copy the one that was named before: it stays until the next.
+    if (!backup.isRescue) await runBackupJob('removeOldBackups', path)
     failure = backup.isRescue && damaged(path, now, now, remedyWith(backup.path, now))
   } catch (error) {
     const message = messageOf(error)

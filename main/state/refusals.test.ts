@@ -11,10 +11,11 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { afterAll, describe, expect, test } from 'vitest'
 import {
@@ -160,6 +161,12 @@ describe('refuses and leaves untouched', () => {
     expect(await failure(openStateEngine(killed))).toBe(refused)
     expect(readFileSync(`${killed}-wal`).equals(writes)).toBe(true)
     expect(readFileSync(killed).equals(readFileSync(backup))).toBe(true)
+    const kept = join(home, 'backups', basename(backup))
+    mkdirSync(dirname(kept))
+    copyFileSync(backup, kept)
+    relocateStateDatabase(killed)
+    const error = await Effect.runPromise(Effect.flip(openStateEngine(killed)))
+    expect(await adviceAtStart(error)).toContain(`in its place (${kept}) and move ${killed}-wal away`)
 
     renameSync(join(home, 'moved.db'), killed)
     expect(readAll(openTemporaryState(killed).engine, 'SELECT * FROM kernel_armed_regions')).toHaveLength(1)
@@ -190,13 +197,16 @@ describe('refuses and leaves untouched', () => {
 
   test('a database with a damaged index, and names a backup of all that is in it', async () => {
     const { path, engine, close } = openTemporaryState()
-    await Effect.runPromise(engine.backup())
+    const older = (await Effect.runPromise(engine.backup())).path
     write(
       engine,
       `INSERT INTO scheduler_interval_state
         VALUES ('home', 'timer', 'schedule', 1, 'coalesce-latest', 1, '1', NULL, 'now')`,
     )
     close()
+    // The clock was ahead when it was made.
+    const later = Date.now() / 1000 + 3600
+    utimesSync(older, later, later)
     spoilPage(path, 'scheduler_interval_due', 'leaf')
     relocateStateDatabase(path)
     const advice = await adviceAtStart(damageOf(path))

@@ -72,12 +72,15 @@ export async function adviceAtStart(error: Error): Promise<string> {
     return `${known}. ${todo}. Then start again.`
   }
   const newest = await newestSoundBackup(path)
+  const log = `${path}-wal`
+  // Beside the writes of another database a copy would be refused, too.
+  const andLog = error.message.includes(log) ? ` and move ${log} away` : ''
   const ways = [
     // A new setting leaves the tables as they are.
     error instanceof SettingsError && error.code === 'corrupt'
       ? 'if a newer version has worked with it, install that one again'
       : 'mend the cause',
-    newest && `put a copy of its backup of ${timeOf(newest.madeAt)} in its place (${newest.path})`,
+    newest && `put a copy of its backup of ${timeOf(newest.madeAt)} in its place (${newest.path})${andLog}`,
     'move its folder away to begin anew',
   ]
   return `${path} was left as it is; ${ways.filter(Boolean).join(', or ')}. Then start again.`

@@ -2,7 +2,12 @@ import { readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fsyncDirectory, identityOf, look, unlinkKnownBackup } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
-import { readIdentity, STATE_BACKUP_DIRECTORY, STATE_BACKUP_FILE_PATTERN } from './backup.ts'
+import {
+  readBackupWitness,
+  readIdentity,
+  STATE_BACKUP_DIRECTORY,
+  STATE_BACKUP_FILE_PATTERN,
+} from './backup.ts'
 import { foreignKeyViolations, isSound, openConnection } from './connection.ts'
 
 /** The newest of each of so many days stays, and all from before a change of the schema. */
@@ -49,7 +54,20 @@ export function recentCopy(databasePath: string): RetainedBackup | undefined {
   const [newest] = retainedBackups(databasePath)
   const files = [databasePath, `${databasePath}-wal`].map((path) => look(path))
   const isOlder = newest && files.every((file) => !file?.size || Number(file.mtimeMs) <= newest.madeAt)
-  return isOlder && isSoundBackup(newest) ? newest : undefined
+  return isOlder && isSoundBackup(newest) && !hasMoreRows(databasePath, newest.path) ? newest : undefined
+}
+
+/** A clock that was ahead for a while makes an old copy look new. What cannot be read tells nothing. */
+function hasMoreRows(databasePath: string, copyPath: string): boolean {
+  try {
+    using database = openConnection(databasePath, { readOnly: true })
+    using copy = openConnection(copyPath, { readOnly: true })
+    const copied = new Map(readBackupWitness(copy).rowCounts.map((table) => [table.tableName, table.count]))
+    const { rowCounts } = readBackupWitness(database)
+    return rowCounts.some(({ tableName, count }) => count > (copied.get(tableName) ?? 0))
+  } catch {
+    return false
+  }
 }
 
 export function removeOldBackups(databasePath: string): void {

@@ -76,7 +76,7 @@ function lossOf(agents: number | undefined): Pick<HeldUp, 'what' | 'todo'> {
     const what = `may have agents at work whose cards are missing ${SINCE}, and does not tell`
     return { what, todo: `${todo} If it does not tell soon, update Orlend there.` }
   }
-  if (agents === 0) return { what: `works with cards that are missing ${SINCE}`, todo }
+  if (agents === 0) return { what: `works with cards or edges that are missing ${SINCE}`, todo }
   const who = agents === 1 ? '1 agent at work whose card is' : `${agents} agents at work whose cards are`
   return { what: `has ${who} missing ${SINCE}`, todo }
 }
