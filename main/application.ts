@@ -56,6 +56,7 @@ let productStarted = false
 /** Somebody has opened the application, perhaps by a link, while it was about to end. */
 let wantedAgain: { readonly link?: string } | undefined
 let origin: TrustedRendererOrigin | undefined
+const quitBegins = Promise.withResolvers<void>()
 
 const runtime = createAppRuntime(app)
 const parts = openSubsystems({ platform, installation, runtime, controlHome, startAgain, mayQuit, quitTo })
@@ -85,7 +86,10 @@ const authoring = createAuthoringCommit(
 const teardown = createTeardown({
   components: parts.end,
   arbiter,
-  onAdmissionClosed: nodeRefs.close,
+  onAdmissionClosed: () => {
+    quitBegins.resolve()
+    nodeRefs.close()
+  },
   onDetach: () => {
     startWhenWanted()
     parts.detach()
@@ -199,7 +203,8 @@ async function startMainProcess(): Promise<void> {
   if (!headless) {
     windows.openAhead()
     const canvasShows = windows.firstPage.then(() => sleep(CANVAS_SHOWS_MS))
-    startProgramsAfter(Promise.race([canvasShows, sleep(LONGEST_START_MS)]))
+    // Whoever waits to start a program would hold up a quit.
+    startProgramsAfter(Promise.race([canvasShows, sleep(LONGEST_START_MS), quitBegins.promise]))
   }
   const servePage = {
     name: 'page',

@@ -146,10 +146,18 @@ test('an error that nobody caught is reported, and the application goes on', asy
   expect(await app.canvas()).toMatchObject({ nodes: [] })
 })
 
+/** The main process has come to the end of its start; the page may still be on its way. */
+const isServed = (app: RunningApplication) =>
+  until(
+    () => existsSync(join(app.home, '.orlend/browser/control.sock')),
+    () => `the start did not come to its end:\n${app.log()}`,
+  )
+
 test('a start can be broken off at any moment', async () => {
-  for (const delay of [600, 1200, 1800, 2400]) {
+  const moments = [600, 1200, 1800, 2400].map((ms) => () => sleep(ms))
+  for (const moment of [...moments, isServed]) {
     await using app = launch()
-    await sleep(delay)
+    await moment(app)
     app.process.kill('SIGTERM')
     const end = await app.exited
     // Before its first line has run, the signal itself ends the process.
@@ -165,11 +173,6 @@ test('a start can be broken off at any moment', async () => {
 
 test('a quit is no failed start, though the database is still being checked', async () => {
   const args = ['--orlend-headless']
-  const isServed = (app: RunningApplication) =>
-    until(
-      () => existsSync(join(app.home, '.orlend/browser/control.sock')),
-      () => `the start did not come to its end:\n${app.log()}`,
-    )
   await using first = launch({ args })
   await isServed(first)
   await first.stop()
