@@ -1,5 +1,5 @@
 // Runs in every frame of a web page, in a world that its own scripts do not see.
-/* global CSSStyleSheet, document, getComputedStyle, getSelection, navigator, tellViews, window */
+/* global CSSStyleSheet, document, getComputedStyle, getSelection, isForProgram, navigator, tellViews, window */
 
 /** More than anybody pastes. The window would stand still over it. */
 const LONGEST_COPY = 5_000_000
@@ -60,6 +60,20 @@ for (const type of ['mousedown', 'keydown']) {
         ::picker(select) { appearance: base-select }`)
       const { adoptedStyleSheets } = select.getRootNode()
       if (!adoptedStyleSheets.includes(lists)) adoptedStyleSheets.push(lists)
+    },
+    true,
+  )
+}
+
+// The hidden browser would ask whether the program may open. Nobody sees that, and the page takes no input until then.
+for (const type of ['click', 'auxclick']) {
+  window.addEventListener(
+    type,
+    (event) => {
+      const link = event.composedPath().find((element) => element.matches?.('a[href], area[href]'))
+      if (event.button === 2 || !isForProgram(String(link?.href))) return
+      event.preventDefault()
+      tellViews(JSON.stringify(['program', link.href]))
     },
     true,
   )

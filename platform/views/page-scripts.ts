@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isForProgram } from './navigation.ts'
 
 const script = (name: string) => readFileSync(join(import.meta.dirname, name), 'utf8')
 
@@ -7,4 +8,4 @@ const script = (name: string) => readFileSync(join(import.meta.dirname, name), '
 export const viewsInWindow = `if (window === window.top) (() => {\n${script('in-window.js')}\n})()`
 
 /** For every frame of a web page, in a world of the layer's own. */
-export const inPage = `(() => {\n${script('in-page.js')}\n})()`
+export const inPage = `(() => {\nconst isForProgram = ${isForProgram}\n${script('in-page.js')}\n})()`

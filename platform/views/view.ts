@@ -60,8 +60,9 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
   /** Frames of other sites live in processes of their own, each with a session. */
   async #prepare(session: ProtocolSession, browser: PageBrowser, pageId: string): Promise<void> {
     session.on('Runtime.bindingCalled', ({ payload }) => {
-      const [kind, details] = JSON.parse(payload) as ['cursor' | 'copy', string]
-      this.#surface?.tell(kind, details)
+      const [kind, details] = JSON.parse(payload) as ['cursor' | 'copy' | 'program', string]
+      if (kind === 'program') this.emit('program-wanted', details)
+      else this.#surface?.tell(kind, details)
     })
     // With `Runtime.enable` the browser does this by itself, and also sends all that pages write to their consoles.
     const bind = () => session.post('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD })

@@ -232,6 +232,26 @@ test('what another program would have to open is told, and holds up no load; fra
   expect(wanted).toEqual(['meet://one', 'mailto:ada@site.test', 'tel:1'])
 })
 
+test('a page still takes clicks long after one on a telephone number', async () => {
+  pages.numbers = `<!doctype html><style>* { margin: 0 } a { display: block; height: 40px }</style>
+    <a href="tel:1">call</a><a href="mailto:ada@site.test">mail</a>`
+  const view = openView() as View
+  const wanted: string[] = []
+  view.on('program-wanted', (url) => wanted.push(url))
+  await view.loadUrl(`${address}/numbers`)
+  const press = (y: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      view.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
+    }
+  }
+  press(20)
+  await expect.poll(() => wanted).toEqual(['tel:1'])
+  // So long the browser needs for its question.
+  await sleep(3000)
+  press(60)
+  await expect.poll(() => wanted).toEqual(['tel:1', 'mailto:ada@site.test'])
+})
+
 test('a page reaches nothing but what its partition allows', async () => {
   const packets: unknown[] = []
   const udp = createSocket('udp4', (packet) => packets.push(packet)).bind(0, '127.0.0.1')
