@@ -66,17 +66,18 @@ for (const type of ['mousedown', 'keydown']) {
 }
 
 // The hidden browser would ask whether the program may open. Nobody sees that, and the page takes no input until then.
-for (const type of ['click', 'auxclick']) {
-  window.addEventListener(
-    type,
-    (event) => {
-      const link = event.composedPath().find((element) => element.matches?.('a[href], area[href]'))
-      if (event.button === 2 || !isForProgram(String(link?.href))) return
-      event.preventDefault()
-      tellViews(JSON.stringify(['program', link.href]))
-    },
-    true,
-  )
+window.navigation.addEventListener('navigate', (event) => {
+  const { url } = event.destination
+  if (!isForProgram(url)) return
+  event.preventDefault()
+  // Advertisements try such things in their frames, where only a press is worth a word.
+  if (window === window.top || event.userInitiated) tellOnceHeard(JSON.stringify(['program', url]))
+})
+
+/** While a page loads nobody listens yet. */
+function tellOnceHeard(message) {
+  if ('tellViews' in window) tellViews(message)
+  else setTimeout(tellOnceHeard, 50, message)
 }
 
 for (const type of ['copy', 'cut']) {

@@ -232,9 +232,13 @@ test('what another program would have to open is told, and holds up no load; fra
   expect(wanted).toEqual(['meet://one', 'mailto:ada@site.test', 'tel:1'])
 })
 
-test('a page still takes clicks long after one on a telephone number', async () => {
+test.each([
+  ['a press on a link', '<a href="tel:1">call</a>'],
+  ['a press on a button', `<a onclick="location = 'tel:1'">call</a>`],
+  ['a script that runs while it loads', `<a></a><script>location = 'tel:1'</script>`],
+])('a page still takes clicks long after %s that wants another program', async (_, html) => {
   pages.numbers = `<!doctype html><style>* { margin: 0 } a { display: block; height: 40px }</style>
-    <a href="tel:1">call</a><a href="mailto:ada@site.test">mail</a>`
+    ${html}<a href="mailto:ada@site.test">mail</a>`
   const view = openView() as View
   const wanted: string[] = []
   view.on('program-wanted', (url) => wanted.push(url))
