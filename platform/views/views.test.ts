@@ -189,6 +189,12 @@ test('scripts run where the page cannot see them, pictures need no window, and n
   await expect.poll(() => told).toContain('render-process-gone')
 })
 
+function press(view: View, y: number): void {
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    view.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
+  }
+}
+
 test('a press that would open a window is told, and what a script opens by itself is not', async () => {
   pages.opener = `<!doctype html><style>body { margin: 0 } a, button { display: block; height: 40px }</style>
     <a target=_blank href="/tab">tab</a><button onclick="open('/login', '', 'width=300')">login</button>
@@ -198,9 +204,7 @@ test('a press that would open a window is told, and what a script opens by itsel
   view.on('window-wanted', (url) => wanted.push(url.replace(address, '')))
   await view.loadUrl(`${address}/opener`)
   for (const y of [20, 60]) {
-    for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      view.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
-    }
+    press(view, y)
     await expect.poll(() => wanted.length).toBe(y === 20 ? 1 : 2)
   }
   expect(wanted).toEqual(['/tab', '/login'])
@@ -224,9 +228,7 @@ test('what another program would have to open is told, and holds up no load; fra
 
   const contact = await openPage('contact')
   for (const y of [20, 60]) {
-    for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      contact.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
-    }
+    press(contact, y)
     await expect.poll(() => wanted.length).toBe(y === 20 ? 2 : 3)
   }
   expect(wanted).toEqual(['meet://one', 'mailto:ada@site.test', 'tel:1'])
@@ -243,16 +245,11 @@ test.each([
   const wanted: string[] = []
   view.on('program-wanted', (url) => wanted.push(url))
   await view.loadUrl(`${address}/numbers`)
-  const press = (y: number) => {
-    for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      view.input('Input.dispatchMouseEvent', { type, x: 10, y, button: 'left', clickCount: 1 })
-    }
-  }
-  press(20)
+  press(view, 20)
   await expect.poll(() => wanted).toEqual(['tel:1'])
   // So long the browser needs for its question.
   await sleep(3000)
-  press(60)
+  press(view, 60)
   await expect.poll(() => wanted).toEqual(['tel:1', 'mailto:ada@site.test'])
 })
 
