@@ -27,7 +27,7 @@ import {
 import { makeLinkOpener } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
 import { headless, installation, platform } from './desktop.ts'
-import { startProgramsAfter } from './process/index.ts'
+import { spawnEnvSettled, startProgramsAfter } from './process/index.ts'
 import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
 
@@ -245,6 +245,8 @@ async function startMainProcess(): Promise<void> {
     windows.admit()
     windows.createWindow()
   }
+  // It reads the whole database, and the page would wait for the disk. No agent can start before.
+  await spawnEnvSettled()
   await runtime.runPromise(StateEngine.use(({ checked }) => checked))
 }
 

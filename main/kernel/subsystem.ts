@@ -7,6 +7,7 @@ import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { kernelRecordFromSnapshot, StationStatusService } from '../station/index.ts'
 import { toolHelpSettled } from '../harness/index.ts'
+import { spawnEnvSettled } from '../process/index.ts'
 import { StateEngine } from '../state/index.ts'
 import { type Kernel, KernelLive, KernelService } from './kernel.ts'
 import { KernelStateRepositoryLive } from './kernel-state.ts'
@@ -87,7 +88,7 @@ export const kernel = {
       })
       // Where the agents' tools are, and what they know, takes a while to find out. No agent works on a database that is not
       // whole: the start ends.
-      const checked = run(StateEngine.use((state) => state.checked))
+      const checked = spawnEnvSettled().then(() => run(StateEngine.use((state) => state.checked)))
       void Promise.all([toolHelpSettled(), checked]).then(
         () => started!.start(),
         () => undefined,
