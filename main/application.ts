@@ -10,7 +10,7 @@ import { createTeardown } from './app/quit/teardown.ts'
 import { ENROLMENT_START } from './base/order.ts'
 import { createAppRuntime, openSubsystems } from './app/subsystems.ts'
 import { resolveControlHome } from './app/start/control-home.ts'
-import { tellFailedStart } from './app/start/failed-start.ts'
+import { adviceInTime, tellFailedStart } from './app/start/failed-start.ts'
 import { runStart } from './app/start/steps.ts'
 import { inPlainWords } from './base/plain-words.ts'
 import { CanvasQuiesceAndFlushError, createCanvasFlushes } from './app/window/canvas-flush.ts'
@@ -174,8 +174,10 @@ void app
     // A quit has taken away what the start stands on.
     if (teardown.detached()) return
     console.error('[startup] initialization failed:', inPlainWords(error))
+    const failed = { dialogs: platform.dialogs, headless, error }
     // Of our own failures only those of the state come here.
-    const advice = error instanceof Error && '_tag' in error ? await adviceAtStart(error) : ''
+    const isOfState = error instanceof Error && '_tag' in error
+    const advice = isOfState ? await adviceInTime(failed, adviceAtStart(error)) : ''
     if (teardown.detached()) return
     if (advice) console.error(advice)
     await exitFailedStart(1, 'startup-failure', error, advice)

@@ -10,30 +10,54 @@ interface FailedStart {
   readonly advice?: string
 }
 
+const LONG_MS = 2_000
+const LOOKING =
+  'What can be saved is being looked for. That may take a minute, and what you change meanwhile may be lost.'
+
 /** Nobody reads the log of an application that was opened from a desktop. Answers the status to end with. */
-export async function tellFailedStart({
-  dialogs,
-  headless,
-  status = 1,
-  error,
-  advice,
-}: FailedStart): Promise<number> {
-  const { ORLEND_E2E, ORLEND_E2E_SHOW, ORLEND_DIALOGS, XPC_SERVICE_NAME } = process.env
-  const isUnseen = ORLEND_E2E === '1' && ORLEND_E2E_SHOW !== '1' && ORLEND_DIALOGS === undefined
-  if (headless || isUnseen) return status
+export async function tellFailedStart(failed: FailedStart): Promise<number> {
+  const { status = 1, advice } = failed
+  if (isUnseen(failed)) return status
+  const isRead = await tell(failed, advice, 'Quit').then(
+    () => true,
+    () => false,
+  )
+  // What macOS starts at login comes back after every failure, and would say the same again.
+  return isRead && process.env.XPC_SERVICE_NAME === BUNDLE_LABEL ? 0 : status
+}
+
+/** The operator may be at work on a canvas already. Beside a year of data the advice takes half a minute. */
+export async function adviceInTime(failed: FailedStart, advice: Promise<string>): Promise<string> {
+  const given = new AbortController()
+  const tellEarly = () => void tell(failed, LOOKING, 'OK', given.signal).catch(() => {})
+  const late = setTimeout(() => isUnseen(failed) || tellEarly(), LONG_MS)
+  try {
+    return await advice
+  } finally {
+    clearTimeout(late)
+    given.abort()
+  }
+}
+
+function isUnseen({ headless }: FailedStart): boolean {
+  const { ORLEND_E2E, ORLEND_E2E_SHOW, ORLEND_DIALOGS } = process.env
+  return headless || (ORLEND_E2E === '1' && ORLEND_E2E_SHOW !== '1' && ORLEND_DIALOGS === undefined)
+}
+
+function tell(
+  { dialogs, error }: FailedStart,
+  advice: string | undefined,
+  button: string,
+  signal?: AbortSignal,
+): Promise<unknown> {
   const message = {
     type: 'warning',
     title: 'Orlend Ruvoded',
     message: 'Orlend Ruvoded could not start.',
     detail: [messageOf(error), advice].filter(Boolean).join('\n\n'),
-    buttons: ['Quit'],
+    buttons: [button],
     defaultId: 0,
     cancelId: 0,
   } as const
-  const isRead = await dialogs.messageBox(undefined, message).then(
-    () => true,
-    () => false,
-  )
-  // What macOS starts at login comes back after every failure, and would say the same again.
-  return isRead && XPC_SERVICE_NAME === BUNDLE_LABEL ? 0 : status
+  return dialogs.messageBox(undefined, message, signal)
 }

@@ -1,6 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resolveControlHome } from './control-home.ts'
+import { adviceInTime } from './failed-start.ts'
 import { findPackagedSandboxDisablingSwitch } from './sandbox-policy.ts'
+import type { Dialogs } from '../../../platform/index.ts'
 import type { StartStep } from '../../base/subsystem.ts'
 import { runStart } from './steps.ts'
 
@@ -84,4 +86,31 @@ describe('the start', () => {
   test('fails as a whole where a step has no rule of its own', async () => {
     await expect(run(() => [{ name: 'settings', run: broken }])).rejects.toThrow('address in use')
   })
+})
+
+test('a failure whose advice takes long is told at once, until the advice is there', async () => {
+  vi.useFakeTimers()
+  vi.stubEnv('ORLEND_E2E', '')
+  const told: string[] = []
+  const messageBox: Dialogs['messageBox'] = (_window, { detail }, signal) => {
+    told.push(detail!)
+    signal!.addEventListener('abort', () => told.push('closed'))
+    return Promise.reject(new Error('no browser'))
+  }
+  const given = (ms: number) => new Promise<string>((resolve) => setTimeout(resolve, ms, 'Quit, and wait.'))
+  for (const [headless, ms, expected] of [
+    [false, 1_000, []],
+    [false, 30_000, [expect.stringMatching(/^it is damaged\n\nWhat can be saved/), 'closed']],
+    [true, 30_000, []],
+  ] as const) {
+    const advice = adviceInTime(
+      { dialogs: { messageBox }, headless, error: new Error('it is damaged') },
+      given(ms),
+    )
+    await vi.advanceTimersByTimeAsync(40_000)
+    expect(await advice).toBe('Quit, and wait.')
+    expect(told.splice(0)).toEqual(expected)
+  }
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
 })
