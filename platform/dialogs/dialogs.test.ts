@@ -156,6 +156,38 @@ describe('in windows of the browser', () => {
     window.destroy()
   })
 
+  test('what is typed and clicked in a page that waits for an answer does not happen afterwards', async () => {
+    desktop.pages.waiting =
+      '<body style="height: 99px"><script>heard = []; onkeydown = ({ key }) => heard.push(key); onclick = () => heard.push("click")</script>'
+    const window = desktop.open()
+    await window.loadUrl(`${ORIGIN}/waiting`)
+    const user = await desktop.userAt('/waiting')
+    await user.evaluate('setTimeout(() => confirm("Delete this node?"))')
+    const page = await dialog()
+    await page.getByText('Delete this node?').waitFor()
+    const blind = [user.keyboard.press('Delete'), user.mouse.click(9, 9)]
+    await choose(page.getByRole('button', { name: 'OK' }))
+    await Promise.all(blind)
+    await user.keyboard.press('a')
+    await user.mouse.click(9, 9)
+    expect(await user.evaluate('heard')).toEqual(['a', 'click'])
+
+    // A page that is lost takes its question along, and the next one hears its user.
+    const session = await user.context().newCDPSession(user)
+    await user.evaluate('setTimeout(() => confirm("Delete this node?"))')
+    const left = await dialog()
+    await left.getByText('Delete this node?').waitFor()
+    const back = new Promise<void>((resolve) => window.contents.once('did-finish-load', resolve))
+    window.contents.once('render-process-gone', () => window.contents.reload())
+    session.send('Page.crash').catch(() => {})
+    await expect.poll(() => left.isClosed()).toBe(true)
+    await back
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'b' })
+    const { result } = await session.send('Runtime.evaluate', { expression: 'heard.join()' })
+    expect(result.value).toBe('b')
+    window.destroy()
+  })
+
   test('a question of the page is declined for its user, and its box closes', async () => {
     desktop.pages.declined = '<script>document.title = confirm("Delete this node?")</script>'
     const window = desktop.open()

@@ -145,6 +145,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   lost(reason: string, exitCode: number, browserToo: boolean): void {
     this.#bridge = undefined
     this.#load = undefined
+    // Nobody waits for the answer any more, and the page that follows must take clicks.
+    this.declineQuestion()
     this.#dialogs = 0
     const hung = this.#hangs
     this.#hangs = false
@@ -438,12 +440,17 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   // ------------------------------------------------------------------------------------- hangs and questions
 
+  /** The page stands still meanwhile. What its user clicks and types there would all happen at once afterwards. */
   async whileAsking<Answer>(ask: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
+    const session = this.#page?.session
+    const ignoreInput = (ignore: boolean) => session?.post('Input.setIgnoreInputEvents', { ignore })
     this.#dialogs++
     this.#question = new AbortController()
+    ignoreInput(true)
     try {
       return await ask(this.#question.signal)
     } finally {
+      ignoreInput(false)
       this.#questionAnswered()
     }
   }

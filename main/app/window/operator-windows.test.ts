@@ -298,6 +298,22 @@ describe('a page that does not mount', () => {
     expect(exitAfterDetach.mock.calls).toEqual([[1, 'renderer-load-failure', failure]])
   })
 
+  test('is loaded again when a key has stopped it', async () => {
+    const { desktop, windows, exitAfterDetach } = application()
+    const window = windows.createWindow() as FakeWindow
+    for (const [loads, reason] of [
+      [2, 'net::ERR_ABORTED'],
+      [3, 'it was stopped'],
+    ] as const) {
+      const { reject } = window.loaded
+      window.loaded = Promise.withResolvers()
+      reject(new Error(`orlend-app://renderer/index.html did not load: ${reason}`))
+      await vi.advanceTimersByTimeAsync(250)
+      expect(window.calls.filter((call) => call.startsWith('load'))).toHaveLength(loads)
+    }
+    expect([desktop.windows.length, window.isDestroyed(), exitAfterDetach.mock.calls]).toEqual([1, false, []])
+  })
+
   test('never ends the programs that run when no browser can show it', async () => {
     const { desktop, windows, state, app, exitAfterDetach } = application()
     state.programsRun = true

@@ -19,6 +19,11 @@ import type { TrustedRendererOrigin } from './trusted-origin.ts'
 
 const BACKGROUND = '#0c0b0a'
 
+/** How a load ends that is stopped: after its page has come, or before. */
+const STOPPED = /(it was stopped|ERR_ABORTED)$/
+const LOADS = 40
+const AGAIN_MS = 250
+
 interface Options {
   readonly platform: Pick<Platform, 'openWindow'> & {
     readonly app: Pick<Application, 'isPackaged' | 'quit' | 'relaunch'>
@@ -177,12 +182,17 @@ export function createOperatorWindows(options: Options) {
     arbiter.forgetRendererGateAfterProcessLoss()
   }
 
-  const load = async (window: DesktopWindow, url: string) => {
+  const load = async (window: DesktopWindow, url: string, left = LOADS): Promise<void> => {
     try {
       await window.loadUrl(url)
     } catch (error) {
       // A window that was given up meanwhile has its own way out.
       if (window.isDestroyed()) return
+      // An Escape stops a load. Whoever presses it while the window comes up does not mean the application.
+      if (left > 1 && STOPPED.test((error as Error).message)) {
+        setTimeout(() => void load(window, url, left - 1), AGAIN_MS)
+        return
+      }
       const page = platform.app.isPackaged ? 'trusted' : 'development'
       console.error(`[window] ${page} renderer load failed`, (error as Error).message)
       // A browser that cannot start again on a busy machine must not end the work of all agents.
