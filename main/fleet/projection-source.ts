@@ -97,6 +97,7 @@ export class ProjectionSource {
     const body = compileStationPortfolioBody(asManyAsFit(kept.documents, ownHostId), homes, pauseOf)
     const contentSha256 = hash('sha256', body)
     this.#made.set(machine, madeInto(contentSha256))
+    kept.given.add(contentSha256)
     return { body, contentSha256 }
   }
 

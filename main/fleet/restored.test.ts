@@ -1,16 +1,18 @@
+import { dirname } from 'node:path'
 import { Effect } from 'effect'
 import { expect, it } from 'vitest'
 import { agent, canvas, edge, note, queue, region } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { SinkRef, WorkItemKind } from '../../shared/work/types.ts'
+import { revisionOf } from '../canvas/generations.ts'
 import type { WorkResult } from '../records/record-bodies.ts'
 import { recordWithHash, WORK_PROTOCOL } from '../records/records.ts'
 import type { WorkFact } from '../records/records.ts'
 import { newTask, sinkOf } from '../records/work.fixture.ts'
 import { connectedStations } from '../station/live-registry.ts'
 import { done, factory } from '../work/factory.fixture.ts'
-import { backupOf, joined, openPair } from './api/stations.fixture.ts'
+import { backupOf, joined, openPair, openStation } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
 import { lostCards, withCards } from './lost-cards.ts'
 
@@ -248,6 +250,66 @@ it('nobody asks about a card that was deleted since, and what is asked about res
   await connectAgain()
   expect(remote.pause.stateFor('factory').playing).toBe(false)
 })
+
+it('a Ruvoded Center that comes back while its backup is at work elsewhere ends nothing that was begun there', async () => {
+  const { center, remote, connect } = await openPair()
+  const restore = await backupOf(center)
+  // It has been at work for a while.
+  await center.run(center.canvases.write('factory', { ...factory, nodes: [...factory.nodes, note('n')] }))
+  await connect()
+  const other = joined(await restore(), remote)
+  const begun: string[] = []
+  for (const id of ['first', 'second']) {
+    begun.push(id)
+    const { run, canvases } = other.center
+    await run(canvases.mutate('factory', (doc) => ({ ...doc, nodes: [...doc.nodes, onStudio(id)] })))
+    await other.connect()
+    await connect()
+    const { doc } = await remote.run(remote.canvases.read('factory'))
+    expect(doc.nodes.map((node) => node.id)).toEqual(expect.arrayContaining(begun))
+    expect(connectedStations.undecided().get('studio')).toEqual({ agents: begun.length })
+  }
+})
+
+it.each([
+  ['damaged', (body: string) => body.replace('late', 'lost'), false],
+  ['saved by a newer version', (body: string) => `{"layers":2,${body.slice(1)}`, true],
+])(
+  'an agent elsewhere goes on when its canvas is %s, until the operator decides',
+  async (_, change, isMeant) => {
+    const { center, remote, connect } = await openPair()
+    await center.run(center.canvases.write('factory', withLate))
+    await connect()
+    const head = 'canvas_generation_documents WHERE generation = (SELECT generation FROM canvas_head)'
+    await center.run(
+      center.state.transaction('spoil', (db) => {
+        const { body } = db.get<{ body: string }>(`SELECT body FROM ${head}`)!
+        const changed = change(body)
+        const sum = revisionOf(isMeant ? changed : body)
+        db.run(`UPDATE ${head.replace(' ', ' SET body = ?, sha256 = ? ')}`, [changed, sum])
+      }),
+    )
+    await center.close()
+    const { center: again, connect: connectAgain } = joined(
+      await openStation(dirname(center.state.info.path)),
+      remote,
+    )
+    const agents = async ({ run, canvases }: OpenStation) =>
+      (await run(canvases.read('factory'))).doc.nodes.filter(({ id }) => id === 'late')
+    await connectAgain()
+    expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
+    expect(await agents(again)).toEqual([])
+    expect(await agents(remote)).toHaveLength(1)
+    // What he deletes himself is not asked about.
+    await again.run(again.canvases.restore('factory'))
+    await again.run(again.canvases.write('factory', withLate))
+    await connectAgain()
+    await again.run(again.canvases.write('factory', factory))
+    await connectAgain()
+    expect(connectedStations.undecided().size).toBe(0)
+    expect(await agents(remote)).toEqual([])
+  },
+)
 
 it('an agent that has its card keeps the edges that are newer than the backup, and can tell that its task is done', async () => {
   const { center, remote, connect } = await openPair()

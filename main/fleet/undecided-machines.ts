@@ -32,9 +32,13 @@ type PauseStates = ReadonlyMap<string, PauseState>
 interface Kept {
   readonly documents: CanvasDocuments
   readonly pauseOf: (canvasName: string) => PauseState
+  /** Takes the hash of what it gets. */
+  readonly given: Set<string>
 }
 
 interface Undecided {
+  /** What it showed when it was looked at, and got since. With anything else another Ruvoded Center has changed it. */
+  readonly given: Set<string>
   /** Nothing as long as the machine does not tell what it shows. */
   lost?: LostCards
   /** It has not told just now. */
@@ -44,6 +48,13 @@ interface Undecided {
   readonly play: Map<string, PauseState>
   /** How the canvases stood here when that was last looked at. */
   readonly seen: Map<string, PauseState>
+}
+
+interface AtStart {
+  readonly documents: CanvasDocuments
+  readonly play: PauseStates
+  /** A canvas that cannot be read shows how it was before, as after a restore. */
+  readonly isDamaged: boolean
 }
 
 /** So long a machine that did not tell what it shows is not asked again. */
@@ -58,17 +69,17 @@ export class UndecidedMachines {
   readonly #run: Run<CanvasesService | PausePlane | StationRepository>
   readonly #remotes: WaysToRemotes
   readonly #undecided = new Map<InstallationId, Undecided>()
-  /** What they show was sent in this run, or may be replaced. */
-  readonly #settled = new Set<InstallationId>()
+  /** What may be replaced on them, although this Ruvoded Center does not know it. */
+  readonly #settled = new Map<InstallationId, ReadonlySet<string>>()
   /** What is gone since then was deleted by the operator, and not lost. */
-  readonly #atStart: Promise<{ readonly documents: CanvasDocuments; readonly play: PauseStates }>
+  readonly #atStart: Promise<AtStart>
 
   constructor(run: Run<CanvasesService | PausePlane | StationRepository>, remotes: WaysToRemotes) {
     this.#run = run
     this.#remotes = remotes
-    this.#atStart = Promise.all([this.#documents(), this.#playNow()]).then(
-      ([documents, play]) => ({ documents, play }),
-      () => ({ documents: new Map(), play: new Map() }),
+    this.#atStart = Promise.all([this.#documents(), this.#playNow(), this.#isDamaged()]).then(
+      ([documents, play, isDamaged]) => ({ documents, play, isDamaged }),
+      () => ({ documents: new Map(), play: new Map(), isDamaged: false }),
     )
   }
 
@@ -77,16 +88,19 @@ export class UndecidedMachines {
     { hostId, stationInstallationId: machine }: StationFleetTargetIdentity,
     shown: Shown,
   ): Promise<Kept | 'as they are' | undefined> {
-    if (this.#settled.has(machine)) return undefined
+    const isSettled = () => this.#settled.get(machine)?.has(shown.contentSha256) === true
+    if (isSettled()) return undefined
     const known = this.#undecided.get(machine)
-    if (!known && (await this.#run((await this.#run(StationRepository)).knowsProjection(shown)))) {
-      this.#settled.add(machine)
+    const isKnown = async () =>
+      (this.#settled.has(machine) || !(await this.#atStart).isDamaged) &&
+      this.#run((await this.#run(StationRepository)).knowsProjection(shown))
+    if (!known && (await isKnown())) {
       return undefined
     }
     const undecided = await this.#look(hostId, shown, known)
     const documents = await this.#documents()
     // He may have decided meanwhile.
-    if (this.#settled.has(machine)) return undefined
+    if (isSettled()) return undefined
     this.#undecided.set(machine, undecided)
     // What was drawn again is a card like any other.
     undecided.lost &&= stillLost(undecided.lost, documents, hostId)
@@ -102,6 +116,7 @@ export class UndecidedMachines {
     return {
       documents: new Map(Array.from(names, (name) => [name, withCards(documents.get(name), name, lost)])),
       pauseOf: (name) => follow(undecided, name, pause.stateFor(name)),
+      given: undecided.given,
     }
   }
 
@@ -152,13 +167,15 @@ export class UndecidedMachines {
   }
 
   #settle(hostId: string, machine: InstallationId): void {
+    this.#settled.set(machine, this.#undecided.get(machine)?.given ?? new Set())
     this.#undecided.delete(machine)
-    this.#settled.add(machine)
     connectedStations.setUndecided(hostId, undefined)
   }
 
   async #look(hostId: string, shown: Shown, known: Undecided | undefined): Promise<Undecided> {
-    if (known?.lost || known?.isAsked) return known
+    if (known?.isAsked || known?.isComingBack) return known
+    if (known?.lost && known.given.has(shown.contentSha256)) return known
+    const given = new Set([shown.contentSha256])
     const atStart = await this.#atStart
     const seen = new Map(atStart.play)
     try {
@@ -169,10 +186,10 @@ export class UndecidedMachines {
       const play = new Map(
         Array.from(documents.keys(), (name) => [name, states?.get(name) ?? PLAYING_CANVAS]),
       )
-      return { lost: lostCards(documents, atStart.documents, hostId), play, seen }
+      return { given, lost: lostCards(documents, atStart.documents, hostId), play, seen }
     } catch (error) {
       console.warn(`[station-fleet] what ${hostId} shows is unknown:`, error)
-      const untold: Undecided = { isAsked: true, play: new Map(), seen }
+      const untold: Undecided = { given, isAsked: true, play: new Map(), seen }
       const askAgain = () => {
         untold.isAsked = false
         this.#remotes.wake(hostId)
@@ -185,6 +202,11 @@ export class UndecidedMachines {
   async #documents(): Promise<CanvasDocuments> {
     const canvases = await this.#run(CanvasesService)
     return (await this.#run(canvases.authoritySnapshot)).documents
+  }
+
+  async #isDamaged(): Promise<boolean> {
+    const canvases = await this.#run(CanvasesService)
+    return (await this.#run(canvases.list)).some(({ damaged }) => damaged)
   }
 
   async #playNow(): Promise<PauseStates> {

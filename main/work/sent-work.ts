@@ -71,6 +71,7 @@ const refusalOf = ({ at, reason }: Refusal, item: Task | undefined): SentWorkRef
   at,
   title: item ? oneLine(taskBrief(item)) : 'a task',
   why: WHY[reason] ?? 'it has no place there any more',
+  ...(reason === 'identity-conflict' && { isThere: true }),
 })
 
 const CHANGED = 'it had changed there in the meantime'

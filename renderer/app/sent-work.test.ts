@@ -63,6 +63,33 @@ test.each<[string, Partial<SentWork>, string, isPutBack: boolean]>([
   expect(state$.getState().error).toBe('')
 })
 
+test('new tasks that were refused can be sent again as they were written', async () => {
+  const task = (title: string, details: string) =>
+    ({
+      id: title,
+      state: 'submitted',
+      history: [{ ...message, parts: [{ kind: 'text', text: title }] }],
+      metadata: { title, details },
+    }) as const
+  const refusal = refusedAt(new Date())
+  const tasks = [task('Paint the door', 'Red.\nTwice.'), task('Mend the gate', 'Oak.')]
+  const there = task('Sweep the yard', 'All of it.')
+  stored.set('refusals told', '[]')
+  sent = [
+    ...tasks.map((one) => change({ id: one.id, task: one, refusal })),
+    change({ id: 'there', task: there, refusal: { ...refusal, isThere: true } }),
+  ]
+  await lookForSentWork()
+  expect(JSON.parse(stored.get('drafts')!)).toMatchObject({
+    'title of a new task for q': 'Paint the door',
+    'description of a new task for q': 'Mend the gate\nOak.\n\nRed.\nTwice.',
+  })
+  expect(stored.get('drafts')).not.toContain('yard')
+  expect(state$.getState().error.match(/stands in the form for a new task on its board again/g)).toHaveLength(
+    2,
+  )
+})
+
 test.each([
   ['told by the earlier version', '2027-01-02T10:00:00Z', false],
   ['refused as this one started', '2027-01-02T12:00:00Z', true],

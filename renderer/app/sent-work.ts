@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla'
 import { sinkGlance } from '../../shared/canvas/attention.ts'
 import type { CanvasNode } from '../../shared/canvas/types.ts'
 import type { SentWork } from '../../shared/ipc/records/canvas.ts'
-import { textOf } from '../../shared/work/item-text.ts'
+import { metadataText, taskBrief, taskDetails, textOf } from '../../shared/work/item-text.ts'
 import type { Task } from '../../shared/work/types.ts'
 import { getOrlendApi } from './bridge.ts'
 import { setError } from './navigation.ts'
@@ -73,12 +73,26 @@ function tellRefusals(sent: readonly SentWork[], known: readonly string[] | unde
   const told = news.map(({ refusal, ...one }) => {
     const [what, isAnswer] = nameOf(one)
     if (isAnswer) unsentWork.putBack(`answer to ${one.itemId}`, textOf(one.message!.parts))
+    const newTask = refusal!.isThere ? undefined : one.task
+    if (newTask) putBackTask(one.nodeId, newTask)
     const machine = machineName(state$.getState(), one.hostId)
-    const back = isAnswer ? ' What you wrote stands in its field again.' : ''
+    const field = newTask ? 'the form for a new task on its board' : 'its field'
+    const back = isAnswer || newTask ? ` What you wrote stands in ${field} again.` : ''
     return `${machine} did not take your ${what} “${refusal!.title}”: ${refusal!.why}.${back}`
   })
   const more = told.length > MOST_TOLD ? [`There are ${told.length - MOST_TOLD} more.`] : []
   setError([...told.slice(0, MOST_TOLD), ...more].join(' '))
+}
+
+/** Where the form already has another task, it goes into the long text. */
+function putBackTask(nodeId: string, task: Task): void {
+  const about = (field: string) => `${field} of a new task for ${nodeId}`
+  const [title, details, role] = [taskBrief(task), taskDetails(task), metadataText(task.metadata, 'workRole')]
+  const isFree = !unsentWork.textOf(about('title'))
+  if (isFree) unsentWork.set(about('title'), title)
+  if (isFree && role) unsentWork.set(about('role'), role)
+  const text = [isFree ? undefined : title, details].filter(Boolean).join('\n')
+  if (text) unsentWork.putBack(about('description'), text)
 }
 
 function nameOf({ task, state, message }: SentWork): readonly [what: string, isAnswer: boolean] {

@@ -193,8 +193,8 @@ test.each<[string, Case, readonly string[]]>([
       undecided: { box: { agents: 2 }, rented: {}, attic: { agents: 1 } },
     },
     [
-      'box has 2 agents at work whose cards are missing since a backup was restored here · Nothing ends there until you decide.',
-      'rented may have agents at work whose cards are missing since a backup was restored here, and does not tell · Nothing ends there until you decide. If it does not tell soon, update Orlend there.',
+      'box has 2 agents at work whose cards are missing here, as after a restore · Nothing ends there until you decide.',
+      'rented may have agents at work whose cards are missing here, as after a restore, and does not tell · Nothing ends there until you decide. If it does not tell soon, update Orlend there.',
     ],
   ],
   [

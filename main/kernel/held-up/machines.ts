@@ -54,7 +54,7 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
   })
 }
 
-/** Machines that work with cards which are missing here since a backup was restored. */
+/** Machines that work with cards which are missing here, since a backup was restored or a canvas is damaged. */
 export const undecidedMachines = ({ factory, remotes }: Known): readonly HeldUp[] =>
   Array.from(remotes.undecided())
     .filter(([hostId]) => factory.station.homes.has(hostId))
@@ -68,7 +68,7 @@ export const undecidedMachines = ({ factory, remotes }: Known): readonly HeldUp[
       ...lossOf(agents),
     }))
 
-const SINCE = 'since a backup was restored here'
+const SINCE = 'here, as after a restore'
 
 function lossOf(agents: number | undefined): Pick<HeldUp, 'what' | 'todo'> {
   const todo = 'Nothing ends there until you decide.'

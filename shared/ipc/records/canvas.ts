@@ -95,6 +95,8 @@ export interface SentWorkRefusal {
   readonly title: string
   /** As the end of a sentence. */
   readonly why: string
+  /** The machine has the new task already. */
+  readonly isThere?: true
 }
 
 /** What the page is told. It reads the canvas as after every other change. */
