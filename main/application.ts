@@ -174,7 +174,8 @@ void app
     // A quit has taken away what the start stands on.
     if (teardown.detached()) return
     console.error('[startup] initialization failed:', inPlainWords(error))
-    const failed = { dialogs: platform.dialogs, headless, error }
+    const window = windows.currentTrustedMainWindow()
+    const failed = { dialogs: platform.dialogs, headless, window, error }
     // Of our own failures only those of the state come here.
     const isOfState = error instanceof Error && '_tag' in error
     const advice = isOfState ? await adviceInTime(failed, adviceAtStart(error)) : ''
@@ -270,7 +271,9 @@ function startAgain(reason: string): void {
 async function exitFailedStart(status: number, reason: string, error: unknown, advice = ''): Promise<void> {
   const { dialogs } = platform
   windows.closeAhead()
-  await teardown.exitAfterDetach(await tellFailedStart({ dialogs, headless, status, error, advice }), reason)
+  const window = windows.currentTrustedMainWindow()
+  const told = await tellFailedStart({ dialogs, headless, window, status, error, advice })
+  await teardown.exitAfterDetach(told, reason)
 }
 
 function startWhenWanted(): void {

@@ -98,6 +98,23 @@ test('no backup is begun once the application ends', async () => {
   }
 })
 
+test('no other backup is made beside the one that a failed start has named', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { path, close } = openTemporaryState()
+  close()
+  tamper(path, (db) => db.exec(`PRAGMA foreign_keys = OFF; INSERT INTO canvas_head VALUES (1, '7')`))
+  const { engine } = openTemporaryState(path)
+  const asked = vi.spyOn(engine, 'backup')
+  onTestFinished(startDailyBackups(engine))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await failure(engine.checked)).toBe(`state database is damaged: ${path}`)
+  await vi.advanceTimersByTimeAsync(HOUR)
+  // One job after the other: by now it would have been asked for.
+  for (let job = 0; job < 2; job++) expect(await Effect.runPromise(listStateBackups(path))).toEqual([])
+  expect(asked).not.toHaveBeenCalled()
+})
+
 test('a failure is told, and tried again an hour later', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { engine, path, directory, backups } = openState()

@@ -44,8 +44,16 @@ export function startDailyBackups(state: StateEngineShape): () => void {
     // The next backup fails for the same reason, and that is told.
   }
   let ended = false
+  const stop = () => {
+    ended = true
+    for (const timer of [first, all]) clearInterval(timer)
+  }
+  // When the check fails, so does the start, which names a backup to put in the place of the database. A further one would
+  // push it out in time, and a quit while it is made leaves the log of the database, beside which no backup opens.
+  const firstLook = () =>
+    Effect.runPromise(state.checked).then(() => (ended ? undefined : lookThrough(state)), stop)
   const look = () => void backUpOnceADay(state)
-  const first = setTimeout(() => void lookThrough(state), FIRST_LOOK_MS).unref()
+  const first = setTimeout(() => void firstLook(), FIRST_LOOK_MS).unref()
   const all = setInterval(look, LOOK_EVERY_MS).unref()
   let heardAt = -HOUR_MS
   state.onDamage(() => {
@@ -54,10 +62,7 @@ export function startDailyBackups(state: StateEngineShape): () => void {
     heardAt = performance.now()
     void backUp(state, true)
   })
-  return () => {
-    ended = true
-    for (const timer of [first, all]) clearInterval(timer)
-  }
+  return stop
 }
 
 /** Most of what is damaged is seldom read, and what an earlier run has found out about it is still true. */

@@ -211,7 +211,8 @@ describe('refuses and leaves untouched', () => {
     relocateStateDatabase(path)
     const advice = await adviceAtStart(damageOf(path))
     expect(advice).toMatch(/^All that was in it on .* is saved\. .* Then start again\.$/)
-    // A service is started anew before its operator has read that.
+    // A service is started anew before its operator has read that. Its next start opens the database, too.
+    openTemporaryState(path).close()
     expect(await adviceAtStart(damageOf(path))).toBe(advice)
     copyFileSync(/in its place: (.*\.db)/.exec(advice)![1]!, path)
     const due = 'SELECT timer_key FROM scheduler_interval_state INDEXED BY scheduler_interval_due'

@@ -49,16 +49,23 @@ function isSoundBackup({ path }: RetainedBackup): boolean {
   }
 }
 
-/** The newest backup, when nothing was written to the database since. */
+const HOUR_MS = 3_600_000
+
+/**
+ * The newest backup, when nothing came to the database since. Each start writes into it when that was: for an hour only
+ * more rows count, if they can be read.
+ */
 export function recentCopy(databasePath: string): RetainedBackup | undefined {
   const [newest] = retainedBackups(databasePath)
   const files = [databasePath, `${databasePath}-wal`].map((path) => look(path))
-  const isOlder = newest && files.every((file) => !file?.size || Number(file.mtimeMs) <= newest.madeAt)
-  return isOlder && isSoundBackup(newest) && !hasMoreRows(databasePath, newest.path) ? newest : undefined
+  const writtenAt = Math.max(...files.map((file) => (file?.size ? Number(file.mtimeMs) : 0)))
+  if (!newest || writtenAt > newest.madeAt + HOUR_MS || !isSoundBackup(newest)) return undefined
+  const hasMore = hasMoreRows(databasePath, newest.path) ?? writtenAt > newest.madeAt
+  return hasMore ? undefined : newest
 }
 
 /** A clock that was ahead for a while makes an old copy look new. What cannot be read tells nothing. */
-function hasMoreRows(databasePath: string, copyPath: string): boolean {
+function hasMoreRows(databasePath: string, copyPath: string): boolean | undefined {
   try {
     using database = openConnection(databasePath, { readOnly: true })
     using copy = openConnection(copyPath, { readOnly: true })
@@ -66,7 +73,7 @@ function hasMoreRows(databasePath: string, copyPath: string): boolean {
     const { rowCounts } = readBackupWitness(database)
     return rowCounts.some(({ tableName, count }) => count > (copied.get(tableName) ?? 0))
   } catch {
-    return false
+    return undefined
   }
 }
 

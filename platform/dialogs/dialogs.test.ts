@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -321,6 +322,21 @@ test('on macOS nobody else can read what a dialog says', async () => {
   expect(said('arguments')).not.toContain('secret')
   expect(JSON.parse(said('input'))).toEqual([box.message, box.detail, ...box.buttons])
   vi.unstubAllEnvs()
+  rmSync(bin, { recursive: true })
+})
+
+test('on macOS a dialog closes when the application ends', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'bin-'))
+  const shown = join(bin, 'shown')
+  const script = `#!/bin/sh\ntrap 'rm ${shown}; exit' TERM\n>${shown}\nfor n in $(seq 100); do sleep 0.1; done\n`
+  writeFileSync(join(bin, 'osascript'), script, { mode: 0o755 })
+  const application = `import { existsSync } from 'node:fs'
+    import { createMacDialogs } from '${join(import.meta.dirname, 'mac-dialogs.ts')}'
+    void createMacDialogs().messageBox(undefined, ${JSON.stringify(QUIT)})
+    setInterval(() => existsSync('${shown}') && process.exit(), 20)`
+  const env = { ...process.env, PATH: `${bin}:${process.env.PATH}` }
+  execFileSync(process.execPath, ['--input-type=module', '--eval', application], { env, stdio: 'ignore' })
+  await expect.poll(() => existsSync(shown)).toBe(false)
   rmSync(bin, { recursive: true })
 })
 

@@ -87,10 +87,14 @@ function runScript(
 ): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
     const child = execFile('osascript', ['-e', ENTRY + script], { signal }, (error, stdout, stderr) => {
+      process.off('exit', close)
       if (!error) resolve(stdout.replace(/\n$/, ''))
       else if (signal?.aborted || stderr.includes(CANCELED)) resolve(undefined)
       else reject(new Error(`The dialog could not be shown: ${stderr.trim() || error.message}`))
     })
+    // It would stay on the screen without the application.
+    const close = () => void child.kill()
+    process.once('exit', close)
     // It may have ended already, which the callback tells.
     child.stdin!.on('error', () => {}).end(JSON.stringify(texts))
   })

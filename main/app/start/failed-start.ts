@@ -1,10 +1,12 @@
-import type { Dialogs } from '../../../platform/index.ts'
+import type { DesktopWindow, Dialogs } from '../../../platform/index.ts'
 import { messageOf } from '../../../shared/message-of.ts'
 import { BUNDLE_LABEL } from '../../base/product.ts'
 
 interface FailedStart {
   readonly dialogs: Pick<Dialogs, 'messageBox'>
   readonly headless: boolean
+  /** Its operator may be at work already, and a click there must not cover what he is told. */
+  readonly window?: DesktopWindow
   readonly status?: number
   readonly error: unknown
   readonly advice?: string
@@ -45,7 +47,7 @@ function isUnseen({ headless }: FailedStart): boolean {
 }
 
 function tell(
-  { dialogs, error }: FailedStart,
+  { dialogs, window, error }: FailedStart,
   advice: string | undefined,
   button: string,
   signal?: AbortSignal,
@@ -58,6 +60,8 @@ function tell(
     buttons: [button],
     defaultId: 0,
     cancelId: 0,
+    // He may be typing. On a Mac it would not come to the front then.
+    isUnexpected: window !== undefined && process.platform !== 'darwin',
   } as const
-  return dialogs.messageBox(undefined, message, signal)
+  return dialogs.messageBox(window, message, signal)
 }

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resolveControlHome } from './control-home.ts'
 import { adviceInTime } from './failed-start.ts'
 import { findPackagedSandboxDisablingSwitch } from './sandbox-policy.ts'
-import type { Dialogs } from '../../../platform/index.ts'
+import type { DesktopWindow, Dialogs } from '../../../platform/index.ts'
 import type { StartStep } from '../../base/subsystem.ts'
 import { runStart } from './steps.ts'
 
@@ -92,7 +92,10 @@ test('a failure whose advice takes long is told at once, until the advice is the
   vi.useFakeTimers()
   vi.stubEnv('ORLEND_E2E', '')
   const told: string[] = []
-  const messageBox: Dialogs['messageBox'] = (_window, { detail }, signal) => {
+  const window = {} as DesktopWindow
+  const messageBox: Dialogs['messageBox'] = (owner, { detail, isUnexpected }, signal) => {
+    // Neither a click nor Enter is meant for it, when its operator is at work already.
+    expect([owner, isUnexpected]).toEqual([window, process.platform !== 'darwin'])
     told.push(detail!)
     signal!.addEventListener('abort', () => told.push('closed'))
     return Promise.reject(new Error('no browser'))
@@ -104,7 +107,7 @@ test('a failure whose advice takes long is told at once, until the advice is the
     [true, 30_000, []],
   ] as const) {
     const advice = adviceInTime(
-      { dialogs: { messageBox }, headless, error: new Error('it is damaged') },
+      { dialogs: { messageBox }, headless, window, error: new Error('it is damaged') },
       given(ms),
     )
     await vi.advanceTimersByTimeAsync(40_000)
