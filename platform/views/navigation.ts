@@ -83,6 +83,11 @@ export class Navigation {
     await this.#load.end.promise
   }
 
+  /** Whether a new document was asked for and has not come yet. */
+  get isWaiting(): boolean {
+    return this.#load?.committed === false
+  }
+
   /** Whether this request for a document may leave. */
   allows({ frameId, networkId, redirectedRequestId, request }: Protocol.Fetch.RequestPausedEvent): boolean {
     const url = request.url + (request.urlFragment ?? '')

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { Browser, type OpenPage } from '../browser/browser.ts'
 import { closePage } from '../browser/close-page.ts'
@@ -16,6 +17,9 @@ const SWITCHES = [
   // It makes a line for its log of all that pages write to their consoles, and all pages wait for a long one.
   '--log-level=2',
 ]
+
+/** Whoever stops a page hears after five that it did not end. */
+const HUNG_SECONDS = 4
 
 const REFUSED = 2
 const PREFERENCES = {
@@ -210,6 +214,21 @@ export class PageBrowser {
   closePage(id: string): void {
     this.openNext()
     void closePage(this.session, id)
+  }
+
+  /** One page can keep the browser so busy that none of the others can be used, and none closed. */
+  async endIfHung(): Promise<void> {
+    let answers = false
+    this.session.send('Browser.getVersion').then(
+      () => (answers = true),
+      () => (answers = true),
+    )
+    // Second by second: this process may have stood still itself, with the answer waiting for it.
+    for (let waited = 0; waited < HUNG_SECONDS; waited++) {
+      await sleep(1000, undefined, { ref: false })
+      if (answers) return
+    }
+    this.#browser.kill()
   }
 
   close(): Promise<void> {

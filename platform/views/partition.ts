@@ -62,6 +62,11 @@ export class PagePartition implements Partition {
     return { ...(await browser.openPage(view, contextId)), browser }
   }
 
+  async endIfHung(): Promise<void> {
+    const room = await this.#room?.catch(() => undefined)
+    await room?.browser.endIfHung()
+  }
+
   /** A browser on the disk stays, and with it the logins that last for a session. */
   closed(view: PageHolder): void {
     this.#views.delete(view)

@@ -16,6 +16,9 @@ const BINDING = 'tellViews'
 /** As much as anybody reads; a page may give itself one of megabytes. */
 const TITLE = '`${document.title}`.slice(0, 5000)'
 
+/** The browser notes some 3 KB for each request that it tells of, until the page goes elsewhere: some ask for days. */
+const FORGET_MS = 10 * 60_000
+
 interface Opened {
   readonly browser: PageBrowser
   readonly page: OpenPage
@@ -49,12 +52,26 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
     this.#picture = new Picture(session)
     await Promise.all([
       this.#prepare(session, browser, page.id),
-      // Its requests are seen from now on; one that a page's own worker answers would not be.
-      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
-      session.send('Network.setBypassServiceWorker', { bypass: true }),
+      this.#seeRequests(session),
       this.#picture.show(this.#surface, this.#bounds),
     ])
+    const forget = () => {
+      // The browser would not tell whether a document comes that is just being asked for.
+      if (this.#navigation!.isWaiting) return
+      session.post('Network.disable')
+      this.#seeRequests(session).catch(() => {})
+    }
+    const forgetting = setInterval(forget, FORGET_MS).unref()
+    this.once('destroyed', () => clearInterval(forgetting))
     return { browser, page, navigation: this.#navigation }
+  }
+
+  /** From now on; one that a page's own worker answers would not be seen. */
+  #seeRequests(session: ProtocolSession): Promise<unknown> {
+    return Promise.all([
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Network.setBypassServiceWorker', { bypass: true }),
+    ])
   }
 
   /** Frames of other sites live in processes of their own, each with a session. */
@@ -260,6 +277,8 @@ export class View extends EventEmitter<ViewEvents> implements EmbeddedView, Page
       ({ browser, page }) => browser.closePage(page.id),
       () => {},
     )
+    // In one that hangs this page may never open.
+    void this.partition.endIfHung()
   }
 
   isDestroyed(): boolean {

@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -9,6 +9,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { EmbeddedView, NetworkPolicy, Partition, ViewEvents } from '../index.ts'
+import { killWithHelpers } from '../browser/profile.ts'
+import { ProtocolSession } from '../browser/connection.ts'
 import { ORIGIN, startDesktop } from '../testing/desktop.ts'
 import type { Surface } from './picture.ts'
 import { screen } from './screen.ts'
@@ -394,6 +396,47 @@ const forgeCopy = `(() => {
   document.addEventListener('copy', (event) => event.preventDefault(), { once: true })
   document.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
 })()`
+
+test('a browser that answers no more ends when a page is closed there, and the next one opens', async () => {
+  const before = openView('persist:hung')
+  await before.loadUrl(`${address}/plain`)
+  const lock = join(before.partition.storagePath()!, 'SingletonLock')
+  const browser = Number(readlinkSync(lock).split('-').at(-1))
+  process.kill(browser, 'SIGSTOP')
+  onTestFinished(() => killWithHelpers(browser))
+  const late = openView('persist:hung')
+  late.close()
+  const ended = () => [before.isDestroyed(), late.isDestroyed()]
+  await expect.poll(ended, { timeout: 20_000 }).toEqual([true, true])
+  await openView('persist:hung').loadUrl(`${address}/plain`)
+})
+
+test('what a page has asked for is forgotten while it stays, and its next document is judged as ever', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const send = vi.spyOn(ProtocolSession.prototype, 'send')
+  onTestFinished(() => send.mockRestore())
+  const view = openView()
+  await view.loadUrl(`${address}/plain`)
+  const enabled = send.mock.calls.findIndex(([method]) => method === 'Network.enable')
+  const session = send.mock.contexts[enabled] as ProtocolSession
+  const asked = new Promise<string>((resolve) =>
+    session.on('Network.requestWillBeSent', ({ requestId }) => resolve(requestId)),
+  )
+  await view.evaluate(1, 'fetch("/news").then((news) => news.text())')
+  const requestId = await asked
+  const read = () => session.send('Network.getResponseBody', { requestId })
+  await expect(read()).rejects.not.toThrow('No resource')
+  await vi.advanceTimersByTimeAsync(600_000)
+  await expect(read()).rejects.toThrow('No resource')
+
+  expect(await view.evaluate(1, 'navigator.userAgent')).not.toContain('Headless')
+  const told = record(view)
+  view.once('will-navigate', (event) => event.preventDefault())
+  await view.evaluate(1, 'location = "/refused"')
+  await expect.poll(() => told).toContain('will-navigate /refused')
+  await expect(view.loadUrl('http://inside.test:1/')).rejects.toThrow('ERR_')
+})
 
 test('an operator works in a page as if it were part of the window', async () => {
   desktop.pages.main = `<title>Main</title><style>body { margin: 0 } #box { position: absolute; left: 100px; top: 50px; width: 600px; height: 400px }</style>
