@@ -153,6 +153,22 @@ it('types nothing to an agent while the operator has a line there that he has no
   expect(prompts).toEqual(['half a line', 'one', 'two'])
 })
 
+it('sends no long text of the operator that its tool does not show yet', async () => {
+  const seat = await startSeat('claude')
+  await seat.is('idle')
+  const { pid } = host.get(seat.bindingId)!
+  process.kill(pid!, 'SIGSTOP')
+  seat.typeByHand(`${'x'.repeat(100_000)}${'\x7f'.repeat(99_990)}`)
+  await sleep(600)
+  const typed = seat.type('a task')
+  process.kill(pid!, 'SIGCONT')
+  await expect.poll(seat.screen).toMatch(/❯ x{10}(?!x)/)
+  seat.typeByHand('\x7f'.repeat(10))
+  expect(await typed).toBe(true)
+  const prompts = () => seat.log().flatMap(({ event, text }) => (event === 'prompt' ? [text] : []))
+  await expect.poll(prompts).toEqual(['a task'])
+})
+
 it('is told its task while the operator clicks in and out of its window', async () => {
   const seat = await startSeat('claude')
   await seat.is('idle')

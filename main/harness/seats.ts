@@ -20,6 +20,8 @@ import type { TermPlane } from '../terminal/index.ts'
  * nothing may have happened.
  */
 const SETTLE_MS = 500
+/** A long text that is pasted stands in the field later than a key. */
+const PASTED_CHARS_PER_MS = 100
 const CLIPBOARD_LOOK_MS = 3000
 
 /**
@@ -38,6 +40,11 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   /** Where somebody has typed what stands in the field, or the tool has drawn it once more. */
   const isRealText = new Set<string>()
   let suspended = false
+
+  const touch = (bindingId: string, text = '') => {
+    const shownAt = performance.now() + text.length / PASTED_CHARS_PER_MS
+    touchedAt.set(bindingId, Math.max(shownAt, touchedAt.get(bindingId) ?? 0))
+  }
 
   /**
    * Of an emoji that is made of several, tools and terminals count different widths: half of it may stay in a field that
@@ -127,7 +134,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   seatStateRuntime.start()
   plane.bindProductAutomationSuspension({ suspend })
   host.onInput = typedInput((bindingId, text) => {
-    touchedAt.set(bindingId, performance.now())
+    touch(bindingId, text)
     isRealText.add(bindingId)
     drive.onOperatorInput(bindingId, text)
   })
@@ -137,7 +144,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   farSeats.subscribe((event) => push('agentSeatStateChanged', event))
   seatStateRuntime.subscribe((event) => {
     latest.set(event.bindingId, event)
-    touchedAt.set(event.bindingId, performance.now())
+    touch(event.bindingId)
     push('agentSeatStateChanged', event)
     if (event.state === 'working') isRealText.delete(event.bindingId)
     if (event.state === 'idle') offerWork(event.bindingId)

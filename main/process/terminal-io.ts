@@ -4,6 +4,10 @@ import type { Pty } from './pty.ts'
 import { TerminalInput } from './terminal-input.ts'
 
 const COMPLAINT = '[process] who follows a terminal failed:'
+/** Ctrl+Z. */
+const SUSPEND = '\x1a'
+/** A busy program obeys late. One that was not suspended takes no notice of being woken. */
+const WAKE_AFTER_MS = [300, 1500, 6000]
 
 export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo {
   const data = new Subscribers<string>(COMPLAINT)
@@ -36,10 +40,19 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
     }
   }
 
+  /** No shell is there to bring a program back that has suspended itself: it would hear nobody any more. */
+  const wakeSoon = () => {
+    for (const delay of WAKE_AFTER_MS) setTimeout(() => exit || wake(terminal.pid), delay).unref()
+  }
+
   return Object.freeze({
     pidForDiagnostics: terminal.pid,
     exited: exited.promise,
-    write: (text) => whileRunning(() => input.write(text)),
+    write: (text) =>
+      whileRunning(() => {
+        input.write(text)
+        if (text.includes(SUSPEND)) wakeSoon()
+      }),
     resize: (cols, rows) =>
       whileRunning(() => {
         // A program may let go of its terminal and run on. The descriptor may then be another terminal's.
@@ -53,6 +66,14 @@ export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo 
     },
     onError: (listener) => (exit ? nothingToUnsubscribe : errors.add(listener)),
   } satisfies AppTerminalIo)
+}
+
+function wake(leader: number): void {
+  try {
+    process.kill(-leader, 'SIGCONT')
+  } catch {
+    // It has just ended, or is another user's.
+  }
 }
 
 /** Under `sudo` a program is another user's and takes no signal from us. But it hears when its terminal hangs up. */

@@ -61,6 +61,13 @@ describe('terminal', () => {
     expect(() => io.resize(80, 24)).toThrow('terminal process already exited')
   })
 
+  it('wakes a program that suspends itself at Ctrl+Z, since no shell does', async () => {
+    const { io, output } = start('stty -isig -icanon; echo ready; head -c 1; kill -STOP $$; echo back')
+    await until(() => output().includes('ready'))
+    io.write('\x1a')
+    await until(() => output().includes('back'))
+  })
+
   it('loses no output when the main process is busy at its end', async () => {
     const { io, output } = start('seq 1 20000')
     const busy = setInterval(() => {
