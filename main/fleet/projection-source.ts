@@ -10,7 +10,7 @@ import {
 } from '../canvas/index.ts'
 import type { CanvasDocuments } from '../canvas/index.ts'
 import { PausePlane } from '../kernel/index.ts'
-import { StationFleetTargetRepository, StationRepository } from '../station/index.ts'
+import { connectedStations, StationFleetTargetRepository, StationRepository } from '../station/index.ts'
 import type { StationFleetTargetIdentity, StationProjectionBody } from '../station/index.ts'
 import { invariant } from './failures.ts'
 import { ShownProjections } from './shown-projections.ts'
@@ -28,6 +28,8 @@ export class ProjectionSource {
   readonly #run: Run<ProjectionServices>
   readonly #shown = new ShownProjections()
   readonly #resting = new Set<InstallationId>()
+  /** The canvases that play in what was last made for a machine. */
+  readonly #playing = new Map<InstallationId, ReadonlySet<string>>()
   /** What was last made of which canvases for an undecided machine. */
   readonly #made = new Map<InstallationId, string>()
   #last: { readonly key: string; readonly projection: Promise<StationProjectionBody> } | undefined
@@ -49,7 +51,9 @@ export class ProjectionSource {
     const witness = await run(canvases.activeIntentWitness)
 
     const pauseOf = this.#resting.has(remote) ? () => PAUSED_CANVAS : pause.stateFor
-    const play = (await run(canvases.list)).map(({ name }) => pauseOf(name))
+    const names = (await run(canvases.list)).map(({ name }) => name)
+    const play = names.map((name) => pauseOf(name))
+    this.#playing.set(remote, new Set(names.filter((_, index) => play[index]!.playing)))
     const key = JSON.stringify([witness.generation, witness.contentSha256, play, ...homes])
     const known = this.#last?.key === key ? await this.#last.projection : undefined
     if (known && BigInt(known.generation) > BigInt(above)) return known
@@ -131,6 +135,7 @@ export class ProjectionSource {
   /** The Remote shows it, and has told all that it did before. Older ones may be forgotten then. */
   async caughtUp(remote: InstallationId, generation: string): Promise<void> {
     this.#shown.caughtUp(remote, generation)
+    connectedStations.setPlaying(remote, this.#playing.get(remote) ?? new Set())
     const [station, fleet] = [
       await this.#run(StationRepository),
       await this.#run(StationFleetTargetRepository),

@@ -29,5 +29,5 @@ export interface KernelServices {
     | 'itemHome'
   >
   readonly seats: KernelSeats['Service']
-  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'isUnusable' | 'undecided' | 'onActivated'>
+  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'isUnusable' | 'plays' | 'undecided' | 'onActivated'>
 }

@@ -48,6 +48,7 @@ async function measureCycle() {
     remotes: {
       isLive: () => false,
       isUnusable: () => false,
+      plays: () => false,
       undecided: () => new Map(),
       onActivated: () => {},
     },

@@ -69,6 +69,7 @@ async function open(entities: () => Promise<SnapshotBundle> = async () => health
     remotes: {
       isLive: (hostId) => connected.has(hostId),
       isUnusable: () => false,
+      plays: () => false,
       undecided: () => new Map(),
       onActivated: () => {},
     },

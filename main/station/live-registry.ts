@@ -28,6 +28,7 @@ export class LivePeerRegistry implements LivePeers {
   readonly #entries = new Map<string, Entry>()
   #unusable: ReadonlySet<string> = new Set()
   readonly #undecided = new Map<string, UndecidedPeer>()
+  readonly #playing = new Map<InstallationId, ReadonlySet<string>>()
   readonly #subscribers = new Subscribers<void>('[station-fleet] connection listener failed:')
 
   /** Answers how to take the Remote out again. */
@@ -69,6 +70,18 @@ export class LivePeerRegistry implements LivePeers {
 
   undecided(): ReadonlyMap<string, UndecidedPeer> {
     return this.#undecided
+  }
+
+  /** The canvases that play there, as the Remote has confirmed. */
+  setPlaying(installationId: InstallationId, canvases: ReadonlySet<string>): void {
+    if (isDeepStrictEqual(canvases, this.#playing.get(installationId))) return
+    this.#playing.set(installationId, canvases)
+    this.#subscribers.tell()
+  }
+
+  /** Also of one that is away: it goes on with what it knows. */
+  plays(installationId: InstallationId, canvasName: string): boolean {
+    return this.#playing.get(installationId)?.has(canvasName) === true
   }
 
   isLive(hostId: string, installationId: InstallationId): boolean {

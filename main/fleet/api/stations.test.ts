@@ -7,6 +7,7 @@ import type { PauseScope } from '../../../shared/ipc/records/factory.ts'
 import { makeItemRef } from '../../../shared/work/refs.ts'
 import { PausePlane, PausePlaneLive } from '../../kernel/pause-plane.ts'
 import { StateEngine, StateEngineError } from '../../state/state-engine.ts'
+import { connectedStations } from '../../station/index.ts'
 import { done, factory, letter } from '../../work/factory.fixture.ts'
 import { STATION_PROPAGATION_MAX_REPORT_ROUNDS } from '../propagate.ts'
 import {
@@ -49,6 +50,19 @@ it('rests whenever its Ruvoded Center rests, and may hold back more', async () =
   expect(await change(center, canvas, true)).toMatchObject({ playing: false })
   await expect(change(remote, canvas, false)).rejects.toThrow(refusal)
   expect(await change(center, canvas, false)).toEqual(PLAYING_CANVAS)
+})
+
+it('is known to go on with a canvas until it has heard that this is paused', async () => {
+  const { center, remote, connect } = await openPair()
+  const goesOn = () => connectedStations.plays(remote.id, 'factory')
+  const play = (playing: boolean) => center.run(center.pause.setPlaying('factory', playing))
+  await play(true)
+  expect(goesOn()).toBe(false)
+  await connect()
+  await play(false)
+  expect([goesOn(), remote.pause.stateFor('factory').playing]).toEqual([true, true])
+  await connect()
+  expect([goesOn(), remote.pause.stateFor('factory').playing]).toEqual([false, false])
 })
 
 it('goes on with its own canvases when there are more than it can take', async () => {

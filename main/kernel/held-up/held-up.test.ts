@@ -34,6 +34,8 @@ interface Case {
   readonly reasons?: Readonly<Record<string, string>>
   readonly live?: readonly string[]
   readonly unusable?: readonly string[]
+  /** On which machines the canvas plays, as they have told. */
+  readonly playingOn?: readonly string[]
   /** How many agents on each machine have lost their cards. */
   readonly undecided?: Readonly<Record<string, { readonly agents?: number }>>
   readonly unread?: ReadonlySet<string>
@@ -50,6 +52,7 @@ function open(
     reasons = {},
     live = [],
     unusable = [],
+    playingOn = [],
     undecided = {},
     unread = new Set(),
     decided = [],
@@ -93,6 +96,7 @@ function open(
       remotes: {
         isLive: (hostId) => live.includes(hostId),
         isUnusable: (hostId) => unusable.includes(hostId),
+        plays: (installationId) => playingOn.includes(installationId),
         undecided: () => new Map(Object.entries(undecided)),
       },
       unread,
@@ -178,6 +182,17 @@ test.each<[string, Case, readonly string[]]>([
     'is on a machine that does not answer',
     { docs: { factory: beside([seat('Scout', { host: 'box' }), seat('Miner', { host: 'box' })]) } },
     ['box does not answer: Scout and 1 more cannot go on · See the fleet for the reason.'],
+  ],
+  [
+    'is on a machine that was away when the canvas was paused, and goes on there',
+    {
+      docs: { factory: canvas([seat('Scout', { host: 'box' }), seat('Miner', { host: 'rented' })]) },
+      pause: { playing: false },
+      playingOn: ['box-1'],
+    },
+    [
+      'box has not heard that “factory” is paused: its agents go on there · They pause as soon as it answers.',
+    ],
   ],
   [
     'is on a machine that answers, and was restored from a backup',

@@ -4,7 +4,7 @@ import { agentsCutOff, agentsInTrouble, agentsNotRunning } from './agents.ts'
 import { missingBackups } from './backups.ts'
 import { unreadCanvases } from './canvases.ts'
 import type { Known } from './known.ts'
-import { silentMachines, undecidedMachines } from './machines.ts'
+import { machinesUnpaused, silentMachines, undecidedMachines } from './machines.ts'
 import { questions } from './questions.ts'
 import { tasksLeftAlone, tasksInOutages } from './tasks-in-work.ts'
 import { pagesRefused } from './web-pages.ts'
@@ -31,6 +31,8 @@ const REASONS: readonly Reason[] = [
   { find: tasksLeftAlone, patienceMs: 60_000 },
   // A line that was cut comes back by itself, most of the time.
   { find: silentMachines, patienceMs: 20_000 },
+  // It takes a moment to be told.
+  { find: machinesUnpaused, patienceMs: 10_000 },
   // An agent needs that long to start again and to be reported.
   { find: agentsNotRunning, patienceMs: 60_000 },
   { find: tasksWithoutAgents, patienceMs: 0 },

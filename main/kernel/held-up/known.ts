@@ -8,7 +8,7 @@ export interface Known {
   readonly factory: Factory
   readonly seats: Pick<KernelSeats['Service'], 'stateOf' | 'reasonOf' | 'troubleOf'>
   readonly outages: Pick<Outages, 'of'>
-  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'isUnusable' | 'undecided'>
+  readonly remotes: Pick<LivePeerRegistry, 'isLive' | 'isUnusable' | 'plays' | 'undecided'>
   /** Canvases that could not be read. */
   readonly unread: ReadonlySet<string>
 }

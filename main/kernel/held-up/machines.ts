@@ -54,6 +54,31 @@ export function silentMachines({ factory, remotes }: Known): readonly HeldUp[] {
   })
 }
 
+/** Machines that go on with a canvas which is paused here: they were away then. */
+export function machinesUnpaused({ factory, remotes }: Known): readonly HeldUp[] {
+  const { role, homes } = factory.station
+  if (role !== 'command-center') return []
+  return [...factory.docs].flatMap(([canvasName, doc]) => {
+    if (factory.plays(canvasName)) return []
+    return agentsOn(doc).flatMap(({ node, surface: { hostId } }): HeldUp[] => {
+      const home = homes.get(hostId)
+      // What an undecided one shows is not what is shown here.
+      if (home === undefined || !remotes.plays(home, canvasName) || remotes.undecided().has(hostId)) return []
+      return [
+        {
+          id: `unpaused:${hostId}`,
+          kind: 'stands',
+          canvasName,
+          nodeId: node.id,
+          who: findHostById(hostId)?.label ?? hostId,
+          what: `has not heard that “${canvasName}” is paused: its agents go on there`,
+          todo: 'They pause as soon as it answers.',
+        },
+      ]
+    })
+  })
+}
+
 /** Machines that work with cards which are missing here, since a backup was restored or a canvas is damaged. */
 export const undecidedMachines = ({ factory, remotes }: Known): readonly HeldUp[] =>
   Array.from(remotes.undecided())
