@@ -94,9 +94,7 @@ export class UndecidedMachines {
     const isKnown = async () =>
       (this.#settled.has(machine) || !(await this.#atStart).isDamaged) &&
       this.#run((await this.#run(StationRepository)).knowsProjection(shown))
-    if (!known && (await isKnown())) {
-      return undefined
-    }
+    if (!known && (await isKnown())) return undefined
     const undecided = await this.#look(hostId, shown, known)
     const documents = await this.#documents()
     // He may have decided meanwhile.

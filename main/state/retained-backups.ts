@@ -12,6 +12,7 @@ import { foreignKeyViolations, isSound, openConnection } from './connection.ts'
 
 /** The newest of each of so many days stays, and all from before a change of the schema. */
 const DAYS_KEPT = 7
+const HOUR_MS = 3_600_000
 
 interface RetainedBackup {
   readonly path: string
@@ -48,8 +49,6 @@ function isSoundBackup({ path }: RetainedBackup): boolean {
     return false
   }
 }
-
-const HOUR_MS = 3_600_000
 
 /**
  * The newest backup, when nothing came to the database since. Each start writes into it when that was: for an hour only
