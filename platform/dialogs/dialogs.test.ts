@@ -166,9 +166,9 @@ describe('in windows of the browser', () => {
     await user.evaluate('setTimeout(() => confirm("Delete this node?"))')
     const page = await dialog()
     await page.getByText('Delete this node?').waitFor()
-    const blind = [user.keyboard.press('Delete'), user.mouse.click(9, 9)]
+    await user.keyboard.press('Delete')
+    await user.mouse.click(9, 9)
     await choose(page.getByRole('button', { name: 'OK' }))
-    await Promise.all(blind)
     await user.keyboard.press('a')
     await user.mouse.click(9, 9)
     expect(await user.evaluate('heard')).toEqual(['a', 'click'])
