@@ -12,7 +12,9 @@ export function installDebianPackage(name: string): boolean {
   try {
     spawnSync('apt-get', ['update'], { stdio: 'ignore' })
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    return spawnSync('apt-get', ['install', '-y', name], { stdio: 'ignore', env }).status === 0
+    // A new machine may just be installing its updates.
+    const wait = ['-o', 'DPkg::Lock::Timeout=300']
+    return spawnSync('apt-get', [...wait, 'install', '-y', name], { stdio: 'ignore', env }).status === 0
   } finally {
     if (startsNothing) rmSync(POLICY, { force: true })
   }
