@@ -202,8 +202,8 @@ export interface PageContents extends Emits<ContentsEvents> {
   url(): string
   /** Also brings back a page whose process is gone. */
   reload(): void
-  /** Answers "no" to what the page asks its user: it does nothing else until it has its answer. */
-  declineQuestion(): void
+  /** Answers "no" to all that the page asks its user at the moment. */
+  declineQuestions(): void
   /** Throws when the contents are destroyed; goes nowhere while the page's process is gone. */
   send(channel: string, ...args: unknown[]): void
   /** Pages never open windows of their own; this is told what they asked for. */

@@ -12,6 +12,7 @@ import {
   showAll,
   type Spot,
   spotOf,
+  takesInput,
   typeText,
   writeAside,
 } from './harness/canvas.ts'
@@ -157,6 +158,7 @@ test('cards are connected by hand and by menu; an edge is selected and deleted',
   home.answerDialogs(CANCEL)
   await page.keyboard.press('Delete')
   await expect.poll(question).toBe('Delete this relation?')
+  await takesInput(page)
   expect(await edges().count()).toBe(1)
   home.answerDialogs(OK)
   await page.keyboard.press('Delete')
@@ -297,6 +299,7 @@ test('Delete takes the card that has the keyboard, and a band a region that it c
     home.answerDialogs(CANCEL)
     await page.keyboard.press('Delete')
     await expect.poll(question).toContain(`? ${names}.`)
+    await takesInput(page)
   }
   await card('three').click()
   await isAsked('“three”')

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { addAgent, descendants, HomeWithAgents, screen } from './harness/agents.ts'
 import { type RunningApplication, startApplication } from './harness/application.ts'
-import { becomeCenter, showAll, typeText, writeAside } from './harness/canvas.ts'
+import { becomeCenter, showAll, takesInput, typeText, writeAside } from './harness/canvas.ts'
 import { forAllTests } from './harness/for-all-tests.ts'
 
 let home: HomeWithAgents
@@ -34,8 +34,7 @@ async function asked(answer: number, act: () => Promise<unknown>): Promise<strin
   const before = questions().length
   await act()
   await expect.poll(() => questions().length).toBe(before + 1)
-  // The page takes no keys until it has its answer.
-  await page.evaluate('0')
+  await takesInput(page)
   const { message, detail } = JSON.parse(questions().at(-1)!).options
   return `${message} ${detail}`
 }

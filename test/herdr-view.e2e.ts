@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { CanvasNode } from '../shared/canvas/types.ts'
 import { HomeWithAgents } from './harness/agents.ts'
 import { startApplication } from './harness/application.ts'
-import { becomeCenter, writeAside } from './harness/canvas.ts'
+import { becomeCenter, takesInput, writeAside } from './harness/canvas.ts'
 import { StandInHerdr } from './harness/herdr.ts'
 
 /** Prints whatever is typed, and follows the mouse. */
@@ -111,6 +111,7 @@ test('an operator works in a pane, loses its server, and goes on in the same pan
   await page.evaluate(`navigator.clipboard.writeText('one\\ntwo')`)
   await paste()
   await expect.poll(() => existsSync(`${home.dialogs}.asked`)).toBe(true)
+  await takesInput(page)
   expect(await screen()).not.toContain('two')
   home.answerDialogs(1)
   await paste()

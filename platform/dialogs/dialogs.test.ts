@@ -143,39 +143,42 @@ describe('in windows of the browser', () => {
     ['Delete this relation?', '', 'OK'],
     ['Delete this node? Its program keeps running.', 'Its program keeps running.', 'OK'],
     ['Delete this node?\nIts program will be stopped.', 'Its program will be stopped.', 'Cancel'],
-  ])('a question of the page holds it up until the user has answered: %j', async (text, detail, focused) => {
-    desktop.pages.question = `<script>document.title = confirm(${JSON.stringify(text)})</script>`
+  ])('a page asks its user, and goes on meanwhile: %j', async (text, detail, focused) => {
+    desktop.pages.question = ''
     const window = desktop.open()
-    const loaded = window.loadUrl(`${ORIGIN}/question`)
+    await window.loadUrl(`${ORIGIN}/question`)
+    const user = await desktop.userAt('/question')
+    const answer = user.evaluate(`askUser(${JSON.stringify(text)})`)
     const page = await dialog()
+    expect(await user.evaluate('1 + 1')).toBe(2)
     await page.getByRole('heading', { name: /^Delete this \w+\?$/ }).waitFor()
     expect(await page.locator('#detail').textContent()).toBe(detail)
     expect(await page.evaluate('document.activeElement.textContent')).toBe(focused)
     await choose(page.getByRole('button', { name: 'OK' }))
-    await loaded
-    expect(await (await desktop.userAt('/question')).title()).toBe('true')
+    expect(await answer).toBe(true)
     window.destroy()
   })
 
-  test('what is typed and clicked in a page that waits for an answer does not happen afterwards', async () => {
+  test('a page whose user is asked takes no keys and clicks until he has answered', async () => {
     desktop.pages.waiting =
       '<body style="height: 99px"><script>heard = []; onkeydown = ({ key }) => heard.push(key); onclick = () => heard.push("click")</script>'
     const window = desktop.open()
     await window.loadUrl(`${ORIGIN}/waiting`)
     const user = await desktop.userAt('/waiting')
-    await user.evaluate('setTimeout(() => confirm("Delete this node?"))')
+    const answer = user.evaluate('askUser("Delete this node?")')
     const page = await dialog()
     await page.getByText('Delete this node?').waitFor()
     await user.keyboard.press('Delete')
     await user.mouse.click(9, 9)
     await choose(page.getByRole('button', { name: 'OK' }))
+    await answer
     await user.keyboard.press('a')
     await user.mouse.click(9, 9)
     expect(await user.evaluate('heard')).toEqual(['a', 'click'])
 
     // A page that is lost takes its question along, and the next one hears its user.
     const session = await user.context().newCDPSession(user)
-    await user.evaluate('setTimeout(() => confirm("Delete this node?"))')
+    await user.evaluate('void askUser("Delete this node?")')
     const left = await dialog()
     await left.getByText('Delete this node?').waitFor()
     const back = new Promise<void>((resolve) => window.contents.once('did-finish-load', resolve))
@@ -190,16 +193,23 @@ describe('in windows of the browser', () => {
   })
 
   test('a question of the page is declined for its user, and its box closes', async () => {
-    desktop.pages.declined = '<script>document.title = confirm("Delete this node?")</script>'
+    desktop.pages.declined = ''
     const window = desktop.open()
-    const loaded = window.loadUrl(`${ORIGIN}/declined`)
-    const page = await dialog()
-    await page.getByText('Delete this node?').waitFor()
-    window.contents.declineQuestion()
-    await loaded
-    expect(await (await desktop.userAt('/declined')).title()).toBe('false')
-    await expect.poll(() => page.isClosed()).toBe(true)
-    window.destroy()
+    await window.loadUrl(`${ORIGIN}/declined`)
+    const user = await desktop.userAt('/declined')
+    const ways = [
+      () => window.contents.declineQuestions(),
+      () => window.contents.reload(),
+      () => window.destroy(),
+    ]
+    for (const decline of ways) {
+      const answer = user.evaluate('askUser("Delete this node?")').catch(() => 'nobody waits for it')
+      const page = await dialog()
+      await page.getByText('Delete this node?').waitFor()
+      decline()
+      await expect.poll(() => page.isClosed()).toBe(true)
+      expect(await answer).toBe(decline === ways[0] ? false : 'nobody waits for it')
+    }
   })
 
   test('a folder is found by its address and by walking', async () => {

@@ -90,7 +90,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #refused: string | undefined
   #openHandler: ((request: LinkRequest) => void) | undefined
   #dialogs = 0
-  #question: AbortController | undefined
+  readonly #questions = new Set<AbortController>()
   #missedPings = 0
   #hangs = false
 
@@ -137,6 +137,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   destroy(): void {
     this.#destroyed = true
+    this.declineQuestions()
     this.#forgetPage()
     this.emit('destroyed')
   }
@@ -145,8 +146,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   lost(reason: string, exitCode: number, browserToo: boolean): void {
     this.#bridge = undefined
     this.#load = undefined
-    // Nobody waits for the answer any more, and the page that follows must take clicks.
-    this.declineQuestion()
+    this.declineQuestions()
     this.#dialogs = 0
     const hung = this.#hangs
     this.#hangs = false
@@ -177,13 +177,14 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     // A browser that has lost the helper which starts its pages does not know how they end.
     session.on('Inspector.detached', () => this.lost('killed', 0, false))
     const ready = Promise.all([
-      // Before everything else of the page, or an embedded view would not be the first to get its keys.
+      // The first to get what is typed: while the user is asked, nobody else does.
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+      // Before everything of the application, or an embedded view would not get its keys.
       this.#addToBridge(viewsInWindow),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: BRIDGE_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
       this.#addToBridge(scripts.bridge),
       this.#bridgeScript && this.#loadBridgeScript(this.#bridgeScript),
     ])
@@ -262,6 +263,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId || !this.#load || frame.loaderId !== this.#load.id) return
       this.#load.committed = true
+      // Nobody waits for the answers any more.
+      this.declineQuestions()
       if (frame.unreachableUrl) {
         this.#url = frame.url
         this.#fail('it cannot be reached')
@@ -440,28 +443,18 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   // ------------------------------------------------------------------------------------- hangs and questions
 
-  /** The page stands still meanwhile. What its user clicks and types there would all happen at once afterwards. */
   async whileAsking<Answer>(ask: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
-    const session = this.#page?.session
-    const ignoreInput = (ignore: boolean) => session?.post('Input.setIgnoreInputEvents', { ignore })
-    this.#dialogs++
-    this.#question = new AbortController()
-    ignoreInput(true)
+    const question = new AbortController()
+    this.#questions.add(question)
     try {
-      return await ask(this.#question.signal)
+      return await ask(question.signal)
     } finally {
-      ignoreInput(false)
-      this.#questionAnswered()
+      this.#questions.delete(question)
     }
   }
 
-  declineQuestion(): void {
-    this.#question?.abort()
-  }
-
-  #questionAnswered(): void {
-    // A page that was lost has taken its questions with it.
-    this.#dialogs = Math.max(0, this.#dialogs - 1)
+  declineQuestions(): void {
+    for (const question of this.#questions) question.abort()
   }
 
   /** Everything goes on as after a crash, also when the process cannot even be ended. */
@@ -504,7 +497,10 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     }, PING_MS)
     timer.unref()
 
-    session.on('Page.javascriptDialogClosed', () => this.#questionAnswered())
+    session.on('Page.javascriptDialogClosed', () => {
+      // A page that was lost has taken its questions with it.
+      this.#dialogs = Math.max(0, this.#dialogs - 1)
+    })
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
       this.#dialogs++
       const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept })

@@ -18,18 +18,12 @@ declare const WebSocket: new (address: string) => {
   send(text: string): void
   close(): void
 }
-declare const XMLHttpRequest: new () => {
-  readonly status: number
-  readonly responseText: string
-  open(method: string, url: string, later: boolean): void
-  send(text: string): void
-}
 
 export const BRIDGE_WORLD = 'bridge'
 export const BINDING = 'toMainProcess'
 export const RECEIVER = 'fromMainProcess'
 
-/** On the page's own host; holds the page up until its user has answered. */
+/** On the page's own host; the answer is its user's. */
 export const QUESTION_PATH = '/.question'
 
 /** So long after it a press may lead to a new window. */
@@ -164,23 +158,41 @@ function servePage({ tell, borrow, requests }: Link, questionPath: string) {
     },
   })
 
-  // The browser would put the page's inner address above the question.
-  const original = (globalThis as unknown as { confirm(text?: string): boolean }).confirm
-  Object.defineProperty(globalThis, 'confirm', {
-    writable: true,
-    configurable: true,
-    value: (text = '') => {
+  let questions = 0
+  // The browser's own question holds the page up, and shows its inner address.
+  const original = (globalThis as unknown as { confirm(text: string): boolean }).confirm
+  Object.defineProperty(globalThis, 'askUser', {
+    value: async (text: string) => {
+      questions++
       try {
-        const question = new XMLHttpRequest()
-        question.open('POST', questionPath, false)
-        question.send(String(text))
-        if (question.status === 200) return question.responseText === 'true'
+        const answer = await fetch(questionPath, { method: 'POST', body: text })
+        if (answer.ok) return (await answer.text()) === 'true'
       } catch {
         // A page from elsewhere has nobody to ask at that address.
+      } finally {
+        questions--
       }
       return original(text)
     },
   })
+  // What is still clicked and typed here is not meant: the user looks at the question, or for it.
+  const ignore = (event: Event) => {
+    if (questions === 0) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of [
+    'keydown',
+    'pointerdown',
+    'mousedown',
+    'click',
+    'auxclick',
+    'contextmenu',
+    'paste',
+    'drop',
+  ]) {
+    window.addEventListener(type, ignore, true)
+  }
 }
 
 function serveBridge(

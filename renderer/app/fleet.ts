@@ -53,7 +53,7 @@ export async function enrolHost(id: string): Promise<HostConfigureResult> {
   if (!configure) throw new Error('Configure Remote API unavailable.')
   const answer = await configure(id)
   if (answer.ok || !answer.question) return answer
-  if (!confirmDestructive(answer.question)) return { ok: false, detail: 'Nothing was changed.' }
+  if (!(await confirmDestructive(answer.question))) return { ok: false, detail: 'Nothing was changed.' }
   const renewed = await configure(id, true)
   // The machine has a new id, and its cards with it.
   if (renewed.hostId) await refreshFleet()

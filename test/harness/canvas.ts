@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
 import type { OrlendRendererApi } from '../../shared/ipc/page-api.ts'
+import { until } from './application.ts'
 import { startsWithYear } from './past.ts'
 
 declare const orlend: OrlendRendererApi
@@ -76,4 +77,13 @@ export async function showAll(page: Page): Promise<void> {
 export async function typeText(page: Page, text: string): Promise<void> {
   await page.locator('input:focus, textarea:focus').waitFor({ state: 'attached' })
   await page.keyboard.type(text)
+}
+
+/** While its user is asked something, the page takes neither keys nor clicks. */
+export async function takesInput(page: Page): Promise<void> {
+  const isTaken = `dispatchEvent(new Event('auxclick', { cancelable: true }))`
+  await until(
+    () => page.evaluate(isTaken),
+    () => 'The page still waits for an answer.',
+  )
 }

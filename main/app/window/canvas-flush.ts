@@ -105,7 +105,7 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
 
     const flush = begin(flushes, contents.id, () => new CanvasFlushTimeout('renderer canvas flush timed out'))
     try {
-      contents.declineQuestion()
+      contents.declineQuestions()
       contents.send(IPC_CHANNELS.canvasFlushRequested, { requestId: flush.requestId })
     } catch (error) {
       flush.end(asError(error))
@@ -156,7 +156,7 @@ export function createCanvasFlushes({ channels, gate, onPageQuiesced }: Options)
         if (finalWriteEpoch !== undefined) {
           gate.mintFinalWritePermit(finalWriteEpoch, { senderId: contents.id, requestId })
         }
-        contents.declineQuestion()
+        contents.declineQuestions()
         contents.send(IPC_CHANNELS.canvasQuiesceAndFlushRequested, { requestId })
       } catch (error) {
         quiesce.end(new CanvasQuiesceAndFlushError(asError(error).message, false))

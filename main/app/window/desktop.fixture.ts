@@ -100,7 +100,7 @@ export class FakeContents extends EventEmitter<ContentsEvents> implements PageCo
   isDestroyed = () => this.window.isDestroyed()
   url = () => this.address
   reload = () => void this.reloads++
-  declineQuestion = () => {}
+  declineQuestions = () => {}
   setWindowOpenHandler = (handler: typeof this.openRequest) => void (this.openRequest = handler)
 
   send(channel: string, payload: unknown): void {

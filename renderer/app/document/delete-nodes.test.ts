@@ -23,7 +23,7 @@ async function start(lease: Partial<AgentDeleteLease> = {}) {
   ]
   const page = await startPage({ factory: { nodes, edges: [edge] } })
   const confirm = vi.fn((_question: string) => true)
-  vi.stubGlobal('window', { confirm })
+  vi.stubGlobal('askUser', confirm)
   const pages = { stopDockBrowser: vi.fn(async () => true) }
   const chat = {
     isAtWork: vi.fn(() => false),

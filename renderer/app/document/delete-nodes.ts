@@ -41,10 +41,14 @@ export async function deleteNodesInternal(ids: readonly string[]): Promise<void>
   const queues = queuesIn(canvasName, meant)
   const { lost, staying } = await lossesWith(canvasName, meant)
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
+  const asked = state$.getState().doc
+  const inQuestion = asked.nodes.filter((node) => wanted.has(node.id))
+  const losses = { lost: [...lost, ...closedPanes(inQuestion)], staying }
+  if (inQuestion.length === 0 || !(await confirmDeletion(asked, inQuestion, losses))) return
+  if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
+  // Others may have edited the canvas before the answer came.
   const { doc } = state$.getState()
   const nodes = doc.nodes.filter((node) => wanted.has(node.id))
-  const losses = { lost: [...lost, ...closedPanes(nodes)], staying }
-  if (nodes.length === 0 || !confirmDeletion(doc, nodes, losses)) return
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))
   if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return

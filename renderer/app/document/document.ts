@@ -72,26 +72,41 @@ export function redo(): void {
 /** Cards that a step takes away are deleted like any others: not without a question when something is lost with them. */
 async function step(direction: 'back' | 'forward'): Promise<void> {
   const next = historyStep[direction]
-  const restored = next.doc()
-  if (canvasMutationsQuiesced() || !restored) return
-  const left = new Set(restored.nodes.map(({ id }) => id))
-  const { canvasName, doc } = state$.getState()
-  const leaving = doc.nodes.filter((node) => mayLose(node) && !left.has(node.id))
+  const { canvasName } = state$.getState()
+  const leaving = leavingWith(next.doc())
   if (leaving.length > 0) {
-    const isSame = () => next.doc() === restored && !canvasMutationsQuiesced()
+    // Others may edit the canvas meanwhile, and the steps with it.
+    const ids = leaving.map(({ id }) => id)
+    const isSame = () =>
+      state$.getState().canvasName === canvasName &&
+      sameValue(
+        leavingWith(next.doc()).map(({ id }) => id),
+        ids,
+      )
     const queues = queuesIn(canvasName, leaving)
     const losses = await lossesWith(canvasName, leaving)
     const hasFate = losses.lost.length + losses.staying.length > 0
-    if (!isSame() || (hasFate && !confirmDeletion(state$.getState().doc, leaving, losses))) return
+    if (!isSame()) return
+    if (hasFate && !(await confirmDeletion(state$.getState().doc, leaving, losses))) return
+    if (!isSame()) return
     const refusal = await endTasks(queues)
     if (refusal) return state$.setState({ error: refusal })
     if (!isSame()) return
     leavePrograms(leaving)
   }
+  const restored = next.doc()
+  if (canvasMutationsQuiesced() || !restored) return
   const { doc: current } = state$.getState()
   next.take(current)
   replaceDoc(keepCurrentWork(restored, current), { editNodeId: '' })
   scheduleSave()
+}
+
+/** The cards that something may be lost with, and that are not in the document which a step brings back. */
+function leavingWith(restored: CanvasDoc | undefined): readonly CanvasNode[] {
+  if (canvasMutationsQuiesced() || !restored) return []
+  const staying = new Set(restored.nodes.map(({ id }) => id))
+  return state$.getState().doc.nodes.filter((node) => mayLose(node) && !staying.has(node.id))
 }
 
 export interface AddNodeOptions {

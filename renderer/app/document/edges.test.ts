@@ -68,14 +68,14 @@ it('edits one edge and leaves no empty fields behind', async () => {
 it('asks before it deletes edges', async () => {
   const page = await start({ id: 'e', fromNode: 'a', toNode: 'b' }, { id: 'f', fromNode: 'b', toNode: 'a' })
   const confirm = vi.fn(() => false)
-  vi.stubGlobal('window', { confirm })
+  vi.stubGlobal('askUser', confirm)
   page.state$.setState({ selectedEdgeId: 'e' })
-  page.deleteEdges(['e', 'f', 'gone'])
-  page.deleteEdges(['gone'])
+  await page.deleteEdges(['e', 'f', 'gone'])
+  await page.deleteEdges(['gone'])
   expect(confirm.mock.calls).toEqual([['Delete 2 relations?']])
   expect(page.state().doc.edges).toHaveLength(2)
   confirm.mockReturnValue(true)
-  page.deleteEdges(['e'])
+  await page.deleteEdges(['e'])
   expect(page.state()).toMatchObject({ selectedEdgeId: '', doc: { edges: [{ id: 'f' }] } })
 })
 

@@ -127,12 +127,14 @@ function refusalOf(reasons: readonly SkipReason[]): string {
   return reasons.includes('duplicate') ? EXISTS : 'No new relations to create.'
 }
 
-export function deleteEdges(ids: readonly string[]): void {
-  const { doc, selectedEdgeId } = state$.getState()
+export async function deleteEdges(ids: readonly string[]): Promise<void> {
   const wanted = new Set(ids)
-  const count = doc.edges.filter(({ id }) => wanted.has(id)).length
+  const { canvasName, doc: shown } = state$.getState()
+  const count = shown.edges.filter(({ id }) => wanted.has(id)).length
   if (count === 0) return
-  if (!confirmDestructive(count === 1 ? 'Delete this relation?' : `Delete ${count} relations?`)) return
+  const question = count === 1 ? 'Delete this relation?' : `Delete ${count} relations?`
+  if (!(await confirmDestructive(question)) || state$.getState().canvasName !== canvasName) return
+  const { doc, selectedEdgeId } = state$.getState()
   commitDoc(
     { ...doc, edges: doc.edges.filter(({ id }) => !wanted.has(id)) },
     true,

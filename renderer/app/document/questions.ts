@@ -4,13 +4,25 @@ import { canvasMutationsQuiesced } from './admission.ts'
 import type { Losses } from './losses.ts'
 import { listed, titlesToPick } from './node-text.ts'
 
+declare global {
+  /** Asks in a window of its own. The page goes on meanwhile, but takes no clicks and keys. */
+  var askUser: ((question: string) => Promise<boolean>) | undefined
+}
+
+const open = new Set<string>()
+
 /**
- * The page's yes-or-no question; yes where nobody can be asked. What ends with a yes stands on a line of its own: then
- * Enter means no. A quit waits for no answer.
+ * A yes-or-no question; yes where nobody can be asked. What ends with a yes stands on a line of its own: then Enter
+ * means no. A quit waits for no answer. A key that is held down asks once.
  */
-export function confirmDestructive(message: string): boolean {
-  if (canvasMutationsQuiesced()) return false
-  return globalThis.window?.confirm?.(message) ?? true
+export async function confirmDestructive(message: string): Promise<boolean> {
+  if (canvasMutationsQuiesced() || open.has(message)) return false
+  open.add(message)
+  try {
+    return (await globalThis.askUser?.(message)) ?? true
+  } finally {
+    open.delete(message)
+  }
 }
 
 /** More would push what is lost with them out of sight. */
@@ -20,7 +32,7 @@ export function confirmDeletion(
   doc: CanvasDoc,
   nodes: readonly CanvasNode[],
   { lost, staying }: Losses,
-): boolean {
+): Promise<boolean> {
   const ids = new Set(nodes.map(({ id }) => id))
   const edges = doc.edges.filter(({ fromNode, toNode }) => ids.has(fromNode) || ids.has(toNode)).length
   const members = groupMembers(doc)

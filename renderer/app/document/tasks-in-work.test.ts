@@ -18,7 +18,7 @@ const AWAY = '“studio” is out of reach.'
 async function start() {
   const page = await startPage({ factory: canvas(note('note')), other: canvas(note('note')) })
   const confirm = vi.fn((_question: string) => true)
-  vi.stubGlobal('window', { confirm })
+  vi.stubGlobal('askUser', confirm)
   const workEndTasks = vi.fn(async (_place: unknown) => ({ ok: true }) as { ok: boolean; message?: string })
   Object.assign(page.store.bridge, {
     workTasksInWork: async () => ['Fix the login', 'Write docs'],

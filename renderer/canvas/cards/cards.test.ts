@@ -222,7 +222,6 @@ describe('the toolbar', () => {
   })
 
   test('an undone deletion brings back what was being written', async () => {
-    page.once('dialog', (dialog) => dialog.accept())
     await select('file')
     await button('Edit item').first().click()
     await page.keyboard.type('half.md')
@@ -519,7 +518,6 @@ test('the keyboard goes to a card that was added, and from a deleted one to its 
   const added = (await ids()).at(-1)!
   await expect.poll(focused).toBe(added)
 
-  page.once('dialog', (dialog) => void dialog.accept())
   await page.keyboard.press('Delete')
   await expect.poll(ids).toEqual(before)
   await expect.poll(focused).toEqual(expect.any(String))

@@ -44,8 +44,7 @@ const confirm = vi.fn(() => true)
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.stubGlobal('confirm', confirm)
-  vi.stubGlobal('window', { confirm })
+  vi.stubGlobal('askUser', confirm)
   confirm.mockReset().mockReturnValue(true)
 })
 

@@ -172,7 +172,7 @@ export class CanvasInteractions {
     const nodeIds = new Set(nodes.map(({ id }) => id))
     const loose = edges.filter(({ source, target }) => !nodeIds.has(source) && !nodeIds.has(target))
     // The edges first: a deletion of nodes gives up when the document changes while it runs.
-    if (loose.length > 0) deleteEdges(loose.map(({ id }) => id))
+    if (loose.length > 0) await deleteEdges(loose.map(({ id }) => id))
     if (nodeIds.size > 0) {
       this.finishDrag(this.#movesByKey)
       deleteNodes([...nodeIds])

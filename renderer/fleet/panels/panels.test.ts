@@ -185,10 +185,10 @@ test('a machine that its provider does not know any more is removed once the ope
     }
   })
   await button('Box').click()
-  page.once('dialog', (dialog) => void dialog.dismiss())
+  await page.evaluate(() => (globalThis.askUser = async () => false))
   await button('Remove').click()
   await button('Remove').and(page.locator(':enabled')).waitFor()
-  page.once('dialog', (dialog) => void dialog.accept())
+  await page.evaluate(() => (globalThis.askUser = async () => true))
   await button('Remove').click()
   await page.getByText('No Orlend-created Boxes').waitFor()
   expect(await page.evaluate(() => provider.asked)).toEqual(['remove', 'remove', 'remove surely'])

@@ -5,7 +5,7 @@ test('a pasted text cannot press keys in the program, and runs no lines unasked'
   const host = new EventTarget() as HTMLElement
   const input = vi.fn()
   const stream = { isOpen: () => true, input, pasteImage: async () => '' }
-  const ask = vi.fn(() => true)
+  const ask = vi.fn(async () => true)
   takeTransfers(host, { stream, onStatus: () => {}, signal: new AbortController().signal, ask })
   const paste = (text: string) => {
     const clipboardData = { getData: () => text, items: [], files: [] }
@@ -16,7 +16,7 @@ test('a pasted text cannot press keys in the program, and runs no lines unasked'
   expect(ask).not.toHaveBeenCalled()
   paste('one\r\ntwo')
   await vi.waitFor(() => expect(input).toHaveBeenCalledWith('one\r\ntwo'))
-  ask.mockReturnValue(false)
+  ask.mockResolvedValue(false)
   paste('rm -r .\n')
   await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(2))
   expect(input).toHaveBeenCalledTimes(2)

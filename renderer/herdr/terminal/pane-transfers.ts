@@ -8,7 +8,7 @@ interface Options {
   readonly stream: Pick<PaneStream, 'isOpen' | 'input' | 'pasteImage'>
   readonly onStatus: (status: string) => void
   readonly signal: AbortSignal
-  readonly ask?: (question: string) => boolean
+  readonly ask?: (question: string) => Promise<boolean>
 }
 
 const MANY_LINES = 'Paste text with line breaks?\nThe program in the pane may run each line at once.'
@@ -29,7 +29,7 @@ export function takeTransfers(
     const text = withoutControls(event.clipboardData?.getData('text/plain') ?? '')
     const hadImage = await sendImage(event.clipboardData, 'paste')
     // Nobody tells here whether the program knows a paste from typing.
-    if (!hadImage && text && (!/[\r\n]/.test(text) || ask(MANY_LINES))) stream.input(text)
+    if (!hadImage && text && (!/[\r\n]/.test(text) || (await ask(MANY_LINES)))) stream.input(text)
   }
   host.addEventListener('paste', (event) => void onPaste(event), options)
 

@@ -97,16 +97,16 @@ function LostCards({ hostId, who }: { hostId: string; who: string }) {
       setState({ failure: messageOf(error) })
     }
   }
-  const end = () => {
+  const end = async () => {
     const question = `End everything on ${who} that has no card here?\nWhat its agents are at is lost.`
-    if (confirmDestructive(question)) void settle('end')
+    if (await confirmDestructive(question)) await settle('end')
   }
   return (
     <div className={css.answers}>
       <Button size="xs" disabled={state === 'busy'} onClick={() => void settle('bring-back')}>
         Go on, with their cards
       </Button>
-      <Button size="xs" disabled={state === 'busy'} onClick={end}>
+      <Button size="xs" disabled={state === 'busy'} onClick={() => void end()}>
         End them
       </Button>
       {typeof state === 'object' && <small role="alert">{state.failure}</small>}

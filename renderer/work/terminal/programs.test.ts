@@ -14,7 +14,7 @@ async function start(place: Partial<SessionSummary> = { canvasName: 'factory', n
   const terminalGet = vi.fn(async () => session)
   replaceOrlendApi({ ...page.store.bridge, terminalGet, terminalKill })
   const confirm = vi.fn((_question: string) => true)
-  vi.stubGlobal('window', { confirm })
+  vi.stubGlobal('askUser', confirm)
   return { ...page, terminalGet, terminalKill, confirm }
 }
 

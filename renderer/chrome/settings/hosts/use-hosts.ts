@@ -121,7 +121,7 @@ export function useHosts() {
 
     async remove(id: string): Promise<boolean> {
       const call = getOrlendApi()?.hostsRemove
-      if (!call || !confirmDestructive(await removalQuestion(id))) return false
+      if (!call || !(await confirmDestructive(await removalQuestion(id)))) return false
       // A machine that is reached is told to stop its work first.
       say(id, 'removing…')
       const answer = await alone(() => answerOf(call(id)))

@@ -120,7 +120,7 @@ export async function removeBox(boxId: string, onFleetChanged: () => Promise<voi
     try {
       let answer = await remove(boxId)
       if ('question' in answer) {
-        if (!confirmDestructive(answer.question)) return
+        if (!(await confirmDestructive(answer.question))) return
         answer = await remove(boxId, true)
       }
       if (!answer.ok) throw new Error('message' in answer ? answer.message : 'The machine was not removed.')
