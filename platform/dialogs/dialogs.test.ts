@@ -161,7 +161,7 @@ describe('in windows of the browser', () => {
 
   test('a page whose user is asked takes no keys and clicks until he has answered', async () => {
     desktop.pages.waiting =
-      '<body style="height: 99px"><script>heard = []; onkeydown = ({ key }) => heard.push(key); onclick = () => heard.push("click")</script>'
+      '<body style="height: 99px"><script>heard = []; onkeydown = ({ key }) => heard.push(key); onclick = ondblclick = ({ type }) => heard.push(type)</script>'
     const window = desktop.open()
     await window.loadUrl(`${ORIGIN}/waiting`)
     const user = await desktop.userAt('/waiting')
@@ -169,7 +169,7 @@ describe('in windows of the browser', () => {
     const page = await dialog()
     await page.getByText('Delete this node?').waitFor()
     await user.keyboard.press('Delete')
-    await user.mouse.click(9, 9)
+    await user.mouse.dblclick(9, 9)
     await choose(page.getByRole('button', { name: 'OK' }))
     await answer
     await user.keyboard.press('a')

@@ -186,6 +186,7 @@ function servePage({ tell, borrow, requests }: Link, questionPath: string) {
     'pointerdown',
     'mousedown',
     'click',
+    'dblclick',
     'auxclick',
     'contextmenu',
     'paste',

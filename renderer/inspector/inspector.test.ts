@@ -73,6 +73,40 @@ test('regions change their keys when one is dragged onto another', async () => {
   await expect.poll(slotNames).toEqual(['1three', '2Checkout rewrite', '3two'])
 })
 
+test('every key is in reach in the smallest window at 200 %, also of a card that stands still', async () => {
+  const heldUp = await page.evaluate(() => kernel$.getState().heldUp!)
+  const keys = bar()
+    .getByRole('toolbar', { name: /actions$/ })
+    .getByRole('button')
+  const covered = () =>
+    keys.evaluateAll((all) =>
+      all
+        .filter((one) => {
+          const { left, top, right, bottom } = one.getBoundingClientRect()
+          const corners = [left + 4, right - 4].flatMap((x) =>
+            [top + 4, bottom - 4].map((y) => [x, y] as const),
+          )
+          return corners.some(([x, y]) => !one.contains(document.elementFromPoint(x, y)))
+        })
+        .map((one) => one.ariaLabel),
+    )
+  await page.setViewportSize({ width: 480, height: 340 })
+  try {
+    for (const id of ['region', 'working', 'queue', 'inbox', 'watch', 'pane']) {
+      await select([id])
+      await page.evaluate(([one, agentId]) => kernel$.setState({ heldUp: [{ ...one, agentId }] }), [
+        heldUp[0]!,
+        id,
+      ] as const)
+      await keys.first().waitFor()
+      await expect.poll(covered, { message: id }).toEqual([])
+    }
+  } finally {
+    await page.setViewportSize({ width: 1320, height: 900 })
+    await page.evaluate((heldUp) => kernel$.setState({ heldUp }), heldUp)
+  }
+})
+
 const FLAGS = ['Flag blocker', 'Flag attention', 'Flag parked']
 const COMMON = ['Focus', 'Edit', 'Connect', 'Copy reference']
 

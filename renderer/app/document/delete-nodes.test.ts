@@ -146,6 +146,17 @@ it('deletes panes and agents together, and panes that nobody handles', async () 
   expect(page.state().error).toBe('')
 })
 
+it('asks again when an agent has begun to work before the answer came', async () => {
+  const page = await start()
+  page.confirm.mockReturnValue(false).mockImplementationOnce(() => {
+    page.chat.isAtWork.mockReturnValue(true)
+    return true
+  })
+  await page.deleteNodesInternal(['agent'])
+  expect(page.confirm.mock.lastCall![0]).toContain('\n1 chat at work will be stopped.')
+  expect(page.ids()).toHaveLength(6)
+})
+
 type Page = Awaited<ReturnType<typeof start>>
 
 it.each<[string, Partial<AgentDeleteLease>, (page: Page) => void, string]>([

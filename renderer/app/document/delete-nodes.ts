@@ -36,19 +36,22 @@ function startDeleteNodes(ids: readonly string[]): void {
 export async function deleteNodesInternal(ids: readonly string[]): Promise<void> {
   if (canvasEditsRefused()) return
   const wanted = new Set(ids)
-  const { canvasName, doc: shown } = state$.getState()
-  const meant = shown.nodes.filter((node) => wanted.has(node.id))
-  const queues = queuesIn(canvasName, meant)
-  const { lost, staying } = await lossesWith(canvasName, meant)
+  const { canvasName } = state$.getState()
+  const present = () => state$.getState().doc.nodes.filter((node) => wanted.has(node.id))
+  const queues = queuesIn(canvasName, present())
+  const { lost, staying } = await lossesWith(canvasName, present())
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
-  const asked = state$.getState().doc
-  const inQuestion = asked.nodes.filter((node) => wanted.has(node.id))
+  const inQuestion = present()
   const losses = { lost: [...lost, ...closedPanes(inQuestion)], staying }
-  if (inQuestion.length === 0 || !(await confirmDeletion(asked, inQuestion, losses))) return
+  if (inQuestion.length === 0) return
+  if (!(await confirmDeletion(state$.getState().doc, inQuestion, losses))) return
+  // Others go on before the answer comes. A yes to a loss is one only of somebody who was told of it.
+  const isHarmless = losses.lost.length === 0
+  const lostMeanwhile = isHarmless && (await lossesWith(canvasName, present())).lost.length > 0
   if (canvasMutationsQuiesced() || state$.getState().canvasName !== canvasName) return
-  // Others may have edited the canvas before the answer came.
+  if (lostMeanwhile) return deleteNodesInternal(ids)
   const { doc } = state$.getState()
-  const nodes = doc.nodes.filter((node) => wanted.has(node.id))
+  const nodes = present()
 
   const pages = nodes.flatMap((node) => pageAction(canvasName, node))
   if (!(await stopPages(pages.filter(({ stop }) => stop).map(({ ref }) => ref)))) return
