@@ -279,7 +279,11 @@ it.each([
   async (_, change, isMeant) => {
     const { center, remote, connect } = await openPair()
     await center.run(center.canvases.write('factory', withLate))
+    const { setPlaying, setScopePaused } = center.pause
+    await center.run(setPlaying('factory', true))
     await connect()
+    await center.run(setPlaying('factory', false))
+    await center.run(setScopePaused('factory', { kind: 'node', id: 'away' }, true))
     const head = 'canvas_generation_documents WHERE generation = (SELECT generation FROM canvas_head)'
     await center.run(
       center.state.transaction('spoil', (db) => {
@@ -289,19 +293,23 @@ it.each([
         db.run(`UPDATE ${head.replace(' ', ' SET body = ?, sha256 = ? ')}`, [changed, sum])
       }),
     )
-    await center.close()
-    const { center: again, connect: connectAgain } = joined(
-      await openStation(dirname(center.state.info.path)),
-      remote,
-    )
     const agents = async ({ run, canvases }: OpenStation) =>
       (await run(canvases.read('factory'))).doc.nodes.filter(({ id }) => id === 'late')
-    await connectAgain()
-    expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
-    expect(await agents(again)).toEqual([])
-    expect(await agents(remote)).toHaveLength(1)
+    const startAgain = async (before: OpenStation) => {
+      await before.close()
+      const pair = joined(await openStation(dirname(before.state.info.path)), remote)
+      await pair.connect()
+      expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
+      expect(await agents(pair.center)).toEqual([])
+      expect(await agents(remote)).toHaveLength(1)
+      expect(remote.pause.stateFor('factory')).toMatchObject({ playing: false, pausedNodes: ['away'] })
+      return pair
+    }
+    const { center: damaged } = await startAgain(center)
+    // The older state in its place is no decision about newer agents.
+    await damaged.run(damaged.canvases.restore('factory'))
+    const { center: again, connect: connectAgain } = await startAgain(damaged)
     // What he deletes himself is not asked about.
-    await again.run(again.canvases.restore('factory'))
     await again.run(again.canvases.write('factory', withLate))
     await connectAgain()
     await again.run(again.canvases.write('factory', factory))

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import { canvas } from '../../shared/canvas/fixtures.ts'
 import type { TaskState } from '../../shared/work/types.ts'
-import { done } from '../work/factory.fixture.ts'
+import { done, factory } from '../work/factory.fixture.ts'
 import { sentWorkCalls } from '../work/sent-work.ts'
 import { openPair } from './api/stations.fixture.ts'
 import type { OpenStation } from './api/stations.fixture.ts'
@@ -48,6 +49,18 @@ it('what a machine refuses can be told, until somebody has told it, whatever the
   expect(await sent([])).toEqual([{ hostId: 'studio', state: 'canceled', why }])
   const told = (await all([])).map(({ id }) => id)
   expect(await sent(told)).toEqual([])
+})
+
+it.each([
+  ['its queue', () => canvas(factory.nodes.filter(({ id }) => id !== 'far'))],
+  ['its canvas', undefined],
+])('a new task that finds %s deleted is known to have no form any more', async (_, left) => {
+  const { center, connect, all } = await openTask()
+  await done(center.work.workTaskCreate('factory', 'far', 'Mend the gate'))
+  const { write, remove } = center.canvases
+  await center.run<unknown, unknown>(left ? write('factory', left()) : remove('factory'))
+  await connect()
+  expect(await all([])).toMatchObject([{ refusal: { title: 'Mend the gate' }, isWithoutCard: true }])
 })
 
 it('what is decided about the work of a machine that was removed reaches it when it is added again', async () => {

@@ -53,8 +53,6 @@ interface Undecided {
 interface AtStart {
   readonly documents: CanvasDocuments
   readonly play: PauseStates
-  /** A canvas that cannot be read shows how it was before, as after a restore. */
-  readonly isDamaged: boolean
 }
 
 /** So long a machine that did not tell what it shows is not asked again. */
@@ -77,9 +75,9 @@ export class UndecidedMachines {
   constructor(run: Run<CanvasesService | PausePlane | StationRepository>, remotes: WaysToRemotes) {
     this.#run = run
     this.#remotes = remotes
-    this.#atStart = Promise.all([this.#documents(), this.#playNow(), this.#isDamaged()]).then(
-      ([documents, play, isDamaged]) => ({ documents, play, isDamaged }),
-      () => ({ documents: new Map(), play: new Map(), isDamaged: false }),
+    this.#atStart = Promise.all([this.#documents(), this.#playNow(), this.#doubtDamaged()]).then(
+      ([documents, play]) => ({ documents, play }),
+      () => ({ documents: new Map(), play: new Map() }),
     )
   }
 
@@ -91,10 +89,10 @@ export class UndecidedMachines {
     const isSettled = () => this.#settled.get(machine)?.has(shown.contentSha256) === true
     if (isSettled()) return undefined
     const known = this.#undecided.get(machine)
-    const isKnown = async () =>
-      (this.#settled.has(machine) || !(await this.#atStart).isDamaged) &&
-      this.#run((await this.#run(StationRepository)).knowsProjection(shown))
-    if (!known && (await isKnown())) return undefined
+    await this.#atStart
+    if (!known && (await this.#run((await this.#run(StationRepository)).knowsProjection(shown)))) {
+      return undefined
+    }
     const undecided = await this.#look(hostId, shown, known)
     const documents = await this.#documents()
     // He may have decided meanwhile.
@@ -202,9 +200,11 @@ export class UndecidedMachines {
     return (await this.#run(canvases.authoritySnapshot)).documents
   }
 
-  async #isDamaged(): Promise<boolean> {
+  /** A canvas that cannot be read shows how it was before, and may be that for good soon. */
+  async #doubtDamaged(): Promise<void> {
     const canvases = await this.#run(CanvasesService)
-    return (await this.#run(canvases.list)).some(({ damaged }) => damaged)
+    const isDamaged = (await this.#run(canvases.list)).some(({ damaged }) => damaged)
+    if (isDamaged) await this.#run((await this.#run(StationRepository)).disownProjections)
   }
 
   async #playNow(): Promise<PauseStates> {
@@ -213,17 +213,19 @@ export class UndecidedMachines {
   }
 }
 
-/** What plays there goes on, but for what the operator has paused or played here since. */
+/** What plays there goes on, unless the operator has paused it here. What he has played here since plays there, too. */
 function follow({ play, seen }: Undecided, canvasName: string, now: PauseState): PauseState {
   const [before, there] = [seen.get(canvasName) ?? PAUSED_CANVAS, play.get(canvasName)]
   if (!there) return now
   const merged = (which: 'pausedNodes' | 'pausedRegions') => [
     ...there[which].filter((id) => now[which].includes(id) || !before[which].includes(id)),
-    ...now[which].filter((id) => !before[which].includes(id) && !there[which].includes(id)),
+    ...now[which].filter((id) => !there[which].includes(id)),
   ]
+  // One that was never played here is paused by nobody.
+  const isPaused = !now.playing && now.everPlayed
   const state = {
     ...there,
-    playing: now.playing === before.playing ? there.playing : now.playing,
+    playing: !isPaused && (now.playing === before.playing ? there.playing : now.playing),
     pausedNodes: merged('pausedNodes'),
     pausedRegions: merged('pausedRegions'),
   }

@@ -52,7 +52,7 @@ export async function resolveRemotePackagedPlatform(
   ssh: SshTransport,
   route: SshRoute,
 ): Promise<RemotePackagedPlatform> {
-  const { stdout } = await ssh.run(oneShot(route, remoteUname(), { budget: 'short' }))
+  const { stdout } = await ssh.run(oneShot(route, remoteUname()))
   return RemotePackagedPlatform.decode(route.endpoint, stdout)
 }
 

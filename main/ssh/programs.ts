@@ -50,7 +50,7 @@ export const oneShot = (
 export const homeDirectoryLookup = (route: SshRoute): OneShotProgram => ({
   route,
   text: `printf '%s\\n' "$HOME"`,
-  timeoutMs: ONE_SHOT_TIMEOUT_MS.short,
+  timeoutMs: ONE_SHOT_TIMEOUT_MS.standard,
 })
 
 export const dedicatedStream = (

@@ -28,7 +28,7 @@ export async function connectTerminals(ssh: SshTransport, hostId: string): Promi
   const home = found.stdout.trim()
   const [forward, token] = await Promise.allSettled([
     ssh.forward(unixForward(route, parseRemoteUnixSocketPath(termControlSocketPath(home)))),
-    ssh.run(oneShot(route, remoteCat(termControlTokenPath(home)), { budget: 'short' })),
+    ssh.run(oneShot(route, remoteCat(termControlTokenPath(home)))),
   ])
   const close = async () => {
     if (forward.status === 'fulfilled') await forward.value.close()

@@ -1,10 +1,12 @@
+import { findNode } from '../../shared/canvas/work-target.ts'
 import type { SentWorkApi } from '../../shared/ipc/page-api.ts'
 import type { SentWork, SentWorkRefusal } from '../../shared/ipc/records/canvas.ts'
 import { oneLine } from '../../shared/one-line.ts'
 import { taskBrief } from '../../shared/work/item-text.ts'
 import { isTerminalTaskState } from '../../shared/work/task-states.ts'
-import type { Task, TaskState } from '../../shared/work/types.ts'
+import type { SinkRef, Task, TaskState } from '../../shared/work/types.ts'
 import type { Run } from '../base/subsystem.ts'
+import { CanvasesService } from '../canvas/index.ts'
 import type { CallsOf } from '../ipc/calls.ts'
 import { WorkRepository } from '../records/index.ts'
 import type { Refusal, SentCommand, WorkAction, WorkRejectionReason } from '../records/index.ts'
@@ -12,7 +14,7 @@ import { StationFleetTargetRepository } from '../station/index.ts'
 
 /** What the operator has asked of other machines, for the page. */
 export const sentWorkCalls = (
-  run: Run<StationFleetTargetRepository | WorkRepository>,
+  run: Run<CanvasesService | StationFleetTargetRepository | WorkRepository>,
 ): CallsOf<SentWorkApi> => ({
   workSent: async (_page, toldRefusals) => {
     const { sentCommands, readTask } = await run(WorkRepository)
@@ -23,6 +25,9 @@ export const sentWorkCalls = (
       (await run(everBound)).map(({ hostId, stationInstallationId }) => [stationInstallationId, hostId]),
     )
     const fleet = new Set((await run(list)).map(({ hostId }) => hostId))
+    const documents = await run((await run(CanvasesService)).liveDocuments)
+    const isOnCanvas = ({ canvasName, nodeId }: SinkRef) =>
+      documents.some((one) => one.canvasName === canvasName && findNode(one.doc, nodeId))
     const forPage = async (one: SentCommand): Promise<SentWork | []> => {
       const { item, id } = one.command
       const task = one.refusal && (await run(readTask(item.sink, item.itemId)))
@@ -31,6 +36,7 @@ export const sentWorkCalls = (
       return {
         ...sentWork(one, task),
         ...(hostId && { hostId, ...(!fleet.has(hostId) && { isRemoved: true }) }),
+        ...(!isOnCanvas(item.sink) && { isWithoutCard: true }),
       }
     }
     return (await Promise.all(sent.map(forPage))).flat()

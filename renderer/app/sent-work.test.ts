@@ -88,6 +88,12 @@ test('new tasks that were refused can be sent again as they were written', async
   expect(state$.getState().error.match(/stands in the form for a new task on its board again/g)).toHaveLength(
     2,
   )
+
+  // Nobody is sent to a board that was deleted. If it comes back, so does the text.
+  sent = [change({ id: 'late', nodeId: 'gone', task: tasks[0]!, refusal, isWithoutCard: true })]
+  await lookForSentWork()
+  expect(state$.getState().error).not.toContain('stands in')
+  expect(stored.get('drafts')).toContain('title of a new task for gone')
 })
 
 test.each([

@@ -77,7 +77,9 @@ function tellRefusals(sent: readonly SentWork[], known: readonly string[] | unde
     if (newTask) putBackTask(one.nodeId, newTask)
     const machine = machineName(state$.getState(), one.hostId)
     const field = newTask ? 'the form for a new task on its board' : 'its field'
-    const back = isAnswer || newTask ? ` What you wrote stands in ${field} again.` : ''
+    // It was put back all the same: the operator may undo the deletion.
+    const hasField = (isAnswer || newTask) && !one.isWithoutCard
+    const back = hasField ? ` What you wrote stands in ${field} again.` : ''
     return `${machine} did not take your ${what} “${refusal!.title}”: ${refusal!.why}.${back}`
   })
   const more = told.length > MOST_TOLD ? [`There are ${told.length - MOST_TOLD} more.`] : []

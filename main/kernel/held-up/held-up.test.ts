@@ -188,7 +188,7 @@ test.each<[string, Case, readonly string[]]>([
     {
       docs: { factory: canvas([seat('Scout', { host: 'box' }), seat('Miner', { host: 'rented' })]) },
       pause: { playing: false },
-      playingOn: ['box-1'],
+      playingOn: ['box-1', 'rented-1'],
     },
     [
       'box has not heard that “factory” is paused: its agents go on there · They pause as soon as it answers.',

@@ -61,16 +61,16 @@ export function machinesUnpaused({ factory, remotes }: Known): readonly HeldUp[]
   return [...factory.docs].flatMap(([canvasName, doc]) => {
     if (factory.plays(canvasName)) return []
     return agentsOn(doc).flatMap(({ node, surface: { hostId } }): HeldUp[] => {
-      const home = homes.get(hostId)
-      // What an undecided one shows is not what is shown here.
-      if (home === undefined || !remotes.plays(home, canvasName) || remotes.undecided().has(hostId)) return []
+      const [home, host] = [homes.get(hostId), findHostById(hostId)]
+      // On a rented machine that is stopped nothing goes on. What an undecided one shows is not what is shown here.
+      if (!home || !host || !remotes.plays(home, canvasName) || remotes.undecided().has(hostId)) return []
       return [
         {
           id: `unpaused:${hostId}`,
           kind: 'stands',
           canvasName,
           nodeId: node.id,
-          who: findHostById(hostId)?.label ?? hostId,
+          who: host.label,
           what: `has not heard that “${canvasName}” is paused: its agents go on there`,
           todo: 'They pause as soon as it answers.',
         },

@@ -6,6 +6,7 @@ import {
 } from '../../canvas/index.ts'
 import type { ProjectionHead } from '../../canvas/index.ts'
 import { FORGOTTEN_CANVASES } from '../../records/index.ts'
+import { withoutTriggers } from '../../state/index.ts'
 import type { StateReader, StateWriter } from '../../state/index.ts'
 import type {
   ProjectionInstallDecision,
@@ -57,6 +58,10 @@ export const selectProjection = (
 
 export const hasProjection = (db: StateReader, { generation, contentSha256 }: ProjectionHead): boolean =>
   db.get(SELECT_NAME, [generation, contentSha256]) !== undefined
+
+/** What was sent until now counts as if it had been lost here. */
+export const disownProjections = (db: StateWriter): void =>
+  withoutTriggers(db, ['station_projection_version_immutable_update'], () => db.run(DISOWN))
 
 /** As `compileStationPortfolioBody` made it, which sees to it that a Remote will take it. */
 export type NewProjection = Omit<StationProjectionBody, 'generation' | 'contentSha256'>
@@ -154,7 +159,9 @@ const SELECT_VERSION = `SELECT generation, source_canvas_generation AS sourceCan
   source_intent_sha256 AS sourceIntentSha256, body, content_sha256 AS contentSha256,
   created_at AS createdAt, received_at AS receivedAt FROM station_projection_versions
   WHERE generation = ? AND content_sha256 = ?`
-/** Without the empty rows of those that were lost here, and that a Remote has named since. */
+const DISOWN = `UPDATE station_projection_versions SET source_canvas_generation = '0'
+  WHERE source_canvas_generation <> '0'`
+/** Without those that were lost here: a Remote has named them since, or their canvases are damaged. */
 const SELECT_NAME = `SELECT generation FROM station_projection_versions
   WHERE generation = ? AND content_sha256 = ? AND source_canvas_generation <> '0'`
 const INSERT_VERSION = `INSERT INTO station_projection_versions (generation, content_sha256,

@@ -22,6 +22,7 @@ import {
   archiveProjection,
   assertPortfolio,
   assertWhole,
+  disownProjections,
   hasProjection,
   installProjection,
   referenceTo,
@@ -86,6 +87,7 @@ export const StationRepositoryLive = Layer.effect(StationRepository)(
           StationProjectionIntegrityError,
         ),
       knowsProjection: (reference) => read('knows-projection', (db) => hasProjection(db, reference)),
+      disownProjections: change('disown-projections', disownProjections),
 
       archiveProjection: (projection, above = '0') =>
         change(

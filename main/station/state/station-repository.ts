@@ -42,6 +42,8 @@ export interface StationRepositoryShape {
   ) => Effect.Effect<StoredProjection | undefined, StationProjectionIntegrityError | StationPersistenceError>
   /** Also of a projection whose canvases are forgotten. What a Remote shows from before a backup was restored is unknown. */
   readonly knowsProjection: (reference: ProjectionHead) => Effect.Effect<boolean, StationPersistenceError>
+  /** Canvases are damaged: what Remotes show of them may be newer than what is left here, as after a restore. */
+  readonly disownProjections: Effect.Effect<void, StationPersistenceError>
   /**
    * A Ruvoded Center numbers what it sends, so that what a Remote did under it can be judged later. The number is above
    * the one given, which a Remote may have from before a backup was restored here.

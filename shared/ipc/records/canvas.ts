@@ -80,6 +80,8 @@ export interface SentWork {
   readonly hostId?: string
   /** The machine was removed from the fleet. It hears of the change when it is added again. */
   readonly isRemoved?: true
+  /** The queue or inbox was deleted, and with it the fields in which one writes. */
+  readonly isWithoutCard?: true
   /** The new task, when it is one. */
   readonly task?: Task
   /** What becomes of the item, when that was decided. */
