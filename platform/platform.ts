@@ -293,7 +293,9 @@ function blankPage(path: string): string {
   const { title = '', backgroundColor = '' } = Object.fromEntries(query)
   const text = title.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
   const color = /^#[0-9a-f]+$/i.test(backgroundColor) ? backgroundColor : 'Canvas'
-  return `<!doctype html><title>${text}</title><style>:root { background: ${color} }</style>`
+  // Whoever has it reloaded would get it back over the page that is on its way.
+  const keep = `onkeydown = (event) => /^(F5|r)$/i.test(event.key) && event.preventDefault()`
+  return `<!doctype html><title>${text}</title><style>:root { background: ${color} }</style><script>${keep}</script>`
 }
 
 /** The port on which a test program reaches the browser of an application that runs with ORLEND_E2E=1. */

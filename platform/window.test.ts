@@ -1,9 +1,10 @@
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ContentsEvents, DesktopWindow } from './index.ts'
+import { Contents } from './page/contents.ts'
 import { next, ORIGIN, startDesktop } from './testing/desktop.ts'
 
 const desktop = startDesktop()
@@ -205,6 +206,28 @@ describe('closing', () => {
     await page.click('button', { noWaitAfter: true })
     await expect.poll(() => seen.slice(LOAD.length)).toEqual(['will-navigate', ...LOAD])
     expect(closes).not.toHaveBeenCalled()
+  })
+
+  test('of two reloads in a row the first may come through, and the second is dropped', async () => {
+    const session = Object.assign(new EventEmitter(), { send: async () => ({}), post() {} })
+    const host = { schemes: { names: () => [], fromBrowser: (url: string) => url }, committed() {} }
+    const contents = new Contents({} as DesktopWindow, host as never, undefined)
+    await contents.attach({ id: 'main', session, address: 'blank' } as never)
+    const seen: string[] = []
+    for (const event of ['did-navigate', 'did-finish-load'] as const)
+      contents.on(event, () => seen.push(event))
+    const url = `${ORIGIN}/again`
+    for (const loaderId of ['first', 'second']) {
+      session.emit('Page.frameStartedNavigating', {
+        frameId: 'main',
+        url,
+        loaderId,
+        navigationType: 'reload',
+      })
+    }
+    session.emit('Page.frameNavigated', { frame: { url, loaderId: 'first' } })
+    session.emit('Page.loadEventFired')
+    expect(seen).toEqual(['did-navigate', 'did-finish-load'])
   })
 
   test('destroy takes effect at once, and says when no window is left', async () => {

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { BUNDLE_LABEL } from '../main/base/product.ts'
+import { spoilPage, tamper } from '../main/state/home.fixture.ts'
 import { formatNodeRef } from '../shared/canvas/node-ref.ts'
 import type { OrlendRendererApi } from '../shared/ipc/page-api.ts'
 import { launch, type RunningApplication, startApplication, until } from './harness/application.ts'
@@ -125,12 +126,20 @@ test.each([
   rmSync(home, { recursive: true })
 })
 
-test('a database in which something is missing ends the start, though its canvases were shown already', async () => {
+test.each<[string, (path: string) => void]>([
+  [
+    'in which something is missing, though its canvases are shown',
+    (path) =>
+      tamper(path, (database) =>
+        database.exec(`PRAGMA foreign_keys = OFF;
+          INSERT INTO factory_pause_scopes VALUES ('factory', 'node', 'n1', 'now')`),
+      ),
+  ],
+  ['whose canvases cannot be read', (path) => spoilPage(path, 'canvas_generations', 'leaf')],
+])('a database %s, ends the start with what can be done', async (_, spoil) => {
   await using first = await startApplication()
   await first.stop()
-  using database = first.openDatabase()
-  database.exec(`PRAGMA foreign_keys = OFF;
-    INSERT INTO factory_pause_scopes VALUES ('factory', 'node', 'n1', 'now')`)
+  spoil(join(first.home, '.orlend/state/orlend.db'))
   await using second = launch({ home: first.home })
   expect(await second.exited).toEqual({ code: 1, signal: null })
   expect(second.complaints()).toMatch(/state database is damaged: .* start again/s)

@@ -1,8 +1,9 @@
 import { Effect } from 'effect'
+import { messageOf } from '../../shared/message-of.ts'
 import { inPlainWords } from '../base/plain-words.ts'
 import type { OpenSubsystem, Shell } from '../base/subsystem.ts'
 import { SnapshotsService } from '../kernel/index.ts'
-import { SettingsService } from '../state/index.ts'
+import { SettingsService, tellsDamage } from '../state/index.ts'
 import { runMainAuthoring } from './authoring-gate.ts'
 import { canvasCalls } from './canvas-calls.ts'
 import { CanvasesLive } from './canvases-live.ts'
@@ -34,8 +35,11 @@ export const canvases = {
       store.subscribeChanges((name) => push('canvasChanged', name))
       if (settings.station.role !== 'remote') {
         await runMainAuthoring('startup.canvas.ensure-seed', () => run(store.ensureSeed)).catch(
-          (error: unknown) =>
-            console.error('[canvases] the first canvas could not be made:', inPlainWords(error)),
+          (error: unknown) => {
+            // No canvas would open, and what can be done is told where the start fails.
+            if (tellsDamage(messageOf(error))) throw error
+            console.error('[canvases] the first canvas could not be made:', inPlainWords(error))
+          },
         )
       }
       await run(store.start)

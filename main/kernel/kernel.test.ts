@@ -1035,6 +1035,17 @@ test('a canvas that cannot be read holds up no other, and is not tried over and 
   complaints.mockRestore()
 })
 
+test('what stands still is told also when the factory cannot go on', async () => {
+  const complaints = vi.spyOn(console, 'error').mockReturnValue()
+  await plant.add('paint the door')
+  await plant.play()
+  vi.spyOn(plant.canvases, 'activeActorRefs', 'get').mockReturnValue(Effect.fail(new CanvasError('damaged')))
+  await plant.turn('b-w1', 'working')
+  await plant.turn('b-w1', 'idle', SERVICE_FAILED)
+  expect(plant.kernel.getSnapshot().heldUp).toMatchObject([{ what: 'waits for its service' }])
+  complaints.mockRestore()
+})
+
 test('a canvas that is being read when the application ends is not told as a fault', async () => {
   const complaints = vi.spyOn(console, 'error').mockReturnValue()
   const closed = Effect.sync(() => plant.kernel.end()).pipe(

@@ -257,6 +257,16 @@ export class Kernel {
   }
 
   async #runCycle(): Promise<void> {
+    try {
+      await this.#work()
+    } finally {
+      // What has broken it off may be told there, such as a damaged database.
+      this.#heldUp.look()
+      this.#publish()
+    }
+  }
+
+  async #work(): Promise<void> {
     const { canvases, repository, snapshots, state } = this.#services
     const factory = this.#factory
     const scope = await Effect.runPromise(
@@ -279,8 +289,6 @@ export class Kernel {
       await this.#deliveries.deliver()
     }
     factory.decided = await Effect.runPromise(repository.decidedItems)
-    this.#heldUp.look()
-    this.#publish()
   }
 
   async #readChanged(): Promise<void> {

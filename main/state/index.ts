@@ -27,5 +27,6 @@ export type {
   StationConfiguration,
   StoredStationConfiguration,
 } from './station-configuration.ts'
+export { tellsDamage } from './trouble.ts'
 export { untilWrite } from './until-write.ts'
 export { withoutTriggers } from './without-triggers.ts'

@@ -167,6 +167,10 @@ describe('refuses and leaves untouched', () => {
     relocateStateDatabase(killed)
     const error = await Effect.runPromise(Effect.flip(openStateEngine(killed)))
     expect(await adviceAtStart(error)).toContain(`in its place (${kept}) and move ${killed}-wal away`)
+    copyFileSync(join(home, 'moved.db'), killed)
+    truncateSync(killed, 8192)
+    const damage = await Effect.runPromise(Effect.flip(openStateEngine(killed)))
+    expect(await adviceAtStart(damage)).toContain(`in its place: ${kept} and move ${killed}-wal away.`)
 
     renameSync(join(home, 'moved.db'), killed)
     expect(readAll(openTemporaryState(killed).engine, 'SELECT * FROM kernel_armed_regions')).toHaveLength(1)
@@ -197,6 +201,7 @@ describe('refuses and leaves untouched', () => {
 
   test('a database with a damaged index, and names a backup of all that is in it', async () => {
     const { path, engine, close } = openTemporaryState()
+    write(engine, "INSERT INTO kernel_armed_regions VALUES ('factory', 'north', 'now')")
     const older = (await Effect.runPromise(engine.backup())).path
     write(
       engine,
@@ -214,9 +219,14 @@ describe('refuses and leaves untouched', () => {
     // A service is started anew before its operator has read that. Its next start opens the database, too.
     openTemporaryState(path).close()
     expect(await adviceAtStart(damageOf(path))).toBe(advice)
-    copyFileSync(/in its place: (.*\.db)/.exec(advice)![1]!, path)
+    const next = openTemporaryState(path)
+    write(next.engine, "UPDATE kernel_armed_regions SET region_id = 'south'")
+    next.close()
+    copyFileSync(/in its place: (.*\.db)/.exec(await adviceAtStart(damageOf(path)))![1]!, path)
     const due = 'SELECT timer_key FROM scheduler_interval_state INDEXED BY scheduler_interval_due'
-    expect(readAll(openTemporaryState(path).engine, due)).toEqual([{ timer_key: 'timer' }])
+    const restored = openTemporaryState(path).engine
+    expect(readAll(restored, due)).toEqual([{ timer_key: 'timer' }])
+    expect(readAll(restored, 'SELECT region_id FROM kernel_armed_regions')).toEqual([{ region_id: 'south' }])
   })
 
   test('a database in which something is missing, once it was looked through', async () => {

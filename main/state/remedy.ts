@@ -1,8 +1,10 @@
 import { messageOf } from '../../shared/message-of.ts'
+import { look } from './backup-files.ts'
 import { runBackupJob } from './backup-jobs.ts'
 import { assertRoomForCopies } from './backup.ts'
 import { NewerState } from './migration.ts'
 import { SettingsError } from './settings-error.ts'
+import { StateEngineError } from './state-engine.ts'
 import { stateDatabasePath } from './state-path.ts'
 import { hindersWriting, tellsDamage, tellsLoss } from './trouble.ts'
 
@@ -62,6 +64,9 @@ async function remedyAtStart(path: string): Promise<Remedy> {
 /** What the operator can do when the application does not start for this failure of the state. */
 export async function adviceAtStart(error: Error): Promise<string> {
   const path = stateDatabasePath()
+  const log = `${path}-wal`
+  // Beside the writes of another database a copy would be refused, too.
+  const andMoveLog = ` and move ${log} away`
   if (error.cause instanceof NewerState) {
     return `A newer version has worked with ${path}: install that one again. Nothing was changed.`
   }
@@ -69,12 +74,12 @@ export async function adviceAtStart(error: Error): Promise<string> {
   if (hindersWriting(error.message)) return 'Nothing was changed. When that is done, start again.'
   if (tellsDamage(error.message) || tellsLoss(error.message)) {
     const { known, todo } = await (tellsLoss(error.message) ? remedyWithout(path) : remedyAtStart(path))
-    return `${known}. ${todo}. Then start again.`
+    // One that has opened takes them in when the application ends.
+    const stays = error instanceof StateEngineError && error.operation === 'open' && look(log)?.size
+    return `${known}. ${todo}${stays ? andMoveLog : ''}. Then start again.`
   }
   const newest = await newestSoundBackup(path)
-  const log = `${path}-wal`
-  // Beside the writes of another database a copy would be refused, too.
-  const andLog = error.message.includes(log) ? ` and move ${log} away` : ''
+  const andLog = error.message.includes(log) ? andMoveLog : ''
   const ways = [
     // A new setting leaves the tables as they are.
     error instanceof SettingsError && error.code === 'corrupt'

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { fsyncDirectory, identityOf, look, unlinkKnownBackup } from './backup-files.ts'
 import type { FileIdentity } from './backup-files.ts'
 import {
@@ -52,25 +53,34 @@ function isSoundBackup({ path }: RetainedBackup): boolean {
 
 /**
  * The newest backup, when nothing came to the database since. Each start writes into it when that was: for an hour only
- * more rows count, if they can be read.
+ * other rows count, if they can be read.
  */
 export function recentCopy(databasePath: string): RetainedBackup | undefined {
   const [newest] = retainedBackups(databasePath)
   const files = [databasePath, `${databasePath}-wal`].map((path) => look(path))
   const writtenAt = Math.max(...files.map((file) => (file?.size ? Number(file.mtimeMs) : 0)))
   if (!newest || writtenAt > newest.madeAt + HOUR_MS || !isSoundBackup(newest)) return undefined
-  const hasMore = hasMoreRows(databasePath, newest.path) ?? writtenAt > newest.madeAt
-  return hasMore ? undefined : newest
+  const isNewer = hasNewerRows(databasePath, newest.path) ?? writtenAt > newest.madeAt
+  return isNewer ? undefined : newest
 }
 
+/** These get more rows with every change, and the last one says when the start was. */
+const COUNTED = /^(canvas_|work_|state_schema_identity$)/
+
 /** A clock that was ahead for a while makes an old copy look new. What cannot be read tells nothing. */
-function hasMoreRows(databasePath: string, copyPath: string): boolean | undefined {
+function hasNewerRows(databasePath: string, copyPath: string): boolean | undefined {
   try {
     using database = openConnection(databasePath, { readOnly: true })
     using copy = openConnection(copyPath, { readOnly: true })
     const copied = new Map(readBackupWitness(copy).rowCounts.map((table) => [table.tableName, table.count]))
     const { rowCounts } = readBackupWitness(database)
-    return rowCounts.some(({ tableName, count }) => count > (copied.get(tableName) ?? 0))
+    return rowCounts.some(({ tableName, count }) => {
+      if (COUNTED.test(tableName)) return count > (copied.get(tableName) ?? 0)
+      const [now, then] = [database, copy].map((one) =>
+        one.prepare(`SELECT * FROM ${tableName} NOT INDEXED`).all(),
+      )
+      return !isDeepStrictEqual(now, then)
+    })
   } catch {
     return undefined
   }

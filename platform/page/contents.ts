@@ -261,7 +261,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.emit('did-start-navigation', this.#load.url, false, true)
     })
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId || !this.#load || frame.loaderId !== this.#load.id) return
+      if (frame.parentId || !this.#load) return
+      if (frame.loaderId !== this.#load.id) {
+        // Of several reloads in a row an earlier one may come through, and the last one is dropped.
+        if (schemes.fromBrowser(frame.url) !== this.#load.url) return
+        this.#load = { ...this.#load, id: frame.loaderId, finished: false }
+      }
       this.#load.committed = true
       // Nobody waits for the answers any more.
       this.declineQuestions()
