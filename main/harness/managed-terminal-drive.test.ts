@@ -143,6 +143,16 @@ describe('the Return after a prompt', () => {
     expect([seat.typed(), seat.calls]).toEqual([['x'], []])
   })
 
+  it('is pressed again where a key of the operator has spoiled it and changed nothing else', async () => {
+    const seat = makeSeat()
+    seat.isDeaf = true
+    await seat.drive.writePrompt('b', 'x')
+    seat.drive.onOperatorInput('b', '\x1b')
+    seat.isDeaf = false
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect([seat.written.length, seat.field, seat.calls]).toEqual([3, '', []])
+  })
+
   it('never reaches a dialog that opens in the place of the field', async () => {
     const seat = makeSeat()
     seat.isCovered = true
@@ -245,11 +255,12 @@ describe('the Return after a prompt', () => {
     expect([await typed, seat.calls]).toEqual([false, []])
   })
 
-  it('waits for a tool that stands still, and pastes nothing twice', async () => {
+  it('waits for a tool that stands still, also when the operator presses Escape there, and pastes nothing twice', async () => {
     const seat = makeSeat()
     seat.isFrozen = true
     const typed = seat.drive.writePrompt('b', 'x')
     await vi.advanceTimersByTimeAsync(60_000)
+    seat.drive.onOperatorInput('b', '\x1b')
     seat.isFrozen = false
     await vi.advanceTimersByTimeAsync(9000)
     seat.field = 'x'

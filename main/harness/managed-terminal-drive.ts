@@ -73,6 +73,8 @@ export class ManagedTerminalDrive {
   readonly #lastIdleInterruptAt = new Map<string, number>()
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
+  /** What each field showed of the last prompt when it was sent. */
+  readonly #shown = new Map<string, string | undefined>()
   /** Prompts that could not be sent since something covered the field. */
   readonly #left = new Map<string, PastedPrompt>()
   /** Where the operator has begun a line while a prompt was being typed: what shows there is not the prompt. */
@@ -168,6 +170,7 @@ export class ManagedTerminalDrive {
       this.#writing,
       this.#lastIdleInterruptAt,
       this.#stallWatches,
+      this.#shown,
       this.#left,
       this.#isHisLine,
     ])
@@ -252,6 +255,7 @@ export class ManagedTerminalDrive {
   }
 
   async #submit(bindingId: string, isBlind = false): Promise<boolean> {
+    this.#shown.set(bindingId, isBlind ? undefined : this.#options.fieldOf(bindingId))
     if (!(await this.#write(bindingId, CR))) return this.#fail(bindingId, 'write-failed')
     if (this.#options.stallWatch) this.#watchStall(bindingId, !isBlind)
     return true
@@ -297,7 +301,7 @@ export class ManagedTerminalDrive {
       if (!isAnswered && SENDS_BEHIND.test(prompt.answer)) void this.#lookFor(bindingId, prompt)
     }
     if (left && field) left.isHis = true
-    if (field === '') {
+    if (field === '' && !WRITES_NOTHING.test(text)) {
       this.#isHisLine.add(bindingId)
       if (left && !left.isHis && !wasSent(left, field)) this.#left.delete(bindingId)
     }
@@ -314,14 +318,19 @@ export class ManagedTerminalDrive {
     }
   }
 
-  /** A prompt that still stands in the field was not taken. One that is gone was, whether a turn was seen or not. */
+  /**
+   * A prompt that still stands in the field was not taken: right behind an Escape of the operator, a Return only begins a
+   * new line. One that is gone was, whether a turn was seen or not.
+   */
   #watchStall(bindingId: string, isOurs: boolean, isRetry = false): void {
     const { fieldOf, stallTimeoutMs } = this.#options
     const look = async () => {
       this.#endStallWatch(bindingId)
-      if (!isOurs || !fieldOf(bindingId)) return this.onSeatIdle(bindingId)
+      const field = fieldOf(bindingId)
+      const isUntouched = isOurs || field === this.#shown.get(bindingId)
+      if (!isUntouched || !field) return this.onSeatIdle(bindingId)
       if (isRetry) this.#fail(bindingId, 'prompt-stalled')
-      else if (await this.#write(bindingId, CR)) this.#watchStall(bindingId, true, true)
+      else if (await this.#write(bindingId, CR)) this.#watchStall(bindingId, isOurs, true)
     }
     this.#endStallWatch(bindingId)
     this.#stallWatches.set(bindingId, setTimeout(look, stallTimeoutMs).unref())
@@ -338,6 +347,9 @@ export class ManagedTerminalDrive {
  * dialog that was open before may have swallowed it.
  */
 const SENDS_BEHIND = /^(?:\x1b[[O][A-Z])*[^]\r/
+
+/** Escape and the way to the left, in an empty field. */
+const WRITES_NOTHING = /^(?:\x1b(?:[[O]D)?)+$/
 
 const wasSent = ({ isSent, isSeen }: PastedPrompt, field: string | undefined): boolean =>
   isSent === true || (field === '' && isSeen === true)

@@ -153,12 +153,15 @@ it('types nothing to an agent while the operator has a line there that he has no
   expect(prompts).toEqual(['half a line', 'one', 'two'])
 })
 
-it('sends no long text of the operator that its tool does not show yet', async () => {
+it.each([
+  ['line', 'x'.repeat(10)],
+  ['long text', `${'x'.repeat(100_000)}${'\x7f'.repeat(99_990)}`],
+])('sends no %s of the operator that its tool does not show yet', async (_, text) => {
   const seat = await startSeat('claude')
   await seat.is('idle')
   const { pid } = host.get(seat.bindingId)!
   process.kill(pid!, 'SIGSTOP')
-  seat.typeByHand(`${'x'.repeat(100_000)}${'\x7f'.repeat(99_990)}`)
+  seat.typeByHand(text)
   await sleep(600)
   const typed = seat.type('a task')
   process.kill(pid!, 'SIGCONT')

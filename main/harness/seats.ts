@@ -20,6 +20,8 @@ import type { TermPlane } from '../terminal/index.ts'
  * nothing may have happened.
  */
 const SETTLE_MS = 500
+/** A busy tool shows late what was typed, and of some keys nothing. */
+const UNSEEN_MS = 5000
 /** A long text that is pasted stands in the field later than a key. */
 const PASTED_CHARS_PER_MS = 100
 const CLIPBOARD_LOOK_MS = 3000
@@ -35,6 +37,9 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   const latest = new Map<string, SeatStateEvent>()
   /** When each seat last changed or was typed into, by a clock that nobody sets. */
   const touchedAt = new Map<string, number>()
+  /** What each tool had drawn last when the operator typed there. */
+  const drawnBefore = new Map<string, number | undefined>()
+  const drawnBy = (bindingId: string) => terminalObserverPlane.get(bindingId)?.seq
   /** The seats to which work is offered in a moment. */
   const offers = new Map<string, NodeJS.Timeout>()
   /** Where somebody has typed what stands in the field, or the tool has drawn it once more. */
@@ -56,15 +61,19 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
     void host.redraw(bindingId)
   }
 
-  const isFree = (bindingId: string): boolean =>
-    seatStateRuntime.fieldOf(bindingId) === '' &&
-    performance.now() - (touchedAt.get(bindingId) ?? -Infinity) >= SETTLE_MS
+  const isFree = (bindingId: string): boolean => {
+    const restMs = drawnBy(bindingId) === drawnBefore.get(bindingId) ? UNSEEN_MS : SETTLE_MS
+    return (
+      seatStateRuntime.fieldOf(bindingId) === '' &&
+      performance.now() - (touchedAt.get(bindingId) ?? -Infinity) >= restMs
+    )
+  }
 
   const drive = new ManagedTerminalDrive({
     write: (bindingId, data) => !suspended && host.type(bindingId, data),
     isSeatIdle: isFree,
     fieldOf: (bindingId) => seatStateRuntime.fieldOf(bindingId),
-    drawnBy: (bindingId) => terminalObserverPlane.get(bindingId)?.seq,
+    drawnBy,
     showsText: (bindingId) => !isFieldGuessed(machine.getSlot(bindingId)?.harness),
     isOnScreen: (bindingId, text) =>
       standsOnScreen(terminalObserverPlane.snapshot(bindingId)?.text ?? '', text),
@@ -135,6 +144,7 @@ export function wireSeats(plane: TermPlane, messages: Pick<Channels, 'on'>, push
   plane.bindProductAutomationSuspension({ suspend })
   host.onInput = typedInput((bindingId, text) => {
     touch(bindingId, text)
+    drawnBefore.set(bindingId, drawnBy(bindingId))
     isRealText.add(bindingId)
     drive.onOperatorInput(bindingId, text)
   })

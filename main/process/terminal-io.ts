@@ -6,8 +6,11 @@ import { TerminalInput } from './terminal-input.ts'
 const COMPLAINT = '[process] who follows a terminal failed:'
 /** Ctrl+Z. */
 const SUSPEND = '\x1a'
-/** A busy program obeys late. One that was not suspended takes no notice of being woken. */
-const WAKE_AFTER_MS = [300, 1500, 6000]
+/**
+ * At once, or a Ctrl+C behind it would end the program. A busy one obeys late. One that was not suspended at most draws
+ * itself anew.
+ */
+const WAKE_AFTER_MS = [20, 300, 1500, 6000]
 
 export function makeTerminalIo(terminal: Pty, onEnd: () => void): AppTerminalIo {
   const data = new Subscribers<string>(COMPLAINT)

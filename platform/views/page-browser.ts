@@ -20,6 +20,8 @@ const SWITCHES = [
 
 /** Whoever stops a page hears after five that it did not end. */
 const HUNG_SECONDS = 4
+/** What passes must not end the pages that somebody uses. */
+const HUNG_IN_USE_SECONDS = 15
 
 const REFUSED = 2
 const PREFERENCES = {
@@ -58,6 +60,8 @@ export class PageBrowser {
   #name: Promise<BrowserName> | undefined
   #next: Promise<OpenPage | undefined> | undefined
   readonly #views = new Map<string, PageHolder>()
+  /** Those that are being closed. */
+  readonly #closing = new Set<string>()
   /** Frames inside the pages; the frame of a page itself has the page's name. */
   readonly #frames = new Map<string, PageHolder>()
   /** Pages that other pages have opened; each is closed, and until then asks for nothing. */
@@ -134,6 +138,7 @@ export class PageBrowser {
     session.on('Target.targetDestroyed', ({ targetId }) => {
       void this.#replaceNext(targetId)
       this.#unwanted.delete(targetId)
+      this.#closing.delete(targetId)
       const view = this.#views.get(targetId)
       if (!view) return
       this.#views.delete(targetId)
@@ -212,6 +217,7 @@ export class PageBrowser {
   }
 
   closePage(id: string): void {
+    this.#closing.add(id)
     this.openNext()
     void closePage(this.session, id)
   }
@@ -224,7 +230,8 @@ export class PageBrowser {
       () => (answers = true),
     )
     // Second by second: this process may have stood still itself, with the answer waiting for it.
-    for (let waited = 0; waited < HUNG_SECONDS; waited++) {
+    const isInUse = () => [...this.#views.keys()].some((id) => !this.#closing.has(id))
+    for (let waited = 0; waited < (isInUse() ? HUNG_IN_USE_SECONDS : HUNG_SECONDS); waited++) {
       await sleep(1000, undefined, { ref: false })
       if (answers) return
     }

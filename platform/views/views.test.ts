@@ -397,17 +397,26 @@ const forgeCopy = `(() => {
   document.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
 })()`
 
-test('a browser that answers no more ends when a page is closed there, and the next one opens', async () => {
+test('a browser that answers no more ends when a page is closed there, unless that passes, and the next one opens', async () => {
   const before = openView('persist:hung')
   await before.loadUrl(`${address}/plain`)
+  const other = openView('persist:hung')
+  await other.loadUrl(`${address}/plain`)
   const lock = join(before.partition.storagePath()!, 'SingletonLock')
   const browser = Number(readlinkSync(lock).split('-').at(-1))
-  process.kill(browser, 'SIGSTOP')
   onTestFinished(() => killWithHelpers(browser))
+  process.kill(browser, 'SIGSTOP')
+  other.close()
+  await sleep(6000)
+  process.kill(browser, 'SIGCONT')
+  await expect.poll(() => other.isDestroyed(), { timeout: 60_000 }).toBe(true)
+  expect(before.isDestroyed()).toBe(false)
+
+  process.kill(browser, 'SIGSTOP')
   const late = openView('persist:hung')
   late.close()
   const ended = () => [before.isDestroyed(), late.isDestroyed()]
-  await expect.poll(ended, { timeout: 20_000 }).toEqual([true, true])
+  await expect.poll(ended, { timeout: 60_000 }).toEqual([true, true])
   await openView('persist:hung').loadUrl(`${address}/plain`)
 })
 

@@ -16,6 +16,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     /^page host does not declare browser capability/,
     'This machine may open no web pages. On the Ruvoded Center, switch on “Browser” for it under Settings → Hosts, then choose “Configure Remote” in the fleet.',
   ],
+  [/^browser views did not terminate/, 'The page is slow to end.'],
   [
     /^warm browser session capacity/,
     'No more pages can be open at once. Close one of them, or allow more in the settings.',
