@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { runChecks } from './checks.ts'
 
 test('a service that fails or stays silent gets a row, and holds up no other', async () => {
   const good = { id: 'usage', label: 'Usage', status: 'ok', detail: 'works' } as const
-  const started = performance.now()
-  const rows = await runChecks(
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const rows = vi.fn()
+  void runChecks(
     [
       { name: 'kernel', run: () => new Promise(() => {}) },
       { name: 'codex', run: () => Promise.reject(new Error('spawn codex ENOENT')) },
@@ -12,9 +14,9 @@ test('a service that fails or stays silent gets a row, and holds up no other', a
       { name: 'usage', run: async () => good },
     ],
     200,
-  )
-  expect(performance.now() - started).toBeLessThan(390)
-  expect(rows).toEqual([
+  ).then(rows)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(rows).toHaveBeenCalledWith([
     { id: 'kernel', label: 'kernel', status: 'error', detail: 'gave no answer within 0.2 seconds' },
     { id: 'codex', label: 'codex', status: 'error', detail: 'spawn codex ENOENT' },
     expect.objectContaining({ id: 'settings', status: 'error' }),

@@ -46,7 +46,7 @@ it('two machines hold the same in the end, however often a slow line between the
   line.slowDown(DELAY_MS)
   const pump = await startStationRemoteReportPump({ run: remote.run, control })
   const { status, stop } = await connect()
-  await expect.poll(() => status()?.phase).toBe('ready')
+  await expect.poll(() => status()?.phase, { timeout: 180_000 }).toBe('ready')
 
   const random = randomFrom(5)
   let made = 0
@@ -96,7 +96,7 @@ it.each([
   onTestFinished(stop)
   await expect.poll(status).toMatchObject({ phase: 'backoff', away: {} })
   writeFileSync(shell, silent)
-  await expect.poll(() => status()?.phase, { timeout: 10_000 }).toBe('ready')
+  await expect.poll(() => status()?.phase, { timeout: 25_000 }).toBe('ready')
 })
 
 const SELECT_TASKS = `SELECT node_id, task_id, state, actor_seat_id, fact_seq FROM work_tasks

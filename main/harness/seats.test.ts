@@ -154,22 +154,26 @@ it('types nothing to an agent while the operator has a line there that he has no
 })
 
 it.each([
-  ['line', 'x'.repeat(10)],
-  ['long text', `${'x'.repeat(100_000)}${'\x7f'.repeat(99_990)}`],
-])('sends no %s of the operator that its tool does not show yet', async (_, text) => {
+  ['line', 'x', '❯ x'],
+  ['long text', `\x1b[200~x${' '.repeat(100_000)}\x1b[201~`, '❯ [Pasted'],
+])('sends no %s of the operator that its tool does not show yet', async (_, text, shown) => {
   const seat = await startSeat('claude')
   await seat.is('idle')
   const { pid } = host.get(seat.bindingId)!
   process.kill(pid!, 'SIGSTOP')
+  // On a busy machine more time would pass than the text needs.
+  const typedAt = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(typedAt)
   seat.typeByHand(text)
-  await sleep(600)
+  clock.mockReturnValue(typedAt + 600)
   const typed = seat.type('a task')
   process.kill(pid!, 'SIGCONT')
-  await expect.poll(seat.screen).toMatch(/❯ x{10}(?!x)/)
-  seat.typeByHand('\x7f'.repeat(10))
+  await expect.poll(seat.screen).toContain(shown)
+  clock.mockRestore()
+  seat.typeByHand('\r')
   expect(await typed).toBe(true)
   const prompts = () => seat.log().flatMap(({ event, text }) => (event === 'prompt' ? [text] : []))
-  await expect.poll(prompts).toEqual(['a task'])
+  await expect.poll(prompts).toEqual(['x', 'a task'])
 })
 
 it('is told its task while the operator clicks in and out of its window', async () => {

@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
 import type { AppProcessPlane } from './leases.ts'
+import { ProcessFamily } from './process-family.ts'
 import { processTable } from './process-table.ts'
 import type { ProcessRow } from './process-row.ts'
 import { makeMarker, runningWith, until } from './testing/running.ts'
@@ -87,6 +88,15 @@ describe('drain', () => {
   })
 
   it('catches up with a job that lives on in ever new processes', async () => {
+    // After a second without a look they could be strangers, and a busy machine may be so late.
+    const { look } = ProcessFamily.prototype
+    const looks = vi.spyOn(ProcessFamily.prototype, 'look').mockImplementation(function (
+      this: ProcessFamily,
+      rows,
+    ) {
+      return look.call(this, rows, 0)
+    })
+    onTestFinished(() => looks.mockRestore())
     const plane = makePlane()
     const marker = makeMarker()
     const next = 'sleep 0.03; [ $1 = 0 ] || sh -c "$0" "$0" $(($1 - 1)) $2 &'

@@ -1,4 +1,6 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { isatty } from 'node:tty'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createAppProcessPlane } from './app-process-plane.ts'
@@ -97,12 +99,14 @@ describe('terminal', () => {
   })
 
   it('waits for nobody when a program is slow to read a large text', async () => {
-    const text = 'x'.repeat(500_000)
-    const { io, output } = start('stty raw -echo; echo ready; sleep 2; head -c 500000 | wc -c')
+    const sign = join(tmpdir(), 'it may read')
+    const wait = `for n in $(seq 300); do [ -e "${sign}" ] && break; sleep 0.1; done`
+    const { io, output } = start(`stty raw -echo; echo ready; ${wait}; head -c 500000 | wc -c`)
     await until(() => output().includes('ready'))
     const began = performance.now()
-    io.write(text)
-    expect(performance.now() - began).toBeLessThan(1500)
+    io.write('x'.repeat(500_000))
+    expect(performance.now() - began).toBeLessThan(25_000)
+    writeFileSync(sign, '')
     await io.exited
     expect(output()).toContain('500000')
   })

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync, utimesSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DatabaseFile } from './database-file.ts'
@@ -79,12 +80,12 @@ test('other connections may write, and a new date is no new content', async () =
 test('what was written is brought to the disk a second later; a disk that hangs is asked once', async () => {
   const flush = vi.spyOn(DatabaseFile.prototype, 'flush')
   onTestFinished(() => flush.mockRestore())
-  const asked = (times: number) =>
-    vi.waitFor(() => expect(flush).toHaveBeenCalledTimes(times), { timeout: 1500 })
+  const asked = (times: number) => vi.waitFor(() => expect(flush).toHaveBeenCalledTimes(times))
   await asked(1)
   flush.mockReturnValue(new Promise(() => {}))
   write(state.engine, ARM, ['second'])
   await asked(2)
   write(state.engine, ARM, ['third'])
-  await expect(asked(3)).rejects.toThrow()
+  await sleep(1500)
+  expect(flush).toHaveBeenCalledTimes(2)
 })

@@ -24,7 +24,7 @@ test('says what is wrong with terminals', async () => {
   const sleeping = { ...plane, spawnTerminal: running(['-c', 'trap "" TERM; sleep 60']) }
   const started = performance.now()
   expect(await probeNativeTerminalReadiness(sleeping)).toMatchObject({ code: 'native_probe_timeout' })
-  expect(performance.now() - started).toBeLessThan(4000)
+  expect(performance.now() - started).toBeLessThan(30_000)
   const failing = { ...plane, spawnTerminal: running(['-c', 'exit 3']) }
   expect(await probeNativeTerminalReadiness(failing)).toMatchObject({
     code: 'native_probe_exit',

@@ -564,7 +564,7 @@ test('the pointer has the shape that the page wants, wherever the page goes, and
 async function readDialog(heading: string): Promise<Page> {
   const dialog = await desktop.userAt('/dialog')
   await dialog.getByRole('heading', { name: heading }).waitFor()
-  await sleep(1100)
+  await dialog.locator('body:not([data-waits])').waitFor()
   return dialog
 }
 

@@ -102,24 +102,32 @@ test('pasted and dropped text cannot leave its paste', async () => {
 test('text is selected with the mouse and copied, and addresses open', async () => {
   await open('shell')
   await page.keyboard.press('Enter')
-  await sizesAtRest()
-  const address = page.locator('.xterm-rows span', { hasText: 'https://example.test' }).first()
-  const { x, y, height } = (await address.boundingBox())!
-  await page.mouse.move(x + 4, y + height / 2)
-  await page.mouse.dblclick(x + 4, y + height / 2)
-  await page.keyboard.press('Control+Shift+C')
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('run')
+  const address = page.locator('.xterm-rows span', { hasText: 'https://example.test' })
+  /** In one step: whenever the terminal draws, other elements take the place of these. */
+  const look = () =>
+    address.evaluateAll(([line]) => {
+      const { x, y, height } = line!.getBoundingClientRect()
+      const cell = line!.closest('.xterm-rows')!.clientWidth / terminals.sessions.get('shell')!.cols
+      return { x, y: y + height / 2, link: x + (line!.textContent.indexOf('https') + 6.5) * cell }
+    })
+  const copied = async () => {
+    const { x, y } = await look()
+    await page.mouse.dblclick(x + 4, y)
+    await page.keyboard.press('Control+Shift+C')
+    return page.evaluate(() => navigator.clipboard.readText())
+  }
+  await expect.poll(copied).toBe('run')
   expect(await typed()).toBe('\r')
 
   await page.evaluate(`window.open = (url) => { window.opened = url }`)
   await page.keyboard.press('Escape')
-  const start = (await address.textContent())!.indexOf('https')
-  const cell = await page.locator('.xterm-rows').evaluate((rows) => rows.clientWidth)
-  const cols = await page.evaluate(() => terminals.sessions.get('shell')!.cols)
-  const link = { x: x + ((start + 6.5) * cell) / cols, y: y + height / 2 }
-  await page.mouse.move(link.x + 2, link.y)
-  await page.mouse.click(link.x, link.y)
-  await expect.poll(() => page.evaluate(`window.opened`)).toBe('https://example.test/run(1)')
+  const opened = async () => {
+    const { link, y } = await look()
+    await page.mouse.move(link + 2, y)
+    await page.mouse.click(link, y)
+    return page.evaluate(`window.opened`)
+  }
+  await expect.poll(opened).toBe('https://example.test/run(1)')
 })
 
 test('a killed terminal stays in sight and shows the next run when it is started again', async () => {
