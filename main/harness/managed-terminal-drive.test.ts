@@ -153,6 +153,16 @@ describe('the Return after a prompt', () => {
     expect([seat.written.length, seat.field, seat.calls]).toEqual([3, '', []])
   })
 
+  it('sends nothing that the operator types while the tool stands still', async () => {
+    const seat = makeSeat()
+    seat.isDeaf = true
+    await seat.drive.writePrompt('b', 'x')
+    seat.isFrozen = true
+    for (const key of ['h', '\x1b']) seat.drive.onOperatorInput('b', key)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect([seat.typed(), seat.calls]).toEqual([['x'], []])
+  })
+
   it('never reaches a dialog that opens in the place of the field', async () => {
     const seat = makeSeat()
     seat.isCovered = true

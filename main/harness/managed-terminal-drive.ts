@@ -73,7 +73,7 @@ export class ManagedTerminalDrive {
   readonly #lastIdleInterruptAt = new Map<string, number>()
   /** Prompts whose turn has not begun. */
   readonly #stallWatches = new Map<string, NodeJS.Timeout>()
-  /** What each field showed of the last prompt when it was sent. */
+  /** What each field showed of the last prompt when it was sent, until the operator has written there. */
   readonly #shown = new Map<string, string | undefined>()
   /** Prompts that could not be sent since something covered the field. */
   readonly #left = new Map<string, PastedPrompt>()
@@ -305,6 +305,8 @@ export class ManagedTerminalDrive {
       this.#isHisLine.add(bindingId)
       if (left && !left.isHis && !wasSent(left, field)) this.#left.delete(bindingId)
     }
+    // A tool that stands still shows nothing of it yet, and a Return behind it would send it.
+    if (!WRITES_NOTHING.test(text)) this.#shown.delete(bindingId)
     if (this.#stallWatches.has(bindingId)) this.#watchStall(bindingId, false)
   }
 
@@ -348,7 +350,7 @@ export class ManagedTerminalDrive {
  */
 const SENDS_BEHIND = /^(?:\x1b[[O][A-Z])*[^]\r/
 
-/** Escape and the way to the left, in an empty field. */
+/** Escape and the way to the left. */
 const WRITES_NOTHING = /^(?:\x1b(?:[[O]D)?)+$/
 
 const wasSent = ({ isSent, isSeen }: PastedPrompt, field: string | undefined): boolean =>
