@@ -208,16 +208,19 @@ describe('closing', () => {
     expect(closes).not.toHaveBeenCalled()
   })
 
-  test('of two reloads in a row the first may come through, and the second is dropped', async () => {
-    const session = Object.assign(new EventEmitter(), { send: async () => ({}), post() {} })
+  test.each([
+    ['a page, and the second is dropped', `${ORIGIN}/again`, ['did-navigate', 'did-finish-load']],
+    ['the blank page, behind which the first page hangs', 'blank', ['Page.stopLoading']],
+  ])('of two loads in a row the first may come through: %s', async (_, first, expected) => {
+    const seen: string[] = []
+    const post = (method: string) => method === 'Page.stopLoading' && seen.push(method)
+    const session = Object.assign(new EventEmitter(), { send: async () => ({}), post })
     const host = { schemes: { names: () => [], fromBrowser: (url: string) => url }, committed() {} }
     const contents = new Contents({} as DesktopWindow, host as never, undefined)
     await contents.attach({ id: 'main', session, address: 'blank' } as never)
-    const seen: string[] = []
     for (const event of ['did-navigate', 'did-finish-load'] as const)
       contents.on(event, () => seen.push(event))
-    const url = `${ORIGIN}/again`
-    for (const loaderId of ['first', 'second']) {
+    for (const [loaderId, url] of Object.entries({ first, second: `${ORIGIN}/again` })) {
       session.emit('Page.frameStartedNavigating', {
         frameId: 'main',
         url,
@@ -225,9 +228,9 @@ describe('closing', () => {
         navigationType: 'reload',
       })
     }
-    session.emit('Page.frameNavigated', { frame: { url, loaderId: 'first' } })
+    session.emit('Page.frameNavigated', { frame: { url: first, loaderId: 'first' } })
     session.emit('Page.loadEventFired')
-    expect(seen).toEqual(['did-navigate', 'did-finish-load'])
+    expect(seen).toEqual(expected)
   })
 
   test('destroy takes effect at once, and says when no window is left', async () => {

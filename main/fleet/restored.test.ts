@@ -3,6 +3,7 @@ import { Effect } from 'effect'
 import { expect, it } from 'vitest'
 import { agent, canvas, edge, note, queue, region } from '../../shared/canvas/fixtures.ts'
 import type { CanvasDoc } from '../../shared/canvas/types.ts'
+import type { PauseState } from '../../shared/ipc/records/factory.ts'
 import { makeItemRef } from '../../shared/work/refs.ts'
 import type { SinkRef, WorkItemKind } from '../../shared/work/types.ts'
 import { revisionOf } from '../canvas/generations.ts'
@@ -295,20 +296,26 @@ it.each([
     )
     const agents = async ({ run, canvases }: OpenStation) =>
       (await run(canvases.read('factory'))).doc.nodes.filter(({ id }) => id === 'late')
-    const startAgain = async (before: OpenStation) => {
+    const startAgain = async (before: OpenStation, play: Partial<PauseState>, isLocked = false) => {
       await before.close()
-      const pair = joined(await openStation(dirname(before.state.info.path)), remote)
+      const next = await openStation(dirname(before.state.info.path))
+      if (isLocked) Object.assign(next.station, { disownProjections: Effect.fail('database is locked') })
+      const pair = joined(next, remote)
       await pair.connect()
       expect(connectedStations.undecided().get('studio')).toEqual({ agents: 1 })
       expect(await agents(pair.center)).toEqual([])
       expect(await agents(remote)).toHaveLength(1)
-      expect(remote.pause.stateFor('factory')).toMatchObject({ playing: false, pausedNodes: ['away'] })
+      expect(remote.pause.stateFor('factory')).toMatchObject(play)
       return pair
     }
-    const { center: damaged } = await startAgain(center)
+    const paused = { playing: false, pausedNodes: ['away'] }
+    const { center: locked } = await startAgain(center, paused, true)
+    const { center: damaged } = await startAgain(locked, paused)
     // The older state in its place is no decision about newer agents.
     await damaged.run(damaged.canvases.restore('factory'))
-    const { center: again, connect: connectAgain } = await startAgain(damaged)
+    // He may play it while the machine is away.
+    await damaged.run(damaged.pause.setPlaying('factory', true))
+    const { center: again, connect: connectAgain } = await startAgain(damaged, { playing: true })
     // What he deletes himself is not asked about.
     await again.run(again.canvases.write('factory', withLate))
     await connectAgain()

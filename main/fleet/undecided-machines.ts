@@ -53,6 +53,8 @@ interface Undecided {
 interface AtStart {
   readonly documents: CanvasDocuments
   readonly play: PauseStates
+  /** What was sent before cannot be told from what was lost: the database could not be written. */
+  readonly isDoubtful: boolean
 }
 
 /** So long a machine that did not tell what it shows is not asked again. */
@@ -76,8 +78,8 @@ export class UndecidedMachines {
     this.#run = run
     this.#remotes = remotes
     this.#atStart = Promise.all([this.#documents(), this.#playNow(), this.#doubtDamaged()]).then(
-      ([documents, play]) => ({ documents, play }),
-      () => ({ documents: new Map(), play: new Map() }),
+      ([documents, play, isDoubtful]) => ({ documents, play, isDoubtful }),
+      () => ({ documents: new Map(), play: new Map(), isDoubtful: false }),
     )
   }
 
@@ -89,10 +91,10 @@ export class UndecidedMachines {
     const isSettled = () => this.#settled.get(machine)?.has(shown.contentSha256) === true
     if (isSettled()) return undefined
     const known = this.#undecided.get(machine)
-    await this.#atStart
-    if (!known && (await this.#run((await this.#run(StationRepository)).knowsProjection(shown)))) {
-      return undefined
-    }
+    const isKnown = async () =>
+      (this.#settled.has(machine) || !(await this.#atStart).isDoubtful) &&
+      this.#run((await this.#run(StationRepository)).knowsProjection(shown))
+    if (!known && (await isKnown())) return undefined
     const undecided = await this.#look(hostId, shown, known)
     const documents = await this.#documents()
     // He may have decided meanwhile.
@@ -201,10 +203,16 @@ export class UndecidedMachines {
   }
 
   /** A canvas that cannot be read shows how it was before, and may be that for good soon. */
-  async #doubtDamaged(): Promise<void> {
-    const canvases = await this.#run(CanvasesService)
-    const isDamaged = (await this.#run(canvases.list)).some(({ damaged }) => damaged)
-    if (isDamaged) await this.#run((await this.#run(StationRepository)).disownProjections)
+  async #doubtDamaged(): Promise<boolean> {
+    const [canvases, station] = [await this.#run(CanvasesService), await this.#run(StationRepository)]
+    if (!(await this.#run(canvases.list)).some(({ damaged }) => damaged)) return false
+    return this.#run(station.disownProjections).then(
+      () => false,
+      (error: unknown) => {
+        console.warn('[station-fleet] what was sent before the damage could not be marked:', error)
+        return true
+      },
+    )
   }
 
   async #playNow(): Promise<PauseStates> {
@@ -213,7 +221,7 @@ export class UndecidedMachines {
   }
 }
 
-/** What plays there goes on, unless the operator has paused it here. What he has played here since plays there, too. */
+/** What he plays or pauses here does so there, too. A canvas that was never played here goes on there as it is. */
 function follow({ play, seen }: Undecided, canvasName: string, now: PauseState): PauseState {
   const [before, there] = [seen.get(canvasName) ?? PAUSED_CANVAS, play.get(canvasName)]
   if (!there) return now
@@ -221,11 +229,9 @@ function follow({ play, seen }: Undecided, canvasName: string, now: PauseState):
     ...there[which].filter((id) => now[which].includes(id) || !before[which].includes(id)),
     ...now[which].filter((id) => !there[which].includes(id)),
   ]
-  // One that was never played here is paused by nobody.
-  const isPaused = !now.playing && now.everPlayed
   const state = {
     ...there,
-    playing: !isPaused && (now.playing === before.playing ? there.playing : now.playing),
+    playing: now.everPlayed ? now.playing : there.playing,
     pausedNodes: merged('pausedNodes'),
     pausedRegions: merged('pausedRegions'),
   }

@@ -244,6 +244,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   #watchNavigation({ id, session, address }: OpenPage): void {
     const { schemes } = this.#host
+    let isBlankReloaded = false
     session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       if (frameId !== id || disposition !== 'currentTab') return
       const event = new CancellableEvent()
@@ -253,7 +254,10 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     })
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== id || /samedocument/i.test(navigationType) || this.refuses(url)) return
-      if (url === address) return
+      if (url === address) {
+        isBlankReloaded ||= /reload/i.test(navigationType)
+        return
+      }
       const isKnown = this.#load?.dropped
       this.#load = { id: loaderId, url: schemes.fromBrowser(url), committed: false, finished: false }
       if (isKnown) return
@@ -268,6 +272,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
         this.#load = { ...this.#load, id: frame.loaderId, finished: false }
       }
       this.#load.committed = true
+      isBlankReloaded = false
       // Nobody waits for the answers any more.
       this.declineQuestions()
       if (frame.unreachableUrl) {
@@ -287,6 +292,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.emit('did-start-navigation', schemes.fromBrowser(url), true, frameId === id)
     })
     session.on('Page.loadEventFired', () => {
+      // The page on its way behind the reloaded blank one may hang for good. Once stopped, it is asked for again.
+      if (isBlankReloaded && this.#load) session.post('Page.stopLoading')
       if (!this.#load?.committed || this.#load.finished) return
       this.#load.finished = true
       this.emit('did-finish-load')
