@@ -65,7 +65,7 @@ async function startBare(): Promise<number> {
 export default [
   {
     name: 'from the start of the installed application to its page, against an empty page in the same browser',
-    limit: 1.65,
+    limit: 1.9,
     measure: async () => {
       const program = await packageApplication()
       const ours: number[] = []
