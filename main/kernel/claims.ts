@@ -9,7 +9,7 @@ import { claimedByOf } from '../../shared/work/task-states.ts'
 import type { ActorRef, ActorSeatId, SinkRef, Task } from '../../shared/work/types.ts'
 
 /** One order for all machines, as a reader would sort names. */
-const { compare } = new Intl.Collator('en')
+const compare = (a: string, b: string) => a.localeCompare(b, 'en')
 
 export interface FactoryClaimSelection {
   readonly sink: SinkRef

@@ -122,8 +122,6 @@ function heightOf({ message, detail, input }: MessageBoxOptions): number {
   return Math.ceil(87.5 + texts + (input === undefined ? 0 : 46))
 }
 
-const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
-
 async function entriesOf(folder: string): Promise<{ path: string; folders: string[]; files: string[] }> {
   const path = resolve(homedir(), folder.replace(/^~(?=\/|$)/, homedir()))
   const folders: string[] = []
@@ -136,7 +134,8 @@ async function entriesOf(folder: string): Promise<{ path: string; folders: strin
     if (found.isDirectory()) folders.push(name)
     else if (found.isFile()) files.push(name)
   }
-  return { path, folders: folders.toSorted(inOrder), files: files.toSorted(inOrder) }
+  const { compare } = new Intl.Collator(undefined, { numeric: true })
+  return { path, folders: folders.toSorted(compare), files: files.toSorted(compare) }
 }
 
 async function newFolder(parent: string): Promise<string> {

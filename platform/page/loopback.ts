@@ -1,6 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
+import { createServer } from '../http.ts'
 import { isOwnConnection } from '../views/own-connections.ts'
 import { WebSocketConnection } from './web-socket.ts'
 
@@ -17,9 +17,7 @@ export async function offerConnection(
   origin: string,
   accept: (connection: WebSocketConnection | undefined) => void,
 ): Promise<string> {
-  // It takes long to load, and the browser's start would wait for it.
-  const { createServer } = await import('node:http')
-  const path = `/${randomBytes(32).toString('hex')}`
+  const path = `/${Buffer.from(crypto.getRandomValues(new Uint8Array(32))).toString('hex')}`
   const server = createServer((request) => request.socket.destroy())
   const end = () => {
     clearTimeout(expiry)

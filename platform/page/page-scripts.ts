@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { createCodec, type Codec } from './codec.ts'
 import { createTransport } from './transport.ts'
 
@@ -38,8 +37,8 @@ export interface PageScripts {
 
 /** The two worlds of one document share nothing but its events; the names of these are secret. */
 export function pageScripts(platform: string, schemes: readonly string[]): PageScripts {
-  const toPage = randomUUID()
-  const toBridge = randomUUID()
+  const toPage = crypto.randomUUID()
+  const toBridge = crypto.randomUUID()
   const page = [toPage, toBridge].map((name) => JSON.stringify(name)).join()
   const bridge = [toBridge, toPage].map((name) => JSON.stringify(name)).join()
   const facts = JSON.stringify({ platform, schemes, binding: BINDING, receiver: RECEIVER, pressMs: PRESS_MS })

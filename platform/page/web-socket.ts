@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 
@@ -21,6 +20,7 @@ export class WebSocketConnection {
 
   constructor({ headers }: IncomingMessage, socket: Duplex) {
     this.#socket = socket
+    const { createHash } = process.getBuiltinModule('node:crypto')
     const accept = createHash('sha1').update(`${headers['sec-websocket-key']}${PROTOCOL_ID}`).digest('base64')
     socket.write(
       `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { Browser, type OpenPage } from '../browser/browser.ts'
@@ -66,7 +65,7 @@ export class PageBrowser {
   readonly #frames = new Map<string, PageHolder>()
   /** Pages that other pages have opened; each is closed, and until then asks for nothing. */
   readonly #unwanted = new Set<string>()
-  readonly #blank = `about:blank#${randomUUID()}`
+  readonly #blank = `about:blank#${crypto.randomUUID()}`
 
   static async start(profile: string, proxy: string): Promise<PageBrowser> {
     const browser = await Browser.start({
