@@ -26,7 +26,7 @@ import {
 } from './app/window/trusted-origin.ts'
 import { makeLinkOpener } from './browser/index.ts'
 import { CanvasesService, mainAuthoringGate, resolveNodeRef } from './canvas/index.ts'
-import { headless, installation, platform } from './desktop.ts'
+import { e2e, headless, installation, isolateFocus, platform } from './desktop.ts'
 import { spawnEnvSettled, startProgramsAfter } from './process/index.ts'
 import { adviceAtStart, SettingsService, StateEngine } from './state/index.ts'
 import { ensureSupervised } from './supervision/index.ts'
@@ -41,8 +41,6 @@ const WITHOUT_WINDOW =
 
 const { isPackaged } = installation
 const { app } = platform
-const e2e = process.env.ORLEND_E2E === '1'
-const isolateFocus = e2e && process.env.ORLEND_E2E_SHOW !== '1'
 const controlHome = resolveControlHome({
   envHome: process.env.HOME,
   shellHome: app.homePath,

@@ -13,6 +13,10 @@ export const installation = locateInstallation(import.meta.filename)
 
 export const headless = process.argv.includes('--orlend-headless')
 
+export const e2e = process.env.ORLEND_E2E === '1'
+/** In automated runs windows stay out of sight and take no focus. */
+export const isolateFocus = e2e && process.env.ORLEND_E2E_SHOW !== '1'
+
 if (isDemoMode()) (await import('./demo/index.ts')).isolateDemo()
 export const platform = createPlatform({
   name: PRODUCT_NAME,

@@ -1,7 +1,10 @@
+import { enableCompileCache } from 'node:module'
+import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { tellFailedStart } from './app/start/failed-start.ts'
 import { findPackagedSandboxDisablingSwitch } from './app/start/sandbox-policy.ts'
-import { headless, installation, platform } from './desktop.ts'
+import { openBlankWindow } from './app/window/blank-window.ts'
+import { headless, installation, isolateFocus, platform } from './desktop.ts'
 import { STATE_UPDATE_PREFLIGHT_SWITCH } from './update/receipt.ts'
 
 const { app } = platform
@@ -20,10 +23,12 @@ if (disabled !== undefined) {
   console.error(`[sandbox] packaged startup rejected --${disabled}`)
   app.exit(1)
 } else if (await isOnlyInstance()) {
-  // The browser takes longest to start. All the rest is read and started meanwhile.
-  if (!headless) platform.warmUp()
+  // The browser takes longest to start, and our window opens with it. All the rest is read and started meanwhile.
+  if (!headless) openAhead()
   // Its process begins within this turn, and reading takes the whole thread.
   await setImmediate()
+  // Node.js compiles it at the first start only. Programs that we start do not inherit this.
+  enableCompileCache(join(app.userDataPath, 'compiled'))
   await import('./application.ts')
 } else {
   const failure = await app.failedHandOver()
@@ -34,6 +39,12 @@ if (disabled !== undefined) {
   }
   const { dialogs } = platform
   app.exit(failure ? await tellFailedStart({ dialogs, headless, error: new Error(failure) }) : 0)
+}
+
+/** On a Mac the service manager may take the run over, and the window would come and go. */
+function openAhead(): void {
+  if (process.platform === 'darwin') platform.warmUp()
+  else openBlankWindow(platform, installation.bridgeScript, !isolateFocus)
 }
 
 async function isOnlyInstance(): Promise<boolean> {

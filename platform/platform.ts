@@ -3,10 +3,11 @@ import { DesktopApplication } from './application/application.ts'
 import { createLoginItems } from './application/login-items.ts'
 import { openExternal } from './application/open-external.ts'
 import { watchPower } from './application/power.ts'
-import { Browser, debuggingPort } from './browser/browser.ts'
+import { Browser, debuggingPort, type PageRequest } from './browser/browser.ts'
 import { closePage } from './browser/close-page.ts'
 import { browserFolder } from './browser/find-browser.ts'
 import { ConnectionLost } from './browser/connection.ts'
+import { serveFirstPage } from './browser/first-page.ts'
 import { openInOwnBrowser } from './browser/own-browser.ts'
 import { ChannelRegistrar } from './channels.ts'
 import { createMacDialogs } from './dialogs/mac-dialogs.ts'
@@ -78,27 +79,30 @@ export function createPlatform(options: PlatformOptions): Platform {
   const browserHome = browserFolder(app.userDataPath)
   const views = createViews(browserHome)
 
+  const isOwnPage = (url: string) => new RegExp(`^http://${ownHost}[:/]`).test(url)
   const everyWindow = () => [...windows, ...dialogWindows]
 
   /** One browser for all windows; the next window starts another one if it has ended. */
-  function browser(): Promise<Browser> {
-    running ??= start().catch((error: unknown) => {
+  function browser(firstPage?: PageRequest): Promise<Browser> {
+    running ??= start(firstPage).catch((error: unknown) => {
       running = undefined
       const leave = leaveScreen
       leaveScreen = undefined
       leave?.(error)
-      if (leave || startedOn !== screen) return browser()
+      if (leave || startedOn !== screen) return browser(firstPage)
       throw error
     })
     return running
   }
 
-  async function start(): Promise<Browser> {
+  async function start(firstPage: PageRequest | undefined): Promise<Browser> {
     startedOn = screen
+    const servedAt = firstPage && (await serveFirstPage(firstPage.address, blankPage))
     const started = await Browser.start({
       profile: join(browserHome, PROFILE),
       hidden,
       tested,
+      ...(servedAt && { firstPage: { request: firstPage, servedAt } }),
       // A hidden browser would have a screen that is smaller than our windows.
       switches: [...(hidden ? ['--screen-info={2560x1440}'] : []), ...app.browserSwitches],
       // A window is seen before it has a page, and would be white until then.
@@ -126,7 +130,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     })
     session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url, openerId } }) => {
       // A test program may open pages of its own in a hidden browser.
-      if (type !== 'page' || url.startsWith(`http://${ownHost}/`) || (hidden && !openerId)) return
+      if (type !== 'page' || isOwnPage(url) || (hidden && !openerId)) return
       void closePage(session, targetId)
       if (openerId !== undefined) return
       if (process.platform === 'darwin') openInOwnBrowser(url)
@@ -295,7 +299,7 @@ function blankPage(path: string): string {
   const color = /^#[0-9a-f]+$/i.test(backgroundColor) ? backgroundColor : 'Canvas'
   // Whoever has it reloaded would get it back over the page that is on its way.
   const keep = `onkeydown = (event) => /^(F5|r)$/i.test(event.key) && event.preventDefault()`
-  return `<!doctype html><title>${text}</title><style>:root { background: ${color} }</style><script>${keep}</script>`
+  return `<!doctype html><title>${text}</title><link rel="icon" href="data:,"><style>:root { background: ${color} }</style><script>${keep}</script>`
 }
 
 /** The port on which a test program reaches the browser of an application that runs with ORLEND_E2E=1. */

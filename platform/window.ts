@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Protocol } from 'devtools-protocol'
-import type { Browser, OpenPage } from './browser/browser.ts'
+import type { Browser, OpenPage, PageRequest } from './browser/browser.ts'
 import { closePage } from './browser/close-page.ts'
 import { CancellableEvent } from './events.ts'
 import { Contents, type ContentsHost, isCrash } from './page/contents.ts'
@@ -15,7 +15,8 @@ import { WindowViews } from './views/window-views.ts'
 const TITLE_BAR = 40
 
 export interface WindowHost extends Pick<ContentsHost, 'schemes' | 'received' | 'committed'> {
-  browser(): Promise<Browser>
+  /** If it has to be started for this, it opens with that page. */
+  browser(firstPage: PageRequest): Promise<Browser>
   /** A blank page for a new window, to be seen until the first load is done. */
   blankPage(options: WindowOptions): string
   chooseFiles(window: Window, ...kind: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
@@ -75,8 +76,9 @@ export class Window extends EventEmitter<WindowEvents> implements DesktopWindow 
   }
 
   async #open(): Promise<void> {
-    const browser = await this.#host.browser()
-    const page = await browser.openPage({ ...this.#options, address: this.#host.blankPage(this.#options) })
+    const request = { ...this.#options, address: this.#host.blankPage(this.#options) }
+    const browser = await this.#host.browser(request)
+    const page = await browser.openPage(request)
     if (this.isDestroyed()) {
       void closePage(browser.session, page.id)
       return

@@ -21,7 +21,6 @@ const NO_DISPLAY = 'The platform failed to initialize'
 
 const SWITCHES = [
   // Windows come and go while the browser stays, so that the next one needs no new start.
-  '--no-startup-window',
   '--keep-alive-for-test',
   '--no-first-run',
   '--no-default-browser-check',
@@ -62,6 +61,8 @@ export interface BrowserOptions {
   /** More for the preferences of a new profile. */
   readonly preferences?: object
   readonly environment?: Readonly<Record<string, string>>
+  /** Its window opens with the browser, long before another one could. The same request is still to be made. */
+  readonly firstPage?: { readonly request: PageRequest; readonly servedAt: string }
 }
 
 export interface PageRequest {
@@ -77,6 +78,7 @@ export interface OpenPage {
   readonly session: ProtocolSession
   /** What it was opened with. */
   readonly address: string
+  readonly isFirst: boolean
 }
 
 /** A running Chromium that answers to this process alone and ends with it. */
@@ -109,6 +111,10 @@ export class Browser {
     this.#program = program
     this.#options = options
     const args = [...commonSwitches(options), ...SWITCHES, '--remote-debugging-pipe', ...options.switches]
+    const { firstPage } = options
+    args.push(
+      ...(firstPage ? windowSwitches(firstPage.request, firstPage.servedAt) : ['--no-startup-window']),
+    )
     if (options.hidden) args.push('--headless=new')
     if (options.tested) args.push('--remote-debugging-port=0')
     // In a session of its own, or Ctrl+C in the terminal would take the page away before it has saved.
@@ -173,9 +179,13 @@ export class Browser {
   }
 
   /** Opens a window without any browser controls; its page is not yet to be seen by anybody else. */
-  async openPage({ address, width, height, browserContextId }: PageRequest): Promise<OpenPage> {
+  async openPage(request: PageRequest): Promise<OpenPage> {
+    const { width, height, browserContextId } = request
+    const { firstPage } = this.#options
+    const isFirst = request === firstPage?.request
+    const address = isFirst ? firstPage.servedAt : request.address
     let id: string
-    if (this.#options.hidden) {
+    if (this.#options.hidden && !isFirst) {
       const created = await this.session.send('Target.createTarget', {
         url: address,
         newWindow: true,
@@ -185,24 +195,24 @@ export class Browser {
       })
       id = created.targetId
     } else {
-      id = await this.#openWindow(address, width, height)
+      id = await this.#openWindow(address, isFirst ? undefined : request)
     }
     const { sessionId } = await this.session.send('Target.attachToTarget', { targetId: id, flatten: true })
-    return { id, address, session: this.sessionOf(sessionId) }
+    return { id, address, isFirst, session: this.sessionOf(sessionId) }
   }
 
   sessionOf(sessionId: string): ProtocolSession {
     return this.#connection.session(sessionId)
   }
 
-  /** The protocol has no way to open such a window, but a second start of the program has. */
-  #openWindow(address: string, width: number, height: number): Promise<string> {
-    const args = [...commonSwitches(this.#options), `--app=${address}`, `--window-size=${width},${height}`]
+  /** The protocol has no way to open such a window, but a start of the program has: its own or a second one. */
+  #openWindow(address: string, request: PageRequest | undefined): Promise<string> {
     return new Promise((resolve, reject) => {
-      const second = spawn(this.#program, args, { stdio: 'ignore', detached: true })
+      const args = request && [...commonSwitches(this.#options), ...windowSwitches(request)]
+      const second = args && spawn(this.#program, args, { stdio: 'ignore', detached: true })
       const fail = (reason: string) => {
         done()
-        second.kill('SIGKILL')
+        second?.kill('SIGKILL')
         reject(
           new Error(`${this.#program} opened no window (${reason}); start again, or install Google Chrome.`),
         )
@@ -217,9 +227,13 @@ export class Browser {
         clearTimeout(timer)
         this.session.events.off('Target.targetCreated', created)
       }
-      second.once('error', (error) => fail(error.message))
+      second?.once('error', (error) => fail(error.message))
       void this.ended.then(() => fail('the browser is gone'))
       this.session.on('Target.targetCreated', created)
+      if (second) return
+      // It may be there already.
+      const opened = this.session.send('Target.getTargets')
+      opened.then(({ targetInfos }) => targetInfos.forEach((targetInfo) => created({ targetInfo })), fail)
     })
   }
 
@@ -246,6 +260,11 @@ function commonSwitches({ profile }: BrowserOptions): string[] {
   }
   return switches
 }
+
+const windowSwitches = ({ address, width, height }: PageRequest, servedAt = address) => [
+  `--app=${servedAt}`,
+  `--window-size=${width},${height}`,
+]
 
 function missingBrowser(): string {
   const named = process.env.ORLEND_CHROMIUM

@@ -478,7 +478,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   /** The browser keeps the time zone in which it was started. */
-  #followTimeZone({ session }: OpenPage): void {
+  #followTimeZone({ session, isFirst }: OpenPage): void {
     let told: string | undefined
     const follow = () => {
       const timezoneId = timeZoneHere()
@@ -490,7 +490,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       else clearInterval(timer)
     }, TIME_ZONE_MS)
     timer.unref()
-    follow()
+    // A browser that has just started knows it, and the first question for it takes long.
+    if (!isFirst) follow()
   }
 
   #watchResponse({ session }: OpenPage): void {

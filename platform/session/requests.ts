@@ -48,9 +48,9 @@ async function answerTo(paused: Protocol.Fetch.RequestPausedEvent, rules: Reques
     if (contents?.refuses(url)) return 'stop'
     if (contents && paused.redirectedRequestId && !contents.redirects(url)) return 'stop'
   }
-  const own = `http://${rules.ownHost}/`
-  if (url.startsWith(own)) {
-    const page = await rules.ownPage(url.slice(own.length))
+  const { hostname, pathname, search } = new URL(url)
+  if (hostname === rules.ownHost) {
+    const page = await rules.ownPage(`${pathname}${search}`.slice(1))
     return fulfil({
       status: 200,
       headers: { 'Content-Type': 'text/html; charset=utf-8' },
@@ -60,7 +60,7 @@ async function answerTo(paused: Protocol.Fetch.RequestPausedEvent, rules: Reques
   const address = rules.schemes.fromBrowser(url)
   if (address === url) return 'go on'
   const contents = rules.contentsOf(paused.frameId)
-  if (contents && new URL(url).pathname === QUESTION_PATH) {
+  if (contents && pathname === QUESTION_PATH) {
     const question = paused.request.postData ?? ''
     const confirmed = await contents.whileAsking((signal) => rules.confirm(contents, question, signal))
     return fulfil({ status: 200, headers: {}, body: Buffer.from(String(confirmed)) })

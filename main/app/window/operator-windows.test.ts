@@ -40,7 +40,7 @@ function application({ isolateFocus = false } = {}) {
     onPageQuiesced: arbiter.observeRendererGateQuiesced,
   })
   const windows = createOperatorWindows({
-    platform: { openWindow: desktop.openWindow, app, channels: desktop.channels },
+    platform: { ...desktop, windows: () => desktop.windows, app },
     bridgeScript: '/dist/bridge.js',
     origin: () => ({ initialUrl: HOME, allows: (url) => url === HOME }),
     surfaceTimeoutMs: 30_000,

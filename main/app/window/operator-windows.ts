@@ -5,6 +5,7 @@ import type { SignalQuitState } from '../quit/signal-state.ts'
 import type { Teardown } from '../quit/teardown.ts'
 import { inPlainWords } from '../../base/plain-words.ts'
 import type { CanvasFlushes } from './canvas-flush.ts'
+import { BACKGROUND, openBlankWindow } from './blank-window.ts'
 import { saveBeforeClose } from './close-guard.ts'
 import {
   createCrashRecovery,
@@ -17,15 +18,13 @@ import { deliverNodeRefs, type NodeRefIngress } from './node-refs.ts'
 import { trustPage } from './page-trust.ts'
 import type { TrustedRendererOrigin } from './trusted-origin.ts'
 
-const BACKGROUND = '#0c0b0a'
-
 /** How a load ends that is stopped: after its page has come, or before. */
 const STOPPED = /(it was stopped|ERR_ABORTED)$/
 const LOADS = 40
 const AGAIN_MS = 250
 
 interface Options {
-  readonly platform: Pick<Platform, 'openWindow'> & {
+  readonly platform: Pick<Platform, 'openWindow' | 'windows'> & {
     readonly app: Pick<Application, 'isPackaged' | 'quit' | 'relaunch'>
     readonly channels: Pick<Channels, 'on' | 'removeListener'>
   }
@@ -99,17 +98,7 @@ export function createOperatorWindows(options: Options) {
     !arbiter.rendererGateQuiesced() &&
     !arbiter.committed()
 
-  const openBlankWindow = () =>
-    platform.openWindow({
-      width: 1320,
-      height: 900,
-      minWidth: 960,
-      minHeight: 680,
-      title: 'Orlend Ruvoded',
-      backgroundColor: BACKGROUND,
-      show: !options.isolateFocus,
-      bridgeScript: options.bridgeScript,
-    })
+  const openBlank = () => openBlankWindow(platform, options.bridgeScript, !options.isolateFocus)
 
   /** Answers nothing when no window may open now. */
   const createWindow = (): DesktopWindow | undefined => {
@@ -121,7 +110,7 @@ export function createOperatorWindows(options: Options) {
       return undefined
     }
 
-    const window = blankWindow === undefined || blankWindow.isDestroyed() ? openBlankWindow() : blankWindow
+    const window = blankWindow === undefined || blankWindow.isDestroyed() ? openBlank() : blankWindow
     blankWindow = undefined
     mainWindow = window
     bindBrowserViews(window)
@@ -312,7 +301,8 @@ export function createOperatorWindows(options: Options) {
     },
     /** A window takes as long to open as the services to start, which its page waits for. */
     openAhead(): void {
-      const window = openBlankWindow()
+      // The one that has come with the browser.
+      const window = platform.windows()[0] ?? openBlank()
       blankWindow = window
       // The next try may find a browser: the login shell knows of more programs than the desktop.
       window.opened().catch(() => blankWindow === window && closeAhead())

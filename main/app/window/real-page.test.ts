@@ -66,6 +66,7 @@ beforeAll(async () => {
   windows = createOperatorWindows({
     platform: {
       openWindow: (options) => platform.openWindow(options),
+      windows: () => [],
       channels: platform.channels,
       app: { isPackaged: true, quit: () => {}, relaunch: () => {} },
     },
