@@ -15,17 +15,11 @@ import { subsystems } from './subsystems.ts'
 
 listSubsystems(subsystems)
 
-/** Tells the start-up benchmark when the page stood. */
-const SURFACE_READY = 'surface-ready'
-
 export function App() {
   useEffect(startPage, [])
   useEffect(listenForPageKeys, [])
   useEffect(keepFocusOfDisabled, [])
-  useEffect(() => {
-    performance.mark(SURFACE_READY)
-    getOrlendApi()?.rendererSurfaceReady?.()
-  }, [])
+  useEffect(() => getOrlendApi()?.rendererSurfaceReady?.(), [])
 
   return (
     <div className={css.page}>
