@@ -28,7 +28,7 @@ if (disabled !== undefined) {
   // Its process begins within this turn, and reading takes the whole thread.
   await setImmediate()
   // Node.js compiles it at the first start only. Programs that we start do not inherit this.
-  enableCompileCache(join(app.userDataPath, 'compiled'))
+  enableCompileCache(join(app.userDataPath, 'node-code-cache'))
   await import('./application.ts')
 } else {
   const failure = await app.failedHandOver()

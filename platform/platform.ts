@@ -26,6 +26,8 @@ import { Window, type WindowHost } from './window.ts'
 const DARK = 2
 /** The folder of the browser with our windows. */
 const PROFILE = 'browser'
+/** A process that may not run here still says why. */
+const REFUSED_PROFILE = 'refused'
 const DIALOG = 'dialog'
 /** Until it knows its owner and its text. The browser takes no size from whoever opens a window. */
 const FIRST_DIALOG_PLACE = { left: 430, top: 273, right: 910, bottom: 413, maximized: false }
@@ -99,7 +101,8 @@ export function createPlatform(options: PlatformOptions): Platform {
     startedOn = screen
     const servedAt = firstPage && (await serveFirstPage(firstPage.address, blankPage))
     const started = await Browser.start({
-      profile: join(browserHome, PROFILE),
+      // The browser of the other process would be taken for one that hangs since an earlier run, and ended.
+      profile: join(browserHome, app.isRefused() ? REFUSED_PROFILE : PROFILE),
       hidden,
       tested,
       ...(servedAt && { firstPage: { request: firstPage, servedAt } }),

@@ -131,6 +131,11 @@ export class DesktopApplication extends EventEmitter<ApplicationEvents> implemen
     return false
   }
 
+  /** Another process has the lock, and the browser with the windows. */
+  isRefused(): boolean {
+    return this.#handedOver !== undefined
+  }
+
   async #handOver(): Promise<string | undefined> {
     if (this.#headless) {
       const failure = `${this.#name} is already running; start it without a window when that has ended.`

@@ -233,7 +233,10 @@ export class Browser {
       if (second) return
       // It may be there already.
       const opened = this.session.send('Target.getTargets')
-      opened.then(({ targetInfos }) => targetInfos.forEach((targetInfo) => created({ targetInfo })), fail)
+      opened.then(
+        ({ targetInfos }) => targetInfos.forEach((targetInfo) => created({ targetInfo })),
+        () => {},
+      )
     })
   }
 

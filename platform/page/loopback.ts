@@ -1,12 +1,9 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { createServer } from '../http.ts'
-import { isOwnConnection } from '../views/own-connections.ts'
+import { createOwnServer } from '../http.ts'
 import { WebSocketConnection } from './web-socket.ts'
 
 const OFFER_MS = 10_000
-/** Other programs may connect as well, and each takes one of the process's descriptors while an offer is open. */
-const CALLERS = 200
 
 /**
  * Lets a page connect to this process. The address is secret, works once and only for a moment, and only for pages of
@@ -18,7 +15,7 @@ export async function offerConnection(
   accept: (connection: WebSocketConnection | undefined) => void,
 ): Promise<string> {
   const path = `/${Buffer.from(crypto.getRandomValues(new Uint8Array(32))).toString('hex')}`
-  const server = createServer((request) => request.socket.destroy())
+  const server = createOwnServer((request) => request.socket.destroy())
   const end = () => {
     clearTimeout(expiry)
     server.close()
@@ -28,11 +25,6 @@ export async function offerConnection(
     end()
     accept(undefined)
   }, OFFER_MS).unref()
-  server.maxConnections = CALLERS
-  server.on('connection', async (caller) => {
-    // Another user who keeps all places taken would keep the page out.
-    if (!(await isOwnConnection(caller)) && server.listening) caller.destroy()
-  })
   server.on('upgrade', (request, socket) => {
     if (request.url !== path || request.headers.origin !== origin) return socket.destroy()
     end()
