@@ -152,6 +152,21 @@ test('a browser that hangs since an earlier run is ended', async () => {
   await next.ended
 })
 
+test('a refused start that tells why in a window leaves the browser of the first one alone', async () => {
+  const first = start()
+  await first.says('shown')
+  const browser = browserOf(folder)!
+  const second = start(['--tells'])
+  expect(await second.ended).toBe(0)
+  expect([second.lines, browserOf(folder), first.lines]).toEqual([
+    ['refused'],
+    browser,
+    ['shown', 'second --tells'],
+  ])
+  first.child.kill('SIGUSR2')
+  await first.ended
+})
+
 test('a second start says so when the first one does not answer, and ends', async () => {
   const first = start()
   await first.says('shown')

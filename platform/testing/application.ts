@@ -21,6 +21,7 @@ function isOnlyInstance(): boolean {
 
 if (!isOnlyInstance()) {
   say('refused')
+  if (app.hasSwitch('tells')) await openWindow({ width: 400, height: 300, title: 'Why' }).opened()
   app.quit()
 } else {
   let preventions = app.hasSwitch('stubborn') ? 1 : 0

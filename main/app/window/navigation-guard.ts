@@ -10,6 +10,8 @@ interface Options {
   readonly revoke: () => void
   readonly documentStarted?: () => void
   readonly committedDocumentRestored?: () => void
+  /** The document that has taken the place of the last one will never be complete. */
+  readonly documentStopped?: () => void
   readonly trustedDocumentCommitted?: () => void
   readonly rejectCommittedUrl: (url: string) => void
 }
@@ -24,6 +26,8 @@ export function createTrustedRendererNavigation(options: Options) {
   const { origin, available, revoke } = options
   let mainDocumentPending = false
   let hasCommittedDocument = false
+  /** The committed document is still loading. A stop leaves it so for ever, also one that is meant for the next document. */
+  let isIncomplete = false
 
   /** The window stays on the trusted document that it had. */
   const restore = () => {
@@ -32,6 +36,12 @@ export function createTrustedRendererNavigation(options: Options) {
     if (!wasPending || !hasCommittedDocument || !available() || !origin.allows(options.currentUrl())) return
     options.trust()
     options.committedDocumentRestored?.()
+  }
+
+  const stopped = () => {
+    if (!mainDocumentPending || !isIncomplete || !available()) return restore()
+    mainDocumentPending = false
+    options.documentStopped?.()
   }
 
   const admit = (url: string): boolean => {
@@ -63,17 +73,18 @@ export function createTrustedRendererNavigation(options: Options) {
       if (isMainFrame) restore()
     },
     didNavigate(url: string): void {
-      if (available()) admit(url)
+      if (available()) isIncomplete = admit(url)
     },
     didFinishLoad(): void {
       if (!available()) return
       mainDocumentPending = false
+      isIncomplete = false
       if (admit(options.currentUrl())) options.trustedDocumentCommitted?.()
     },
     didFailLoad(isMainFrame: boolean): void {
-      if (isMainFrame) restore()
+      if (isMainFrame) stopped()
     },
-    didStopLoading: restore,
+    didStopLoading: stopped,
     documentLost(): void {
       mainDocumentPending = false
       hasCommittedDocument = false

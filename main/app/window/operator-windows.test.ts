@@ -314,6 +314,34 @@ describe('a page that does not mount', () => {
     expect([desktop.windows.length, window.isDestroyed(), exitAfterDetach.mock.calls]).toEqual([1, false, []])
   })
 
+  test('is loaded again when a key has stopped a reload that had taken its place, and holds up no quit', async () => {
+    const { windows, open } = application()
+    const window = open()
+    window.loaded.resolve()
+    await vi.advanceTimersByTimeAsync(0)
+    const { contents } = window
+    const loads = () => window.calls.filter((call) => call.startsWith('load')).length
+    const reload = () => contents.emit('did-start-navigation', HOME, false, true)
+    const stop = () => {
+      contents.emit('did-fail-load', 'it was stopped', HOME, true)
+      contents.emit('did-stop-loading')
+    }
+    reload()
+    stop()
+    await vi.advanceTimersByTimeAsync(1_000)
+    expect([windows.windowToSave(), loads()]).toEqual([window, 1])
+
+    reload()
+    contents.emit('did-navigate', HOME)
+    reload()
+    stop()
+    reload()
+    stop()
+    expect(windows.windowToSave()).toBeUndefined()
+    await vi.advanceTimersByTimeAsync(1_000)
+    expect(loads()).toBe(2)
+  })
+
   test('never ends the programs that run when no browser can show it', async () => {
     const { desktop, windows, state, app, exitAfterDetach } = application()
     state.programsRun = true

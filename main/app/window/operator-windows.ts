@@ -67,6 +67,8 @@ export function createOperatorWindows(options: Options) {
   /** A page that is not up yet holds no edits, and hears no request to save them. */
   let pageIsUp = () => false
   let keepOpen = () => {}
+  /** A load of ours is under way there, or will be soon, and sees itself to what becomes of it. */
+  let loading: DesktopWindow | undefined
   const firstPage = Promise.withResolvers<void>()
 
   const exit = (status: number, reason: string) => void teardown.exitAfterDetach(status, reason)
@@ -131,6 +133,8 @@ export function createOperatorWindows(options: Options) {
         // The operator had the workspace opened again.
         failureWindow?.destroy()
       },
+      // The operator had it loaded anew, and stopped that.
+      onStopped: () => loading === window || loadSoon(window, origin.initialUrl, LOADS),
       onTimeout: (phase) => recoverRendererSurface(window, phase),
     })
     deliverNodeRefs(window, options.nodeRefs, platform.channels, () => present(window))
@@ -171,17 +175,25 @@ export function createOperatorWindows(options: Options) {
     arbiter.forgetRendererGateAfterProcessLoss()
   }
 
+  const loadSoon = (window: DesktopWindow, url: string, left: number) => {
+    loading = window
+    setTimeout(() => window.isDestroyed() || void load(window, url, left), AGAIN_MS)
+  }
+
   const load = async (window: DesktopWindow, url: string, left = LOADS): Promise<void> => {
+    loading = window
     try {
       await window.loadUrl(url)
+      loading = undefined
     } catch (error) {
       // A window that was given up meanwhile has its own way out.
       if (window.isDestroyed()) return
       // An Escape stops a load. Whoever presses it while the window comes up does not mean the application.
       if (left > 1 && STOPPED.test((error as Error).message)) {
-        setTimeout(() => void load(window, url, left - 1), AGAIN_MS)
+        loadSoon(window, url, left - 1)
         return
       }
+      loading = undefined
       const page = platform.app.isPackaged ? 'trusted' : 'development'
       console.error(`[window] ${page} renderer load failed`, (error as Error).message)
       // A browser that cannot start again on a busy machine must not end the work of all agents.

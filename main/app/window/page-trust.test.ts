@@ -22,13 +22,14 @@ function open() {
   const desktop = new FakeDesktop()
   const window = desktop.openWindow()
   const { contents } = window
-  const [onReady, onTimeout] = [vi.fn(), vi.fn()]
+  const [onReady, onStopped, onTimeout] = [vi.fn(), vi.fn(), vi.fn()]
   trustPage(window, {
     channels: desktop.channels,
     origin: { initialUrl: HOME, allows: (url) => url === HOME },
     timeoutMs: 30_000,
     isCurrent: () => true,
     onReady,
+    onStopped,
     onTimeout,
   })
   return {

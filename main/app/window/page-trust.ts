@@ -12,6 +12,8 @@ interface Options {
   /** This is still the main window. */
   readonly isCurrent: () => boolean
   readonly onReady: () => void
+  /** An Escape has stopped the page after it took the place of the last one. */
+  readonly onStopped: () => void
   readonly onTimeout: (phase: 'load' | 'mount') => void
 }
 
@@ -20,7 +22,7 @@ interface Options {
  * Answers whether the page is up.
  */
 export function trustPage(window: DesktopWindow, options: Options): () => boolean {
-  const { channels, origin, timeoutMs, isCurrent, onReady, onTimeout } = options
+  const { channels, origin, timeoutMs, isCurrent, onReady, onStopped, onTimeout } = options
   const { contents } = window
   const available = () => !window.isDestroyed() && !contents.isDestroyed()
   const trust = () => setTrustedMainWebContents(contents, origin)
@@ -49,6 +51,7 @@ export function trustPage(window: DesktopWindow, options: Options): () => boolea
       trust,
       revoke,
       documentStarted: readiness.documentStarted,
+      documentStopped: onStopped,
       committedDocumentRestored: () => challengePage(readiness.committedDocumentRestored()),
       trustedDocumentCommitted: () => challengePage(readiness.trustedDocumentCommitted()),
       rejectCommittedUrl(url) {
