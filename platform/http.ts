@@ -4,7 +4,7 @@ import { isOwnConnection } from './views/own-connections.ts'
 /** Other programs may connect as well, and each takes one of the process's descriptors. */
 const CALLERS = 200
 
-/** A server for the own user's programs on this machine, not listening yet. */
+/** Not listening yet. Any user of this machine may get its first answer, but none can keep the own ones out. */
 export function createOwnServer(answer: RequestListener): Server {
   // An import would load all that Node.js has for the web's own requests as well, and the first page would wait for it.
   const server = process.getBuiltinModule('node:http').createServer(answer)

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DesktopApplication } from './application/application.ts'
 import { createLoginItems } from './application/login-items.ts'
@@ -26,8 +27,6 @@ import { Window, type WindowHost } from './window.ts'
 const DARK = 2
 /** The folder of the browser with our windows. */
 const PROFILE = 'browser'
-/** A process that may not run here still says why. */
-const REFUSED_PROFILE = 'refused'
 const DIALOG = 'dialog'
 /** Until it knows its owner and its text. The browser takes no size from whoever opens a window. */
 const FIRST_DIALOG_PLACE = { left: 430, top: 273, right: 910, bottom: 413, maximized: false }
@@ -97,12 +96,18 @@ export function createPlatform(options: PlatformOptions): Platform {
     return running
   }
 
+  /** For what a refused start has to say. In a common folder the other's browser would count as left behind, and be ended. */
+  function passingProfile(): string {
+    const folder = join(browserHome, `refused-${process.pid}`)
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+    return folder
+  }
+
   async function start(firstPage: PageRequest | undefined): Promise<Browser> {
     startedOn = screen
     const servedAt = firstPage && (await serveFirstPage(firstPage.address, blankPage))
     const started = await Browser.start({
-      // The browser of the other process would be taken for one that hangs since an earlier run, and ended.
-      profile: join(browserHome, app.isRefused() ? REFUSED_PROFILE : PROFILE),
+      profile: app.isRefused() ? passingProfile() : join(browserHome, PROFILE),
       hidden,
       tested,
       ...(servedAt && { firstPage: { request: firstPage, servedAt } }),
