@@ -105,7 +105,8 @@ export function createPlatform(options: PlatformOptions): Platform {
 
   async function start(firstPage: PageRequest | undefined): Promise<Browser> {
     startedOn = screen
-    const servedAt = firstPage && (await serveFirstPage(firstPage.address, blankPage))
+    // Without it the window opens as every later one does.
+    const servedAt = firstPage && (await serveFirstPage(firstPage.address, blankPage).catch(() => undefined))
     const started = await Browser.start({
       profile: app.isRefused() ? passingProfile() : join(browserHome, PROFILE),
       hidden,

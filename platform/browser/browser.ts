@@ -78,6 +78,7 @@ export interface OpenPage {
   readonly session: ProtocolSession
   /** What it was opened with. */
   readonly address: string
+  /** It has opened with the browser. */
   readonly isFirst: boolean
 }
 

@@ -15,6 +15,8 @@ export async function serveFirstPage(address: string, page: (path: string) => st
     response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' })
     response.end(page(`${served.pathname}${served.search}`))
   })
+  // Descriptors may be short for a moment, and an error that nobody hears ends the process.
+  server.on('error', () => {})
   server.listen(0, '127.0.0.1').unref()
   setTimeout(() => {
     server.close()
